@@ -1,0 +1,33 @@
+/**
+ * Every page of the application, one entry each. The table itself stands in `src/app/pages.ts` and is put in
+ * here at start-up, so that services can ask about a page without depending on it.
+ */
+import type { PageLoader } from '@/platform'
+
+export interface PageEntry {
+  /** With a leading slash. */
+  path: string
+  title: string
+  load: PageLoader
+  /** Going back from here leaves the application. */
+  entry?: true
+  /** Pages have the header at their top unless this is false. */
+  header?: false
+  /** The menu module that a resident's record page belongs to. */
+  module?: string
+  /** What the header calls the page when it shows one resident's record. */
+  detailTitle?: string
+  /** The page can save itself when the doctor moves on to another of the resident's records. */
+  savesOnSwitch?: true
+}
+
+const pages = new Map<string, PageEntry>()
+
+export function registerPages(entries: readonly PageEntry[]): void {
+  for (const entry of entries) pages.set(entry.path, entry)
+}
+
+/** Takes an address with or without a leading slash, with or without a query. */
+export function findPage(address: string): PageEntry | undefined {
+  return pages.get(`/${address.split('?')[0]!.replace(/^\/+/, '')}`)
+}

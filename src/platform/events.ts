@@ -1,0 +1,22 @@
+import type { EventsService, Listener } from './index'
+
+export function createEvents(): EventsService {
+  const listeners = new Map<string, Set<Listener>>()
+  return {
+    on(name, listener) {
+      const set = listeners.get(name) ?? new Set()
+      listeners.set(name, set.add(listener))
+      return () => set.delete(listener)
+    },
+    emit(name, payload) {
+      // A copy, because a listener may stop listening while it runs; one that fails doesn't silence the others.
+      for (const listener of [...(listeners.get(name) ?? [])]) {
+        try {
+          listener(payload)
+        } catch (error) {
+          console.error(`监听「${name}」时出错`, error)
+        }
+      }
+    },
+  }
+}

@@ -1,0 +1,49 @@
+/** Statements on one SQLite connection, the same in the browser's worker and in Node's memory. */
+import type { Database } from '@sqlite.org/sqlite-wasm'
+import type { Row, SqlInput, SqlOutput } from './index'
+
+/** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
+function toBind(value: SqlInput) {
+  if (value === undefined) return null
+  return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
+}
+
+function fromColumn(value: unknown): SqlOutput {
+  return typeof value === 'bigint' ? value.toString() : (value as SqlOutput)
+}
+
+export function queryRows(db: Database, sql: string, values: readonly SqlInput[] = []): Row[] {
+  const statement = db.prepare(sql)
+  try {
+    if (values.length) statement.bind(values.map(toBind))
+    const names = statement.getColumnNames()
+    const rows: Row[] = []
+    while (statement.step()) {
+      const row: Row = {}
+      for (let i = 0; i < names.length; i++) row[names[i]!] = fromColumn(statement.get(i))
+      rows.push(row)
+    }
+    return rows
+  } finally {
+    statement.finalize()
+  }
+}
+
+export function runStatement(
+  db: Database,
+  sql: string,
+  valueLists: readonly (readonly SqlInput[])[] = [[]],
+): number {
+  const before = db.changes(true)
+  const statement = db.prepare(sql)
+  try {
+    for (const values of valueLists) {
+      if (values.length) statement.bind(values.map(toBind))
+      while (statement.step());
+      statement.reset()
+    }
+  } finally {
+    statement.finalize()
+  }
+  return db.changes(true) - before
+}

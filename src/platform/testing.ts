@@ -1,0 +1,214 @@
+/** A device in memory for unit tests: the real SQLite engine, storage and files that vanish with the test. */
+import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { createEvents } from './events'
+import {
+  type FeedbackService,
+  type FilesService,
+  type HttpReply,
+  type HttpRequest,
+  installPlatform,
+  type NavigationService,
+  type OpenPage,
+  type Question,
+  type Row,
+  type SqliteService,
+  type StorageService,
+} from './index'
+import { queryRows, runStatement } from './sqlite-engine'
+
+const sqlite3 = await sqlite3InitModule()
+
+function memoryStorage(): StorageService {
+  const values = new Map<string, unknown>()
+  return {
+    get: (key) => values.get(key),
+    set: (key, value) => void values.set(key, value),
+    remove: (key) => void values.delete(key),
+    keys: () => [...values.keys()],
+    flush: async () => {},
+  }
+}
+
+/** Each test platform has a disk of its own, so tests can't see each other's databases. */
+function memorySqlite(disk: string, documents: Map<string, string>): SqliteService {
+  const open = new Map<string, Database>()
+  /** Path to the engine's own file name; a removed path gets a new one when it is used again. */
+  const files = new Map<string, string>()
+  const fileName = (path: string) => {
+    const known = files.get(path)
+    if (known) return known
+    const name = `/${disk}-${++fileCount}.db`
+    files.set(path, name)
+    return name
+  }
+  const database = (name: string) => {
+    const db = open.get(name)
+    if (!db) throw new Error(`database ${name} is not open`)
+    return db
+  }
+  return {
+    async open(name, path) {
+      open.get(name)?.close()
+      open.set(name, new sqlite3.oo1.DB(fileName(path), 'c'))
+    },
+    async close(name) {
+      open.get(name)?.close()
+      open.delete(name)
+    },
+    query: async <T = Row>(name: string, sql: string, values = []) =>
+      queryRows(database(name), sql, values) as T[],
+    run: async (name, sql, values = []) => runStatement(database(name), sql, [values]),
+    runMany: async (name, sql, valueLists) => runStatement(database(name), sql, valueLists),
+    exists: async (path) => files.has(path),
+    async copy(from, to) {
+      if (!files.has(from)) throw new Error(`${from} is missing`)
+      const db = new sqlite3.oo1.DB(fileName(from))
+      try {
+        runStatement(db, 'VACUUM INTO ?', [[fileName(to)]])
+      } finally {
+        db.close()
+      }
+    },
+    remove: async (path) => void files.delete(path),
+    async saveToDocuments(path, documentPath) {
+      if (!files.has(path)) throw new Error(`${path} is missing`)
+      documents.set(documentPath, `database ${path}`)
+    },
+  }
+}
+
+function memoryFiles(files: Map<string, string>): FilesService {
+  const read = (path: string) => {
+    const text = files.get(path)
+    if (text === undefined) throw new Error(`${path} is missing`)
+    return text
+  }
+  const bytes = (text: string) => new TextEncoder().encode(text).length
+  return {
+    async list(folder) {
+      const prefix = `${folder}/`
+      return [...files]
+        .filter(([path]) => path.startsWith(prefix) && !path.slice(prefix.length).includes('/'))
+        .map(([path, text]) => ({ name: path.slice(prefix.length), size: bytes(text) }))
+    },
+    size: async (path) => (files.has(path) ? bytes(read(path)) : undefined),
+    readText: async (path) => read(path),
+    append: async (path, text) => void files.set(path, (files.get(path) ?? '') + text),
+    async move(from, to) {
+      files.set(to, read(from))
+      files.delete(from)
+    },
+    copy: async (from, to) => void files.set(to, read(from)),
+    remove: async (path) => void files.delete(path),
+    async offerDownload(path, name) {
+      read(path)
+      return name
+    },
+  }
+}
+
+function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
+  const stack: OpenPage[] = []
+  let nextKey = 1
+  const toPage = (address: string, params = {}): OpenPage => {
+    const [path = '', query] = address.split('?')
+    return {
+      key: nextKey++,
+      route: path.replace(/^\//, ''),
+      query: { ...Object.fromEntries(new URLSearchParams(query)), ...params },
+    }
+  }
+  return {
+    stack,
+    open: async (address, params) => void stack.push(toPage(address, params)),
+    replace: async (address, params) => void stack.splice(-1, 1, toPage(address, params)),
+    relaunch: async (address, params) => void stack.splice(0, stack.length, toPage(address, params)),
+    back: async (delta = 1) => void stack.splice(Math.max(1, stack.length - delta)),
+    pages: () => [...stack],
+  }
+}
+
+/** What the tested code showed, and what the person in front of it will answer. */
+export interface TestFeedback extends FeedbackService {
+  toasts: string[]
+  questions: Question[]
+  waits: string[]
+  /** Taken in order; with none left every question is declined. */
+  answers: (boolean | number)[]
+}
+
+function scriptedFeedback(): TestFeedback {
+  const feedback: TestFeedback = {
+    toasts: [],
+    questions: [],
+    waits: [],
+    answers: [],
+    toast: ({ text }) => void feedback.toasts.push(text),
+    closeToast: () => {},
+    async ask(question) {
+      feedback.questions.push(question)
+      return feedback.answers.shift() === true
+    },
+    async choose(_items, title = '') {
+      feedback.questions.push({ title })
+      const answer = feedback.answers.shift()
+      return typeof answer === 'number' ? answer : -1
+    },
+    wait(title) {
+      feedback.waits.push(title)
+      return { title: (text) => void feedback.waits.push(text), close: () => {} }
+    },
+  }
+  return feedback
+}
+
+let disks = 0
+let fileCount = 0
+
+export function installTestPlatform(
+  reply: (request: HttpRequest) => HttpReply | Promise<HttpReply> = () => {
+    throw new Error('request:fail')
+  },
+) {
+  const documents = new Map<string, string>()
+  const feedback = scriptedFeedback()
+  const navigation = memoryNavigation()
+  const requests: HttpRequest[] = []
+  installPlatform({
+    storage: memoryStorage(),
+    files: memoryFiles(documents),
+    sqlite: memorySqlite(`disk${++disks}`, documents),
+    http: {
+      async request(request) {
+        requests.push(request)
+        return reply(request)
+      },
+    },
+    events: createEvents(),
+    feedback,
+    navigation,
+    runtime: {
+      systemInfo: async () => ({
+        platform: 'test',
+        brand: 'test',
+        model: 'test',
+        deviceModel: 'test',
+        deviceId: 'test-device',
+        system: 'test',
+        version: '1',
+        windowWidth: 1180,
+        windowHeight: 820,
+        safeAreaInsets: { top: 0, bottom: 0 },
+      }),
+      versionName: '1.0.0',
+      versionCode: 100,
+      onShow: () => () => {},
+      onHide: () => () => {},
+      onResize: () => () => {},
+      networkType: () => 'wifi',
+      keepAwake: async () => {},
+      restart: () => {},
+    },
+  })
+  return { documents, feedback, navigation, requests }
+}
