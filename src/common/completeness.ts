@@ -1,0 +1,25 @@
+/**
+ * How much of a record is filled in, in whole percent. A field "a:b" is a group that counts once and is filled
+ * when one of its members is. Only the empty text counts as empty.
+ */
+export function getCompeleteData(
+  record: Record<string, unknown>,
+  fields: readonly string[],
+  excluded: readonly string[] = [],
+): string {
+  const counted = fields.filter((field) => !excluded.includes(field))
+  if (!counted.length) return '0'
+  const filled = counted.filter((field) => field.split(':').some((name) => record[name] !== ''))
+  return String(Math.round((filled.length * 100) / counted.length))
+}
+
+export interface HistoryEntry {
+  /** The disease code, "0202" for hypertension. */
+  historyName?: string
+  id?: unknown
+  value?: string | readonly unknown[] | null
+}
+
+/** Whether the history of a resident's archive records the disease. */
+export const hasDisease = (history: readonly HistoryEntry[] | null | undefined, code: string): boolean =>
+  !!history?.some((entry) => entry.historyName === code && ('id' in entry || !!entry.value?.length))

@@ -1,0 +1,66 @@
+import dayjs from 'dayjs'
+
+type DateValue = string | number | Date
+
+const WEEKDAYS = '日一二三四五六'
+const QUARTERS = '一二三四'
+
+const quarterOf = (date: Date) => Math.floor(date.getMonth() / 3) + 1
+
+/** What a run of each letter becomes; numbers are filled with zeros to the run's length. */
+const TOKENS: Record<string, (date: Date, length: number) => string | number> = {
+  W: (date, length) => ['', '周', '星期'][Math.min(length, 3) - 1] + WEEKDAYS[date.getDay()]!,
+  Q: (date, length) => {
+    const quarter = QUARTERS[quarterOf(date) - 1]!
+    return length === 4 ? `第${quarter}季度` : quarter
+  },
+  Y: (date) => date.getFullYear(),
+  m: (date) => date.getMonth() + 1,
+  d: (date) => date.getDate(),
+  H: (date) => date.getHours(),
+  M: (date) => date.getMinutes(),
+  S: (date) => date.getSeconds(),
+  q: quarterOf,
+}
+
+/** Local time by a pattern such as "YYYY-mm-dd HH:MM:SS"; only the first run of a letter is replaced. */
+export function formatDate(date: Date, pattern: string): string {
+  return Object.entries(TOKENS).reduce(
+    (text, [letter, read]) =>
+      text.replace(new RegExp(`${letter}+`), (run) => {
+        const value = read(date, run.length)
+        return typeof value === 'number' ? String(value).padStart(run.length, '0') : value
+      }),
+    pattern,
+  )
+}
+
+/** "YYYY-MM-DD HH:mm:ss" in local time, the empty text for what is no time. */
+export function formatTime(time: DateValue | null | undefined): string {
+  const date = dayjs(time || Number.NaN)
+  return date.isValid() ? date.format('YYYY-MM-DD HH:mm:ss') : ''
+}
+
+export function getQuarterRange(quarter: number, year = new Date().getFullYear()) {
+  if (quarter < 1 || quarter > 4) throw new Error('Quarter must be between 1 and 4.')
+  const start = dayjs(new Date(year, (quarter - 1) * 3, 1))
+  const end = start.add(2, 'month').endOf('month')
+  return {
+    startDate: start.format('YYYY-MM-DD'),
+    endDate: end.format('YYYY-MM-DD'),
+    startTimestamp: start.valueOf(),
+    endTimestamp: end.valueOf(),
+  }
+}
+
+const DEFAULT_FOLLOW_UP_DAYS = 13
+
+/** The day of the next follow-up, as many days later as the settings say. */
+export function getAppendFollowUpDate(
+  date: DateValue | null | undefined,
+  options: { followUpNextDateInterval?: string | number | null },
+): string {
+  if (!date) return ''
+  const days = Number(options.followUpNextDateInterval || DEFAULT_FOLLOW_UP_DAYS)
+  return dayjs(date).add(days, 'day').format('YYYY-MM-DD')
+}

@@ -1,0 +1,67 @@
+import { platform } from '@/platform'
+import { errorText } from './errors'
+
+/** A photo must stay small enough that thousands of records can carry one. */
+const LONGEST_SIDE = 1280
+const JPEG_QUALITY = 0.4
+
+/** Lets the doctor take or pick one picture; no value when they think better of it. */
+function pickImage(fromCamera: boolean): Promise<File | undefined> {
+  return new Promise((resolve) => {
+    const input = document.createElement('input')
+    input.type = 'file'
+    input.accept = 'image/*'
+    if (fromCamera) input.capture = 'environment'
+    input.onchange = () => resolve(input.files?.[0])
+    input.oncancel = () => resolve(undefined)
+    input.click()
+  })
+}
+
+/** The untouched photo goes to the device's downloads, where its gallery finds it. */
+function savePhoto(photo: File): void {
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(photo)
+  link.download = photo.name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+}
+
+/** The picture upright, at most 1,280 pixels long, as a JPEG data address; no value when it can't be read. */
+export async function compressImage(picture: Blob): Promise<string | undefined> {
+  try {
+    const bitmap = await createImageBitmap(picture)
+    const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
+    const canvas = document.createElement('canvas')
+    canvas.width = Math.round(bitmap.width * scale)
+    canvas.height = Math.round(bitmap.height * scale)
+    const context = canvas.getContext('2d')!
+    // A JPEG has no transparency: what is see-through would turn black.
+    context.fillStyle = '#fff'
+    context.fillRect(0, 0, canvas.width, canvas.height)
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+    bitmap.close()
+    return canvas.toDataURL('image/jpeg', JPEG_QUALITY)
+  } catch (error) {
+    console.error('压缩图片失败', errorText(error))
+    platform.feedback.toast({ text: '压缩图片失败，请稍候再试' })
+    return undefined
+  }
+}
+
+/** A new photo as a data address; no value when the doctor cancels or anything fails. */
+export async function getCamera(saveToAlbum = false): Promise<string | undefined> {
+  try {
+    const choice = await platform.feedback.choose(['拍照', '从相册选择'])
+    if (choice < 0) return undefined
+    const fromCamera = choice === 0
+    const picture = await pickImage(fromCamera)
+    if (!picture) return undefined
+    if (fromCamera && saveToAlbum) savePhoto(picture)
+    return await compressImage(picture)
+  } catch (error) {
+    console.error('获取照片失败', errorText(error))
+    return undefined
+  }
+}

@@ -1,0 +1,10 @@
+let last = 0
+
+/**
+ * The id of a row created on this device: the time in milliseconds, always greater than the one before, even
+ * when the clock goes back.
+ */
+export function generateLocalRowId(): number {
+  last = Math.max(Date.now(), last + 1)
+  return last
+}

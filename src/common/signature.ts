@@ -1,0 +1,60 @@
+/**
+ * A short text that changes when a value changes, so that a form can tell whether anything was edited without
+ * copying or comparing its photos. It is bounded: long texts count by length and ends, long lists by their start.
+ */
+
+const LONG_STR_LEN = 512
+const SIG_HEAD = 32
+const SIG_TAIL = 32
+const SIG_MAX_DEPTH = 6
+const SIG_MAX_KEYS = 200
+const SIG_MAX_ITEMS = 100
+
+export const sigOfString = (text: string): string =>
+  text.length < LONG_STR_LEN ? text : `${text.length}:${text.slice(0, SIG_HEAD)}:${text.slice(-SIG_TAIL)}`
+
+function ownKeys(record: object): string[] | undefined {
+  try {
+    return Object.keys(record)
+  } catch {
+    return undefined
+  }
+}
+
+export function buildChangeSignature(value: unknown, depth = 0): string {
+  if (value === null) return 'null'
+  if (typeof value === 'string') return sigOfString(value)
+  if (typeof value === 'function') return 'fn'
+  if (typeof value === 'symbol' || typeof value === 'undefined') return typeof value
+  if (typeof value !== 'object') return String(value)
+
+  if (Array.isArray(value)) {
+    if (depth >= SIG_MAX_DEPTH) return `arr(${value.length})`
+    const items = value.slice(0, SIG_MAX_ITEMS).map((item) => `,${buildChangeSignature(item, depth + 1)}`)
+    return `[${value.length}${items.join('')}${value.length > SIG_MAX_ITEMS ? ',…' : ''}]`
+  }
+
+  const keys = depth < SIG_MAX_DEPTH && ownKeys(value)
+  if (!keys) return 'obj'
+  const record = value as Record<string, unknown>
+  const members = keys
+    .slice(0, SIG_MAX_KEYS)
+    .map((key) => `,${key}=${buildChangeSignature(record[key], depth + 1)}`)
+  return `{${keys.length}${members.join('')}${keys.length > SIG_MAX_KEYS ? ',…' : ''}}`
+}
+
+/** Remembers how a form looked when it was loaded or last saved; `read` gives what it holds now. */
+export function formSnapshotGuard(read: () => unknown) {
+  const signature = () => buildChangeSignature(read() || {})
+  let taken: string | undefined
+  return {
+    captureSnapshot() {
+      taken = signature()
+    },
+    /** After a save; nothing to renew before the first snapshot. */
+    refreshSnapshot() {
+      if (taken !== undefined) taken = signature()
+    },
+    hasUnsavedChanges: () => taken !== undefined && taken !== signature(),
+  }
+}

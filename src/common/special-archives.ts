@@ -1,0 +1,60 @@
+/**
+ * The special archives of one disease: a list in key-value storage, newest first, one entry a resident. A stored
+ * value that can't be read as a list is never written over, because that would lose every archive in it.
+ */
+import { platform } from '@/platform'
+
+export const SPECIAL_ARCHIVE_STORAGE_KEYS = Object.freeze({
+  HYPERTENSION_ARCHIVE: 'gxyMindList',
+  DIABETES_ARCHIVE: 'tnbMindList',
+  COPD_ARCHIVE: 'copdMindList',
+})
+
+export type SpecialArchiveKey =
+  (typeof SPECIAL_ARCHIVE_STORAGE_KEYS)[keyof typeof SPECIAL_ARCHIVE_STORAGE_KEYS]
+
+export interface SpecialArchiveEntry {
+  certNumId: string | number
+  [field: string]: unknown
+}
+
+export function parseSpecialArchiveStorageRows(
+  stored: unknown,
+  key: SpecialArchiveKey,
+): SpecialArchiveEntry[] {
+  if (stored === undefined || stored === null || stored === '') return []
+  let rows = stored
+  if (typeof stored === 'string') {
+    try {
+      rows = JSON.parse(stored)
+    } catch (cause) {
+      throw new Error(`专档名单 ${key} 不是合法 JSON，已拒绝写入（防整表覆盖丢失）`, { cause })
+    }
+  }
+  if (!Array.isArray(rows)) throw new Error(`专档名单 ${key} 内容不是数组，已拒绝写入（防整表覆盖丢失）`)
+  return rows
+}
+
+const rowsOf = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
+
+/** An empty ID number identifies nobody. */
+const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
+  certNumId !== '' && String(entry.certNumId) === String(certNumId)
+
+/** Puts the resident's archive first in the list, in place of an earlier one; answers the new list. */
+export function upsertSpecialArchiveStorageEntry(
+  key: SpecialArchiveKey,
+  entry: SpecialArchiveEntry,
+): SpecialArchiveEntry[] {
+  const isSame = isOf(entry.certNumId)
+  const rows = [entry, ...rowsOf(key).filter((row) => !isSame(row))]
+  platform.storage.set(key, JSON.stringify(rows))
+  return rows
+}
+
+/** False when the resident has no such archive. */
+export function touchSpecialArchiveEntryToTop(key: SpecialArchiveKey, certNumId: string | number): boolean {
+  const entry = rowsOf(key).find(isOf(certNumId))
+  if (entry) upsertSpecialArchiveStorageEntry(key, entry)
+  return !!entry
+}

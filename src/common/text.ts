@@ -1,0 +1,36 @@
+const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
+
+/** The largest unit that leaves a value of at least one. */
+function scale(bytes: number): { value: number; unit: string } {
+  const power = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZE_UNITS.length - 1)
+  return { value: bytes / 1024 ** power, unit: SIZE_UNITS[power]! }
+}
+
+/** "1.50 KB", as the audit log shows sizes. */
+export function formatSize(bytes?: number | null): string {
+  if (!bytes) return '0 B'
+  const { value, unit } = scale(bytes)
+  return `${value.toFixed(2)} ${unit}`
+}
+
+/** "1.5 KB", as pages show sizes. */
+export function formatBytes(bytes: number): string {
+  if (!bytes) return 'n/a'
+  const { value, unit } = scale(bytes)
+  return `${unit === 'B' ? value : value.toFixed(1)} ${unit}`
+}
+
+/** Tells a name that is searched for from a part of an ID number. */
+export const isChinese = (text: string): boolean => /^[\u4e00-\u9fa5]+$/.test(text)
+
+/** The record in a JSON text, or the record itself; the fallback when there is none. */
+export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {
+  if (value === undefined || value === null || value === '') return fallback
+  if (typeof value === 'object') return value as T
+  try {
+    return JSON.parse(String(value))
+  } catch (error) {
+    console.error('JSON parse error, returning default value', error)
+    return fallback
+  }
+}

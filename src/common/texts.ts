@@ -1,0 +1,34 @@
+/** The few texts that follow the device's language; everything else is written in the pages. */
+const texts = {
+  'zh-Hans': {
+    'login.field.username': '账号',
+    'login.field.password': '密码',
+    'login.button.login': '登录',
+    'common.empty': '没有更多数据',
+  },
+  'zh-Hant': {
+    'login.field.username': '賬號',
+    'login.field.password': '密碼',
+    'login.button.login': '登錄',
+    'common.empty': '沒有更多數據',
+  },
+  en: {
+    'login.field.username': 'Account',
+    'login.field.password': 'Password',
+    'login.button.login': 'Log In',
+    'common.empty': 'No more data',
+  },
+} as const
+
+export type Locale = keyof typeof texts
+
+export function localeOf(language: string): Locale {
+  if (/^zh\b.*\b(hant|tw|hk|mo)\b/i.test(language)) return 'zh-Hant'
+  return /^en\b/i.test(language) ? 'en' : 'zh-Hans'
+}
+
+const locale = localeOf(globalThis.navigator?.language ?? '')
+
+export function t(key: keyof (typeof texts)['zh-Hans']): string {
+  return texts[locale][key]
+}

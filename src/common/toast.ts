@@ -1,0 +1,16 @@
+import { platform } from '@/platform'
+
+const TOAST_DEDUP_INTERVAL = 2000
+
+let lastText = ''
+let lastTime = 0
+
+/** The application's own message. Two parts that report the same thing at once give one message. */
+export function $toast(text: string, kind: 'default' | 'warning' = 'default'): void {
+  const now = Date.now()
+  if (text === lastText && now - lastTime < TOAST_DEDUP_INTERVAL) return
+  lastText = text
+  lastTime = now
+  platform.feedback.closeToast()
+  platform.feedback.toast({ text, tone: kind })
+}
