@@ -1,0 +1,20 @@
+import { defineConfig } from '@playwright/test'
+import { findChromium } from './scripts/chromium'
+
+export default defineConfig({
+  testDir: 'tests',
+  globalSetup: './tests/support/build.ts',
+  outputDir: '.cache/browser-tests',
+  reporter: [['dot'], ['json', { outputFile: '.cache/browser-tests.json' }]],
+  fullyParallel: true,
+  workers: '50%',
+  forbidOnly: Boolean(process.env.CI),
+  use: {
+    launchOptions: { executablePath: findChromium() },
+    viewport: { width: 1180, height: 820 },
+    hasTouch: true,
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+    trace: 'retain-on-failure',
+  },
+})

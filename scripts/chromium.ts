@@ -1,0 +1,48 @@
+/** Finds the browser that tests and measurements run in, and installs one where that is a single command. */
+import { execFileSync } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
+const onMac = ['Chromium', 'Google Chrome'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
+
+export function findChromium(): string | undefined {
+  return process.env.CHROMIUM || findProgram(names) || onMac.find(isProgram)
+}
+
+export function provideChromium(): string {
+  const chromium = findChromium() ?? (findProgram(['apt-get']) && installChromium())
+  if (!chromium) {
+    throw new Error(
+      'The browser tests need Chromium or Chrome: install one, or set CHROMIUM to its program file.',
+    )
+  }
+  return chromium
+}
+
+function installChromium(): string | undefined {
+  console.log('Installing Chromium…')
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
+  for (const command of ['update', 'install --yes --no-install-recommends chromium fonts-noto-cjk']) {
+    const [program, ...args] = [...asRoot, 'apt-get', '-qq', ...command.split(' ')]
+    execFileSync(program!, args, {
+      stdio: ['inherit', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  }
+  return findChromium()
+}
+
+function findProgram(candidates: string[]): string | undefined {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return folders.flatMap((folder) => candidates.map((name) => join(folder, name))).find(isProgram)
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,57 @@
+/** Serves the built application and passes its requests on to the platforms. */
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { loadFiles, sendFile } from './files'
+import { type RelaySettings, relay } from './relay'
+
+export interface HostSettings extends RelaySettings {
+  /** The built application. */
+  folder: string
+  /** 0 takes any free one. */
+  port: number
+}
+
+export interface Host {
+  url: string
+  port: number
+  close(): Promise<void>
+}
+
+const contentSecurityPolicy = [
+  "default-src 'self'",
+  // The database engine is WebAssembly.
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "img-src 'self' data: blob:",
+  // The icon font of the controls stands in their style sheet.
+  "font-src 'self' data:",
+  // One page shows outside web pages.
+  'frame-src http: https:',
+  "object-src 'none'",
+  "base-uri 'none'",
+  "form-action 'none'",
+  "frame-ancestors 'none'",
+].join('; ')
+
+export async function startHost({ folder, port, ...relaySettings }: HostSettings): Promise<Host> {
+  const files = await loadFiles(folder)
+  const server = createServer((request, response) => {
+    response.setHeader('content-security-policy', contentSecurityPolicy)
+    response.setHeader('x-content-type-options', 'nosniff')
+    response.setHeader('referrer-policy', 'no-referrer')
+    if (request.url?.startsWith('/relay?')) relay(request, response, relaySettings)
+    else sendFile(files, request, response)
+  })
+  server.listen(port)
+  await once(server, 'listening')
+  const address = server.address() as AddressInfo
+  return {
+    url: `http://localhost:${address.port}`,
+    port: address.port,
+    async close() {
+      server.close()
+      server.closeAllConnections()
+      await once(server, 'close')
+    },
+  }
+}

@@ -1,0 +1,31 @@
+/**
+ * `npm start`: builds the application when its sources have changed and serves it. The sample platform runs
+ * beside it as long as requests to it are allowed, which they are unless ALLOWED_ORIGINS says otherwise.
+ */
+import { startSample } from '../sample/main'
+import { buildIfNeeded } from '../scripts/build'
+import { startHost } from './host'
+import { numberSetting, originsSetting } from './settings'
+
+const port = numberSetting('PORT', 8080)
+const samplePort = numberSetting('SAMPLE_PORT', 8090)
+const sampleOrigin = `http://localhost:${samplePort}`
+const allowedOrigins = originsSetting('ALLOWED_ORIGINS', [sampleOrigin])
+
+const folder = await buildIfNeeded()
+const host = await startHost({ folder, port, allowedOrigins }).catch(explainPort('PORT', port))
+console.log(`The application:  ${host.url}`)
+if (allowedOrigins.includes(sampleOrigin)) {
+  const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))
+  console.log(`Sample platform:  ${sample.url}  account ${sample.account}, password ${sample.password}`)
+} else {
+  console.log(`Platforms:        ${allowedOrigins.join(', ')}`)
+}
+
+function explainPort(setting: string, port: number) {
+  return (error: NodeJS.ErrnoException): never => {
+    if (error.code !== 'EADDRINUSE') throw error
+    console.error(`Port ${port} is in use. Choose another: ${setting}=${port + 1000} npm start`)
+    process.exit(1)
+  }
+}

@@ -1,0 +1,25 @@
+/** Settings come from the environment; a wrong one stops the start instead of being half understood. */
+
+export function numberSetting(name: string, fallback: number): number {
+  const text = process.env[name]
+  if (!text) return fallback
+  const value = Number(text)
+  if (!Number.isInteger(value) || value < 0 || value > 65_535) throw new Error(`${name} is no port: ${text}`)
+  return value
+}
+
+/** A comma-separated list of addresses; of each only scheme, host and port count. */
+export function originsSetting(name: string, fallback: string[]): string[] {
+  const text = process.env[name]
+  if (text === undefined) return fallback
+  return text
+    .split(',')
+    .map((item) => item.trim())
+    .filter(Boolean)
+    .map((item) => {
+      if (!/^https?:\/\//.test(item) || !URL.canParse(item)) {
+        throw new Error(`${name}: "${item}" is no address like https://platform.example:8443`)
+      }
+      return new URL(item).origin
+    })
+}
