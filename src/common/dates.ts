@@ -62,5 +62,6 @@ export function getAppendFollowUpDate(
 ): string {
   if (!date) return ''
   const days = Number(options.followUpNextDateInterval || DEFAULT_FOLLOW_UP_DAYS)
-  return dayjs(date).add(days, 'day').format('YYYY-MM-DD')
+  const next = dayjs(date).add(days, 'day')
+  return next.isValid() ? next.format('YYYY-MM-DD') : ''
 }

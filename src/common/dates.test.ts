@@ -1,0 +1,43 @@
+import { expect, it } from 'vitest'
+import { formatDate, formatTime, getAppendFollowUpDate, getQuarterRange } from './dates'
+
+const sunday = new Date(2024, 4, 5, 9, 3, 8)
+
+it.each([
+  ['YYYY-mm-dd HH:MM:SS', '2024-05-05 09:03:08'],
+  ['YY/m/d H:M', '2024/5/5 9:3'],
+  ['mmm mm', '005 mm'],
+  ['W WW', '日 WW'],
+  ['WW', '周日'],
+  ['WWWWW', '星期日'],
+  ['Q', '二'],
+  ['QQ', '二'],
+  ['QQQQ（qq）', '第二季度（02）'],
+])('writes a date as %s', (pattern, text) => {
+  expect(formatDate(sunday, pattern)).toBe(text)
+})
+
+it('writes a moment, and nothing for what is none', () => {
+  expect(formatTime(sunday.getTime())).toBe('2024-05-05 09:03:08')
+  expect([undefined, '', 'later'].map(formatTime)).toEqual(['', '', ''])
+})
+
+it('gives the first and last moment of a quarter', () => {
+  expect(getQuarterRange(4, 2024)).toEqual({
+    startDate: '2024-10-01',
+    endDate: '2024-12-31',
+    startTimestamp: new Date(2024, 9, 1).getTime(),
+    endTimestamp: new Date(2025, 0, 1).getTime() - 1,
+  })
+  expect(() => getQuarterRange(0)).toThrow('Quarter must be between 1 and 4.')
+})
+
+it.each([
+  [undefined, '2024-03-12'],
+  [0, '2024-03-12'],
+  ['0', '2024-02-28'],
+  ['14', '2024-03-13'],
+])('puts the next follow-up as late as the setting %j says', (followUpNextDateInterval, next) => {
+  expect(getAppendFollowUpDate('2024-02-28', { followUpNextDateInterval })).toBe(next)
+  expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
+})

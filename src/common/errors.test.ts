@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { errorText, translateError } from './errors'
+
+it.each([
+  [
+    { errMsg: 'request:fail Timeout', statusCode: 502 },
+    '网络请求失败，请检查网络连接（服务器状态：502 网关错误）',
+  ],
+  [{ message: 'boom', statusCode: 418 }, '服务器异常（状态码 418）（HTTP 418）'],
+  [new Error('Network Error'), '网络请求失败，请检查网络连接后重试'],
+  ['404 Not Found', '请求的资源不存在（HTTP 404）'],
+  ['INTERNAL Server Error', '服务器内部错误（HTTP 500）'],
+  ['请求出错:500', '服务器内部错误（HTTP 500）'],
+  ['身份证 110105195001500021 重复', '身份证 110105195001500021 重复'],
+  ['应付 1,500 元，已付 500.50 元', '应付 1,500 元，已付 500.50 元'],
+  [{ errMsg: '', msg: 'baseURL is not set' }, 'Base URL未设置，请先进行数据同步'],
+  ['Connect failed', '连接失败，请检查网络后重试'],
+  [{ code: 7 }, '{"code":7}'],
+  [undefined, '未知错误'],
+  ['', '未知错误'],
+])('says %j in words', (error, text) => {
+  expect(translateError(error)).toBe(text)
+})
+
+it.each([
+  [new Error('broken'), 'broken'],
+  [new TypeError(), 'TypeError'],
+  [{ errMsg: 'navigateTo:fail' }, 'navigateTo:fail'],
+  [{ code: 1 }, '{"code":1}'],
+  [undefined, 'undefined'],
+])('reads the text of %j', (error, text) => {
+  expect(errorText(error)).toBe(text)
+})

@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getAnalysisIdCard, validIdCard } from './id-card'
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 4, 10, 12) }))
+afterEach(() => void vi.useRealTimers())
+
+/** Seventeen digits with the check character that belongs to them. */
+function complete(digits: string): string {
+  const character = [...'0123456789X'].find((last) => {
+    const values = [...digits, last].map((c) => (c === 'X' ? 10 : Number(c)))
+    return values.reduce((sum, value, i) => sum + value * 2 ** (17 - i), 0) % 11 === 1
+  })
+  return digits + character
+}
+
+it.each([
+  ['a man', complete('11010519600510001'), true],
+  ['a small x', '11010519491231002x', true],
+  ['a wrong check character', '110105194912310021', false],
+  ['no such province', complete('99010519600510001'), false],
+  ['29 February of a leap year', complete('11010520000229001'), true],
+  ['29 February of another year', complete('11010519990229001'), false],
+  ['month 13', complete('11010519991301001'), false],
+  ['born today', complete('11010520260510001'), true],
+  ['born tomorrow', complete('11010520260511001'), false],
+  ['a hundred years old', complete('11010519260101001'), true],
+  ['older than that', complete('11010519251231001'), false],
+  ['seventeen digits', '11010519491231002', false],
+  ['a number', 11010519, false],
+  ['nothing', undefined, false],
+])('judges an ID number: %s', (_, idCard, valid) => {
+  expect(validIdCard(idCard)).toBe(valid)
+  expect(getAnalysisIdCard(idCard) !== '').toBe(valid)
+})
+
+it.each([
+  ['0509', 66],
+  ['0510', 66],
+  ['0511', 65],
+  ['1201', 65],
+])('counts a birthday on %s', (birthday, age) => {
+  expect(getAnalysisIdCard(complete(`1101051960${birthday}002`), 'age')).toBe(age)
+})
+
+it('reads birth date and sex', () => {
+  expect(getAnalysisIdCard(complete('11010519600510001'), 'info')).toEqual({
+    birthDate: '1960-05-10',
+    sex: '1',
+    age: 66,
+  })
+  expect(getAnalysisIdCard(complete('11010519600510002'), 'sex')).toBe('2')
+})

@@ -1,0 +1,42 @@
+import { beforeEach, expect, it } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { touchSpecialArchiveEntryToTop, upsertSpecialArchiveStorageEntry } from './special-archives'
+
+const key = 'gxyMindList'
+const stored = () => JSON.parse(String(platform.storage.get(key)))
+
+beforeEach(() => void installTestPlatform())
+
+it('keeps one entry a resident, the newest first', () => {
+  const first = { certNumId: 'A', year: 1 }
+  expect(upsertSpecialArchiveStorageEntry(key, first)).toEqual([first])
+
+  platform.storage.set(key, JSON.stringify([first, { certNumId: 1 }, first]))
+  upsertSpecialArchiveStorageEntry(key, { certNumId: '1', year: 2 })
+  upsertSpecialArchiveStorageEntry(key, { certNumId: 'A', year: 3 })
+  expect(stored()).toEqual([
+    { certNumId: 'A', year: 3 },
+    { certNumId: '1', year: 2 },
+  ])
+
+  expect(touchSpecialArchiveEntryToTop(key, '1')).toBe(true)
+  expect(touchSpecialArchiveEntryToTop(key, 'B')).toBe(false)
+  expect(stored()[0].certNumId).toBe('1')
+})
+
+it('takes no entry without an ID number for another', () => {
+  upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'a' })
+  upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'b' })
+  expect(stored()).toHaveLength(2)
+  expect(touchSpecialArchiveEntryToTop(key, '')).toBe(false)
+})
+
+it.each([
+  ['{"certNumId":"A"}', '专档名单 gxyMindList 内容不是数组，已拒绝写入（防整表覆盖丢失）'],
+  ['[{"certNumId":"A"', '专档名单 gxyMindList 不是合法 JSON，已拒绝写入（防整表覆盖丢失）'],
+])('leaves a damaged list alone: %s', (damaged, message) => {
+  platform.storage.set(key, damaged)
+  expect(() => upsertSpecialArchiveStorageEntry(key, { certNumId: 'B' })).toThrow(message)
+  expect(platform.storage.get(key)).toBe(damaged)
+})

@@ -1,0 +1,26 @@
+import { expect, it, vi } from 'vitest'
+import { formatBytes, formatSize, isChinese, safeParse } from './text'
+
+it.each([
+  [undefined, '0 B', 'n/a'],
+  [0, '0 B', 'n/a'],
+  [512, '512.00 B', '512 B'],
+  [1536, '1.50 KB', '1.5 KB'],
+  [1048576, '1.00 MB', '1.0 MB'],
+  [1024 ** 5, '1024.00 TB', '1024.0 TB'],
+])('writes the size %s', (bytes, size, short) => {
+  expect(formatSize(bytes)).toBe(size)
+  expect(formatBytes(bytes ?? 0)).toBe(short)
+})
+
+it('tells a name from a part of an ID number', () => {
+  expect(['张建国', '张3', '110', ''].map(isChinese)).toEqual([true, false, false, false])
+})
+
+it('reads a record or falls back', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const record = { a: 1 }
+  expect(safeParse(record)).toBe(record)
+  expect(safeParse('{"a":1}')).toEqual(record)
+  expect([null, '', '{"a":'].map((value) => safeParse(value, record))).toEqual([record, record, record])
+})

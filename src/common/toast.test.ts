@@ -1,0 +1,14 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { installTestPlatform } from '@/platform/testing'
+import { $toast } from './toast'
+
+afterEach(() => void vi.useRealTimers())
+
+it('drops a repeat of the last text within two seconds', () => {
+  const { feedback } = installTestPlatform()
+  vi.useFakeTimers()
+  for (const text of ['A', 'A', 'B', 'A', 'A']) $toast(text)
+  vi.advanceTimersByTime(2000)
+  $toast('A')
+  expect(feedback.toasts).toEqual(['A', 'B', 'A', 'A'])
+})
