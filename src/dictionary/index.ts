@@ -1,0 +1,56 @@
+import { archiveOptions } from './options/archive'
+import { checkupOptions } from './options/checkup'
+import { diabetesOptions } from './options/diabetes'
+import { downloadOptions, tongbList } from './options/download'
+import { examinationOptions } from './options/examination'
+import { followUpOptions } from './options/follow-up'
+import { householdOptions } from './options/household'
+import { hypertensionOptions } from './options/hypertension'
+import { lifestyleOptions } from './options/lifestyle'
+import { medicalHistoryOptions } from './options/medical-history'
+import { medicationOptions } from './options/medication'
+import { usualTabMenus } from './tables/checkup-tabs'
+import { tcmConsultation } from './tables/constitution-findings'
+import { headerList, healthGuide, questionList } from './tables/constitution-questions'
+import { dietaryConfig } from './tables/dietary-advice'
+import { populationClasses } from './tables/population-classes'
+import { oldMenZwGolf } from './tables/self-care'
+
+/** The lists that a server dictionary may replace. */
+const optionLists = {
+  ...archiveOptions,
+  ...medicalHistoryOptions,
+  ...householdOptions,
+  ...followUpOptions,
+  ...medicationOptions,
+  ...lifestyleOptions,
+  ...hypertensionOptions,
+  ...diabetesOptions,
+  ...checkupOptions,
+  ...examinationOptions,
+  ...downloadOptions,
+}
+
+export type { OptionItem } from './options/option'
+export type OptionListName = keyof typeof optionLists
+
+/**
+ * The option lists and fixed tables that all forms share. The server's dictionaries replace whole lists here
+ * while forms are open, and nobody changes a list in place: a form takes its own with `copyOptions` when it opens.
+ */
+export const partten = {
+  ...optionLists,
+  ...populationClasses,
+  tongbList,
+  usualTabMenus,
+  oldMenZwGolf,
+  headerList,
+  questionList,
+  healthGuide,
+  tcmConsultation,
+  dietaryConfig,
+}
+
+export function copyOptions<Name extends keyof typeof partten>(name: Name): (typeof partten)[Name] {
+  return structuredClone(partten[name])
+}

@@ -1,0 +1,50 @@
+import { fromServerOnly, options } from './option'
+
+/** Smoking, drinking, eating and exercise. */
+export const lifestyleOptions = {
+  /** Smoking. */
+  smokeStatus: options('1 从不吸烟', '2 吸烟', '3 已戒烟'),
+  /** Smoking, as the hypertension archive asks. */
+  sfSmokingList: options('1 现在每天吸', '2 现在吸,但不是每天吸', '3 过去吸,现在不吸', '4 从不吸'),
+  /** How often alcohol is drunk. */
+  drinkStatus: options('1 从不', '2 偶尔', '3 经常', '4 每天'),
+  /** How often alcohol is drunk, as the hypertension archive asks. "21" and "22" refine "2". */
+  sfDringList: options(
+    '0 已戒酒',
+    '1 从不',
+    '2 偶尔',
+    '21 1d/月~3d/月',
+    '22 少于1d/月',
+    '3 经常',
+    '31 5d/周~6d/周',
+    '32 3d/周~4d/周',
+    '33 1d/周~2d/周',
+    '4 每天',
+  ),
+  /** Has given up drinking. */
+  isNotDrink: options('1 否', '2 是'),
+  /** Was drunk within the last year. */
+  drkInfoIsAbsYear: fromServerOnly,
+  /** Kinds of alcohol. */
+  wineTypeList: options('1 白酒', '2 啤酒', '3 红酒', '4 黄酒', '5 其他'),
+  /** Kinds of alcohol, as the hypertension archive asks. */
+  zdwineTypeList: options('1 白酒(≥42度)', '2 白酒(＜42度)', '3 啤酒', '4 黄酒、米酒', '5 红酒', '6 其他'),
+  /** Salt intake. */
+  saleStatusList: options('1 轻', '2 中', '3 重'),
+  /** Eating habits. */
+  eatUsual: options('1 荤素均衡', '2 荤食为主', '3 素食为主', '4 嗜盐', '5 嗜油', '6 嗜糖'),
+  /** How often there is exercise. */
+  exerciseRate: options('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
+  /** How often there is exercise, as the hypertension archive asks. "21" to "23" refine "2". */
+  sfWorkList: options(
+    '1 每天',
+    '2 每周一次以上',
+    '21 5次/周~6次/周',
+    '22 3次/周~4次/周',
+    '23 1次/周~2次/周',
+    '3 偶尔',
+    '31 1次/月~3次/月',
+    '32 少于1次/月',
+    '4 不运动',
+  ),
+}

@@ -1,0 +1,34 @@
+export interface ConstitutionFindings {
+  label: string
+  /** One finding for each constitution. */
+  titleml: { label: string; diagnosis: string }[]
+}
+
+type Finding = [constitution: string, ...aspects: [string, string, string, string, string, string]]
+
+const FINDINGS: Finding[] = [
+  // 望, 舌, 苔, 闻, 问, 切
+  ['平和质', '面色红润有光泽', '舌色淡红', '苔薄白', '语声平和', '二便正常', '脉和缓有力'],
+  ['气虚质', '面色萎黄，神疲', '舌淡红，有齿痕', '苔薄白', '语声低弱', '排便无力', '脉虚弱'],
+  ['阳虚质', '面色苍白', '舌淡胖嫩', '苔白滑', '语声低微', '大便稀溏，小便清长', '脉沉迟'],
+  ['痰湿质', '体胖，面部油多', '舌体胖大', '苔白腻', '语声重浊', '大便黏滞', '脉滑'],
+  ['阴虚质', '体瘦，两颧潮红', '舌红少津', '苔少', '声音干哑', '大便干燥，小便短少', '脉细数'],
+  ['湿热质', '面垢油光，易生痤疮', '舌质偏红', '苔黄腻', '口气较重', '大便黏滞，小便短黄', '脉滑数'],
+  ['血瘀质', '面色晦暗，易有色斑', '舌紫暗，有瘀点', '苔薄白', '语声如常', '大便色暗', '脉细涩'],
+  ['气郁质', '神情抑郁', '舌淡红', '苔薄白', '时常叹息', '大便不畅', '脉弦'],
+  ['特禀质', '皮肤易起风团', '舌淡红', '苔薄白', '鼻塞，易打喷嚏', '接触过敏原后腹泻', '脉浮'],
+]
+
+function aspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ConstitutionFindings {
+  return { label, titleml: FINDINGS.map((row) => ({ label: row[0], diagnosis: row[column] })) }
+}
+
+/** What a doctor typically finds in each constitution: the first draft for the fields of the same names. */
+export const tcmConsultation = {
+  visit: aspect('望', 1),
+  tongue: aspect('舌', 2),
+  coatedTongue: aspect('苔', 3),
+  smell: aspect('闻', 4),
+  asking: aspect('问', 5),
+  pulseTaking: aspect('切', 6),
+}

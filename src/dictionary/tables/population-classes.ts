@@ -1,0 +1,16 @@
+import { options } from '../options/option'
+
+/** Special population classes, such as the old or people with hypertension. All but the colours come from the server. */
+export const populationClasses = {
+  /** The classes as choices. */
+  spopClassList: options(),
+  /** Code to name. */
+  spopClassMap: {} as Record<string, string>,
+  /** Code to the character on the badge that a list shows beside a resident. */
+  spopClassIcons: { '02': '老', '05': '高', '06': '糖', '15': '阻' } as Record<string, string>,
+  /** Badge character to colour. */
+  tagColor: { 高: 'pink', 老: '#1E88E5', 糖: '#00C853', 残: '#FFEB3B', 阻: '#FF9800' } as Record<
+    string,
+    string
+  >,
+}
