@@ -1,0 +1,60 @@
+/** The local database: records, tables and indexes. Reads never wait for writes. */
+import { errorText } from '@/common/errors'
+import { fileLogger } from '@/logging/file-logger'
+import { platform } from '@/platform'
+import { escapeSqliteStringLiteral as quote } from './literals'
+import { connection, execSql, operations, requireTable } from './operations'
+import { type Columns, model } from './schema'
+import { createTableSql } from './table-sql'
+import { enqueueSqliteWriteTask } from './write-queue'
+
+export const { sqlModel, findModel, pageModel } = operations((work) => work())
+export const { addModel, editModel, delModel } = operations(enqueueSqliteWriteTask)
+
+export const isExist = (table: string) =>
+  sqlModel<{ isExist: number }>(
+    "SELECT count(*) AS isExist FROM sqlite_master WHERE type = 'table' AND name = ?",
+    [table],
+  )
+
+async function tableExists(table: string, failure: string): Promise<boolean> {
+  requireTable(table)
+  try {
+    const [found] = await isExist(table)
+    return Boolean(found?.isExist)
+  } catch (error) {
+    fileLogger.error('SQLITE-INIT', failure, { message: errorText(error) })
+    throw error
+  }
+}
+
+/** Leaves a table that exists as it is. */
+export const create = (table: string, columns: Columns): Promise<void> =>
+  enqueueSqliteWriteTask(async () => {
+    if (!(await tableExists(table, '建表失败'))) await execSql(createTableSql(table, columns))
+  })
+
+export const dropModel = (table: string): Promise<void> =>
+  enqueueSqliteWriteTask(async () => {
+    if (await tableExists(table, '删表失败')) await execSql(`DROP TABLE ${quote(table)}`)
+  })
+
+/** Creates a table of the schema. */
+export async function initTable(table: string): Promise<void> {
+  const columns = Object.entries(model).find(([name]) => name === table)?.[1]
+  if (!columns) throw new Error('请定义model')
+  await create(table, columns)
+}
+
+export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>
+  enqueueSqliteWriteTask(() => execSql(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns.join()});`))
+
+export const dropIndex = (_table: string, name: string): Promise<number> =>
+  enqueueSqliteWriteTask(() => execSql(`DROP INDEX IF EXISTS ${name};`))
+
+export async function connect(to = connection): Promise<void> {
+  Object.assign(connection, to)
+  await platform.sqlite.open(connection.name, connection.path)
+}
+
+export const close = (): Promise<void> => platform.sqlite.close(connection.name)

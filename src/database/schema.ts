@@ -1,0 +1,231 @@
+/**
+ * Every table of the local database with its columns in order. A column that is added here reaches existing
+ * databases at their next start; nothing ever removes or retypes one.
+ */
+
+export type ColumnType = 'number' | 'text' | 'date'
+
+export interface ColumnRules {
+  type: ColumnType
+  primaryKey?: boolean
+  autoIncrement?: boolean
+  notNull?: boolean
+  unique?: boolean
+  default?: string | number | boolean | null
+}
+
+export type Column = ColumnType | ColumnRules
+export type Columns = Readonly<Record<string, Column>>
+
+const columns =
+  <T extends ColumnType>(type: T) =>
+  <Name extends string>(...names: Name[]) =>
+    Object.fromEntries(names.map((name) => [name, type])) as Record<Name, T>
+
+const text = columns('text')
+const number = columns('number')
+
+/** The row's address on this device. */
+const localKey = {
+  type: 'number',
+  primaryKey: true,
+  unique: true,
+  autoIncrement: true,
+  notNull: true,
+} as const
+const nullableKey = { ...localKey, notNull: false } as const
+const textKey = { type: 'text', primaryKey: true, notNull: true } as const
+
+const softDeletion = {
+  is_deleted: { type: 'number', default: 0 },
+  delete_time: 'number',
+  log_data: 'text',
+} as const
+
+/** A question's answer and its score, side by side. */
+const answers = <Item extends string>(...items: Item[]) =>
+  Object.fromEntries(
+    items.flatMap((item) => [
+      [`${item}Result`, 'text'],
+      [`${item}Score`, 'number'],
+    ]),
+  ) as Record<`${Item}Result`, 'text'> & Record<`${Item}Score`, 'number'>
+
+export const model = {
+  profile: {
+    id: localKey,
+    ...number('itemId'),
+    ...text('infoNum', 'residentName', 'certNumId', 'barcodeNum', 'uploadStatus', 'reason'),
+    ...number('syncOrphanRevertedToNotUploadedAt'),
+    ...softDeletion,
+    ...text('compeleteRate'),
+    ...number('lastTime'),
+    ...text('divisionId', 'specPopClass', 'data'),
+  },
+  followUp: {
+    id: localKey,
+    ...number('itemId'),
+    ...text('residentName', 'certNumId'),
+    ...number('followupDate', 'nextFlupDate', 'lastTime'),
+    ...text('compeleteRate', 'uploadStatus', 'reason'),
+    ...number('syncOrphanRevertedToNotUploadedAt'),
+    ...softDeletion,
+    ...number('type'),
+    ...text('divisionId', 'data'),
+  },
+  commonFollowUp: {
+    id: localKey,
+    ...text('itemId', 'residentId', 'residentName', 'certNumId', 'visitId', 'followupType', 'followupMeth'),
+    ...number('followupDate', 'followupDatePlan', 'nextFlupDate'),
+    ...text('visitNotReason', 'followupOrgId', 'orgName', 'doctorCode', 'doctorName', 'symptom'),
+    ...text('symptomOther', 'hbpFlag', 'diabetesFlag', 'smoke'),
+    ...number('dailySmokNum', 'firstSmokAge'),
+    ...text('nowStopSmok', 'drink', 'drinkType'),
+    ...number('drinkDaily', 'drinkYear'),
+    ...text('exerciseFreq'),
+    ...number('exerciseTime', 'weight', 'targetWeight', 'height', 'bmi', 'targetBmi', 'waistline'),
+    ...text('mentalState', 'obeyDoctor', 'flupClass', 'followupStatus', 'riskLevel', 'followupReferral'),
+    ...text('refHospital', 'refDep', 'refReason', 'visitEffect', 'divisionId', 'uploadStatus'),
+    ...number('lastTime'),
+    ...text('compeleteRate', 'reason'),
+    ...number('syncOrphanRevertedToNotUploadedAt'),
+    ...softDeletion,
+    ...text('data'),
+  },
+  familyFile: {
+    id: localKey,
+    ...text('itemId', 'headResidentName', 'headCertNum', 'houseNum', 'familyMembers', 'assesDoc'),
+    ...text('detailAddr', 'familyPhone', 'divisionId', 'signingStatus'),
+    ...number('signingTime'),
+    ...text('signFlag'),
+    ...number('createDate'),
+    ...text('uploadStatus', 'reason'),
+    ...number('syncOrphanRevertedToNotUploadedAt'),
+    ...softDeletion,
+    ...text('data'),
+  },
+  personSign: {
+    id: localKey,
+    ...text('residentName', 'certNumId', 'contractDocId', 'divisionId'),
+    ...number('signaTime', 'validTermYear'),
+    ...text('uploadStatus'),
+    ...number('lastTime'),
+    ...text('reason'),
+    ...softDeletion,
+    ...text('residentType', 'data'),
+  },
+  pushDatas: {
+    id: nullableKey,
+    ...number('hx'),
+    ...text('examDate', 'certNumId', 'residentName', 'barcodeNum', 'sex', 'age', 'infoNum', 'reason'),
+    ...text('statusName'),
+    ...number('examDateTamp'),
+    ...softDeletion,
+    ...text('comData', 'oldElderData', 'lifeData', 'peData', 'treatmentData', 'healthy', 'healthEvaluation'),
+  },
+  chineseMedicine: {
+    appId: nullableKey,
+    ...text('id'),
+    ...number('hx'),
+    ...text('barcodeNum', 'certNumId', 'residentName', 'assesTime', 'sex', 'age', 'height', 'weight'),
+    ...text('waistline', 'assesDoc', 'assesDocId'),
+    ...answers('energy', 'fatigue', 'shortness', 'weak', 'unhappy', 'tension', 'animation', 'easyScare'),
+    ...answers('weight', 'eyes', 'motion', 'waist', 'frigid', 'colds', 'rhinobyon', 'snore', 'drugallergy'),
+    ...answers('urticaria', 'bruising', 'grasp', 'orald', 'numbness', 'hairoil', 'complexion', 'eczema'),
+    ...answers('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
+    ...text('bodyType', 'reason', 'statusName'),
+    ...number('examDateTamp'),
+    ...softDeletion,
+    ...text('visit', 'tongue', 'coatedTongue', 'smell', 'asking', 'pulseTaking'),
+    ...text('healthineseMedicineResultList'),
+  },
+  blade_region: {
+    code: textKey,
+    ...text('parent_code', 'ancestors', 'name', 'province_code', 'province_name', 'city_code', 'city_name'),
+    ...text('district_code', 'district_name', 'town_code', 'town_name', 'village_code', 'village_name'),
+    ...number('region_level', 'sort'),
+    ...text('remark'),
+  },
+  tcm_dietary: {
+    id: localKey,
+    ...text('itemId', 'data', 'diseaseType', 'diseaseName', 'symptom', 'subSymptom', 'content', 'dose'),
+    ...text('times', 'memo'),
+    ...number('createTime', 'updateTime'),
+  },
+  tcm_dietary_followup: {
+    id: localKey,
+    ...text('itemId', 'residentName', 'certNumId'),
+    ...number('visitDate'),
+    ...text('phone', 'address', 'doctorName', 'doctorId', 'tcmSetId', 'tcmData', 'populationClass'),
+    ...text('uploadStatus', 'order_ids'),
+    ...number('is_deleted', 'createTime', 'updateTime'),
+    ...text('data'),
+  },
+  tcm_category: {
+    id: { type: 'number', primaryKey: true },
+    ...text('cate_name'),
+    ...number('pid'),
+    ...text('pic', 'big_pic'),
+    ...number('sort', 'is_show'),
+    ...text('add_time', 'diseaseType', 'diseaseName'),
+  },
+  tcm_product: {
+    id: { type: 'number', primaryKey: true },
+    ...text('store_name'),
+    ...number('cate_id', 'price', 'stock'),
+    ...text('image', 'description', 'cate_name'),
+    ...number('is_show', 'add_time'),
+    ...text('unique_code'),
+  },
+  tcm_village_doctor: {
+    id: { type: 'number', primaryKey: true, autoIncrement: true, notNull: true },
+    doctor_id: { type: 'text', unique: true },
+    ...text('uid', 'name', 'phone', 'work_time', 'status'),
+    ...number('is_bound', 'create_time', 'update_time'),
+  },
+  system_config: {
+    config_key: textKey,
+    ...text('config_value'),
+    ...number('update_time'),
+  },
+  userBehaviorLog: {
+    id: nullableKey,
+    ...text('module', 'action'),
+    ...number('duration'),
+    ...text('data', 'account', 'device_info'),
+  },
+  dataOperationLog: {
+    id: nullableKey,
+    ...text('table_name', 'action_type', 'record_id', 'data_snapshot', 'create_time', 'account'),
+    ...text('app_version_name', 'app_version_code'),
+  },
+  requestLog: {
+    id: nullableKey,
+    ...text('time', 'url', 'method'),
+    ...number('status', 'duration'),
+    ...text('resData', 'authInfo'),
+  },
+  systemErrorLog: {
+    id: nullableKey,
+    ...text('error_type', 'error_message', 'stack_trace', 'page_route', 'device_info', 'create_time'),
+  },
+} satisfies Record<string, Columns>
+
+type Model = typeof model
+export type TableName = keyof Model
+export type ColumnOf<Table extends TableName> = keyof Model[Table] & string
+
+/** Number columns hold texts too: long identifiers, and the empty text where a form left a date out. */
+type Stored<C> = C extends { autoIncrement: true }
+  ? number
+  : C extends 'text' | { type: 'text' }
+    ? string | null
+    : number | string | null
+
+/** A row as a query gives it. */
+export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: Stored<Model[Table][C]> }
+
+/** What may be written to a table: some of its columns; any record where the table is known only at run time. */
+export type TableRecord<Table extends string> = Table extends TableName
+  ? { [C in ColumnOf<Table>]?: unknown }
+  : Record<string, unknown>

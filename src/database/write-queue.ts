@@ -1,0 +1,135 @@
+/**
+ * The application's only write lock: writes run one after the other, and a transaction is one of them. What other
+ * work writes meanwhile waits, so it never becomes part of a transaction that may be rolled back.
+ */
+import { errorText } from '@/common/errors'
+import { fileLogger } from '@/logging/file-logger'
+import { execSql, type InTurn, operations, type Tx, type Values } from './operations'
+
+const MAX_RETRY = 2
+const RETRY_DELAY = 200
+const TAG = 'SQLITE-SAFE'
+const STALL_CHECK_MS = 1_000
+const STALL_CHECKS = 5
+
+/** Runs tasks in the order in which they came; a failed one doesn't stop the next. */
+function createQueue() {
+  let tail: Promise<unknown> = Promise.resolve()
+  let waiting = 0
+  const enqueue = <T>(task: () => T | Promise<T>): Promise<T> => {
+    waiting++
+    const result = tail.then(() => {
+      waiting--
+      return task()
+    })
+    tail = result.catch(() => {})
+    return result
+  }
+  return { enqueue, waiting: () => waiting }
+}
+
+const writes = createQueue()
+
+export const enqueueSqliteWriteTask = writes.enqueue
+
+export const wrapSqliteWriteInQueue =
+  <Args extends unknown[], T>(write: (...args: Args) => T | Promise<T>) =>
+  (...args: Args): Promise<T> =>
+    enqueueSqliteWriteTask(() => write(...args))
+
+async function retryWhenLocked<T>(attempt: () => Promise<T>, retries: number, notice: string): Promise<T> {
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      const msg = errorText(error)
+      if (retries-- <= 0 || !/locked|busy/i.test(msg)) throw error
+      fileLogger.warn(TAG, notice, { msg })
+      await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY))
+    }
+  }
+}
+
+/** A write that isn't journaled; answers the number of changed rows. */
+export async function runQueuedSqliteWriteStatement(sql: string, values?: Values): Promise<number> {
+  try {
+    return await retryWhenLocked(
+      () => enqueueSqliteWriteTask(() => execSql(sql, values)),
+      MAX_RETRY,
+      '原生写遇锁，重试中',
+    )
+  } catch (error) {
+    fileLogger.error(TAG, '原生写 SQL 失败', { sql: sql.slice(0, 300), error: errorText(error) })
+    throw error
+  }
+}
+
+/**
+ * A body that awaits a queued write waits for itself, because that write's turn comes after the transaction. Nobody
+ * can tell whose a queued write is, so the sign is a body that leaves the database idle while writes wait. The
+ * transaction is the one to fail: the waiting write may be another page's record. Checks are counted instead of
+ * time, so that a device that slept in between ends nothing.
+ */
+function watchForStall(isIdle: () => boolean) {
+  let idleChecks = 0
+  let timer: ReturnType<typeof setInterval> | undefined
+  const stalled = new Promise<never>((_, reject) => {
+    timer = setInterval(() => {
+      idleChecks = isIdle() && writes.waiting() ? idleChecks + 1 : 0
+      if (idleChecks < STALL_CHECKS) return
+      reject(
+        new Error(
+          'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.',
+        ),
+      )
+    }, STALL_CHECK_MS)
+  })
+  return { stalled, stop: () => clearInterval(timer) }
+}
+
+async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
+  // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
+  const steps = createQueue()
+  let isOpen = true
+  let running = 0
+  const step: InTurn = async (work) => {
+    if (!isOpen) throw new Error('The transaction is over: its body has to wait for every write.')
+    running++
+    try {
+      return await steps.enqueue(work)
+    } finally {
+      running--
+    }
+  }
+  const end = (sql: string) => {
+    isOpen = false
+    return steps.enqueue(() => execSql(sql))
+  }
+  const stall = watchForStall(() => running === 0)
+  try {
+    await execSql('BEGIN IMMEDIATE')
+    const result = await Promise.race([body(operations(step)), stall.stalled])
+    await end('COMMIT')
+    return result
+  } catch (error) {
+    // Even when the beginning failed: one that ran out of time may still be carried out.
+    await end('ROLLBACK').catch(() => {})
+    throw error
+  } finally {
+    stall.stop()
+  }
+}
+
+/**
+ * Keeps all that the body writes or, when it fails, nothing. A locked database makes it run again from its
+ * beginning, so it has to start from the same data each time.
+ */
+export const runInTransaction = <T>(
+  body: (tx: Tx) => Promise<T>,
+  { retry = true }: { retry?: boolean } = {},
+): Promise<T> =>
+  retryWhenLocked(
+    () => enqueueSqliteWriteTask(() => transact(body)),
+    retry ? MAX_RETRY : 0,
+    '事务遇锁，重试中',
+  )
