@@ -1,37 +1,44 @@
-/** Builds the application into dist/ when a source is newer than the last build. */
+/** Builds what a browser is served, when a source is newer than the last build. */
 import { readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
 
-const root = fileURLToPath(new URL('..', import.meta.url))
-const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
+const project = fileURLToPath(new URL('..', import.meta.url))
 
-export async function buildIfNeeded(): Promise<string> {
-  const folder = join(root, 'dist')
+const builds = {
+  application: {
+    root: '.',
+    sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json'],
+    output: 'dist',
+  },
+  workbench: { root: 'bench', sources: ['src', 'bench', 'package-lock.json'], output: '.cache/workbench' },
+}
+
+/** Answers the folder of the finished build. */
+export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
+  const { root, sources, output } = builds[name]
+  const folder = join(project, output)
   const started = new Date()
-  if (newestChange(sources.map((path) => join(root, path))) <= changeTime(join(folder, 'index.html')))
-    return folder
-  console.log('Building the application…')
+  if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
+
+  console.log(`Building the ${name}…`)
   // Built beside and moved into place whole: an interrupted build leaves the last one as it was.
-  const fresh = join(root, `.cache/build-${process.pid}`)
-  await build({ root, logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
+  const fresh = join(project, `.cache/build-${name}-${process.pid}`)
+  await build({ root: join(project, root), logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
   utimesSync(join(fresh, 'index.html'), started, started)
   rmSync(folder, { recursive: true, force: true })
   renameSync(fresh, folder)
   return folder
 }
 
-function newestChange(paths: string[]): number {
-  return Math.max(
-    ...paths.flatMap((path) =>
-      statSync(path).isDirectory()
-        ? [path, ...readdirSync(path, { recursive: true }).map((name) => join(path, String(name)))].map(
-            changeTime,
-          )
-        : changeTime(path),
-    ),
-  )
+function newestChange(sources: string[]): number {
+  const paths = sources.flatMap((source) => {
+    const path = join(project, source)
+    if (!statSync(path).isDirectory()) return [path]
+    return [path, ...readdirSync(path, { recursive: true }).map((name) => join(path, String(name)))]
+  })
+  return Math.max(...paths.map(changeTime))
 }
 
 function changeTime(path: string): number {

@@ -12,7 +12,7 @@ const samplePort = numberSetting('SAMPLE_PORT', 8090)
 const sampleOrigin = `http://localhost:${samplePort}`
 const allowedOrigins = originsSetting('ALLOWED_ORIGINS', [sampleOrigin])
 
-const folder = await buildIfNeeded()
+const folder = await buildIfNeeded('application')
 const host = await startHost({ folder, port, allowedOrigins }).catch(explainPort('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
