@@ -1,0 +1,40 @@
+import { onScopeDispose, shallowRef } from 'vue'
+
+/** Where suggestions come from: a list that is filtered, or a search of its own. */
+export type SuggestionSource<T> = readonly T[] | ((text: string) => readonly T[] | Promise<readonly T[]>)
+
+/**
+ * Finds the suggestions for a text. Searches may overtake each other: only the answer to the latest one counts. A
+ * search that fails leaves the suggestions as they were.
+ */
+export function useSuggestions<T>(
+  source: () => SuggestionSource<T>,
+  matches: (item: T, text: string) => boolean,
+) {
+  const found = shallowRef<readonly T[]>([])
+  let latest = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  async function find(text: string) {
+    const search = ++latest
+    const from = source()
+    try {
+      const items = typeof from === 'function' ? await from(text) : from.filter((item) => matches(item, text))
+      if (search === latest) found.value = items
+    } catch (error) {
+      console.warn('查找候选项失败', error)
+    }
+  }
+
+  function search(text: string, delay = 0) {
+    clearTimeout(timer)
+    if (delay) timer = setTimeout(find, delay, text)
+    else find(text)
+  }
+
+  onScopeDispose(() => {
+    clearTimeout(timer)
+    latest++
+  })
+  return { found, search }
+}
