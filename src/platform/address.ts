@@ -63,3 +63,6 @@ function decode(text: string): string {
     return text
   }
 }
+
+/** The page's route as the page stack names it: no leading slash, no query. */
+export const normalizePagePath = (address: string): string => address.split('?')[0]!.replace(/^\/+/, '')

@@ -1,0 +1,70 @@
+/** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
+import { reactive, shallowRef } from 'vue'
+import type { Decision, FeedbackService, Question, ToastOptions } from './index'
+
+interface Waiting {
+  title: string
+}
+
+export type OpenDialog =
+  | { kind: 'question'; question: Question; answer(confirmed: boolean): void }
+  | { kind: 'choice'; title: string; items: string[]; answer(position: number): void }
+  | { kind: 'decision'; decision: Decision; answer(answer: string): void }
+
+export const currentToast = shallowRef<ToastOptions>()
+export const waitingBoxes = reactive<Waiting[]>([])
+/** Shown one at a time, in the order in which they were asked. */
+export const dialogs = reactive<OpenDialog[]>([])
+
+const TOAST_MS = 2000
+
+let toastTimer: ReturnType<typeof setTimeout> | undefined
+
+function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDialog): Promise<Answer> {
+  return new Promise((resolve) => {
+    const dialog = build((value) => {
+      const position = dialogs.findIndex((open) => open.answer === dialog.answer)
+      if (position < 0) return
+      dialogs.splice(position, 1)
+      resolve(value)
+    })
+    dialogs.push(dialog)
+  })
+}
+
+export function createFeedback(): FeedbackService {
+  const closeToast = () => {
+    clearTimeout(toastTimer)
+    currentToast.value = undefined
+  }
+  return {
+    toast(options) {
+      closeToast()
+      currentToast.value = options
+      toastTimer = setTimeout(closeToast, options.duration ?? TOAST_MS)
+    },
+    closeToast,
+    ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
+    choose: (items, title = '') => openDialog((answer) => ({ kind: 'choice', items, title, answer })),
+    decide: <Answer extends string>(decision: Decision<Answer>) =>
+      openDialog<Answer | 'cancel'>((answer) => ({
+        kind: 'decision',
+        decision,
+        answer: (chosen) =>
+          answer(decision.options.find((option) => option.answer === chosen)?.answer ?? 'cancel'),
+      })),
+    wait(title) {
+      const box = reactive({ title })
+      waitingBoxes.push(box)
+      return {
+        title: (text) => {
+          box.title = text
+        },
+        close() {
+          const position = waitingBoxes.indexOf(box)
+          if (position >= 0) waitingBoxes.splice(position, 1)
+        },
+      }
+    },
+  }
+}

@@ -1,0 +1,116 @@
+/**
+ * The stack of open pages. Pages below the top one stay alive; `src/app/PageStack.vue` draws them.
+ *
+ * The browser's back button is the device's back key: one history entry lies above the application's own, so
+ * that going back reaches us first, and we put it back unless the doctor really leaves.
+ */
+import { type Component, markRaw, nextTick, shallowRef } from 'vue'
+import { parseAddress } from './address'
+import { type NavigationService, type OpenPage, type PageHooks, type PageLoader, platform } from './index'
+
+export interface StackedPage extends OpenPage {
+  component: Component
+  hooks: PageHooks[]
+}
+
+export interface PageSource {
+  find(path: string): { load: PageLoader; entry?: boolean } | undefined
+  /** Where back leads from a page that is alone on the stack and no entry page. */
+  home: string
+}
+
+export const openPages = shallowRef<StackedPage[]>([])
+
+let source: PageSource = { find: () => undefined, home: '' }
+let nextKey = 1
+/** Moves run one after the other, so that a page that loads slowly can't overtake the next one. */
+let lastMove: Promise<unknown> = Promise.resolve()
+
+export function setPageSource(pages: PageSource): void {
+  source = pages
+}
+
+const topPage = () => openPages.value.at(-1)
+
+function runHooks(page: StackedPage | undefined, hook: 'show' | 'hide' | 'unload'): void {
+  for (const hooks of [...(page?.hooks ?? [])]) {
+    try {
+      hooks[hook]?.()
+    } catch (error) {
+      console.error(`页面 ${page?.route} 的 ${hook} 出错`, error)
+    }
+  }
+}
+
+/** True when the page wants to stay or has moved on by itself. */
+function backPressHandled(from: 'backbutton' | 'navigateBack'): boolean {
+  return (topPage()?.hooks ?? []).some((hooks) => hooks.backPress?.(from) === true)
+}
+
+function move(work: () => Promise<void>): Promise<void> {
+  const done = lastMove.then(work)
+  lastMove = done.catch(() => {})
+  return done
+}
+
+async function put(address: string, params: OpenPage['query'] | undefined, keep: (count: number) => number) {
+  const { path, query } = parseAddress(address)
+  const found = source.find(path)
+  if (!found) throw new Error(`page "${path}" is not found`)
+  const { default: component } = await found.load()
+  const page: StackedPage = {
+    key: nextKey++,
+    route: path.replace(/^\//, ''),
+    query: { ...query, ...params },
+    component: markRaw(component),
+    hooks: [],
+  }
+  const kept = openPages.value.slice(0, keep(openPages.value.length))
+  const leaving = openPages.value.slice(kept.length).reverse()
+  if (leaving.length) for (const left of leaving) runHooks(left, 'unload')
+  else runHooks(topPage(), 'hide')
+  openPages.value = [...kept, page]
+  await nextTick()
+  runHooks(page, 'show')
+  guardHistory()
+}
+
+async function takeBack(delta: number) {
+  if (openPages.value.length < 2) {
+    if (!source.find(`/${topPage()?.route}`)?.entry) await put(source.home, undefined, () => 0)
+    return
+  }
+  const kept = openPages.value.slice(0, Math.max(1, openPages.value.length - delta))
+  for (const left of openPages.value.slice(kept.length).reverse()) runHooks(left, 'unload')
+  openPages.value = kept
+  await nextTick()
+  runHooks(topPage(), 'show')
+}
+
+function guardHistory(): void {
+  if (history.state?.page !== true) history.pushState({ page: true }, '')
+}
+
+function pressBack(): void {
+  const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
+  if (backPressHandled('backbutton')) guardHistory()
+  else if (leaves) history.back()
+  else {
+    guardHistory()
+    void platform.navigation.back()
+  }
+}
+
+export function createNavigation(): NavigationService {
+  addEventListener('popstate', pressBack)
+  return {
+    open: (address, params) => move(() => put(address, params, (count) => count)),
+    replace: (address, params) => move(() => put(address, params, (count) => count - 1)),
+    relaunch: (address, params) => move(() => put(address, params, () => 0)),
+    back: (delta = 1) =>
+      move(async () => {
+        if (!backPressHandled('navigateBack')) await takeBack(delta)
+      }),
+    pages: () => openPages.value.map(({ key, route, query }) => ({ key, route, query })),
+  }
+}
