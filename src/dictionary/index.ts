@@ -11,12 +11,11 @@ import { medicalHistoryOptions } from './options/medical-history'
 import { medicationOptions } from './options/medication'
 import { usualTabMenus } from './tables/checkup-tabs'
 import { tcmConsultation } from './tables/constitution-findings'
-import { headerList, healthGuide, questionList } from './tables/constitution-questions'
+import { headerList, questionList } from './tables/constitution-questions'
 import { dietaryConfig } from './tables/dietary-advice'
 import { populationClasses } from './tables/population-classes'
 import { oldMenZwGolf } from './tables/self-care'
 
-/** The lists that a server dictionary may replace. */
 const optionLists = {
   ...archiveOptions,
   ...medicalHistoryOptions,
@@ -46,7 +45,6 @@ export const partten = {
   oldMenZwGolf,
   headerList,
   questionList,
-  healthGuide,
   tcmConsultation,
   dietaryConfig,
 }

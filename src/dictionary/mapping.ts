@@ -13,6 +13,7 @@ export const TARGETS: [code: string, list: OptionListName, order?: 'reversed'][]
   ['edu_level', 'sfLevelList'],
   ['occupation', 'sfJoblList'],
   ['paymeth_code', 'sfPayWaylList'],
+  ['spec_pop_class', 'spopClassList'],
   ['preIllness', 'sfJwsList'],
   ['family_history_father', 'sffatherList'],
   ['family_history_mother', 'sfmotherList'],
@@ -107,8 +108,7 @@ export const TARGETS: [code: string, list: OptionListName, order?: 'reversed'][]
   ['ip', 'ip'],
 ]
 
-function setPopulationClasses(classes: DictionaryItem[]): void {
-  partten.spopClassList = classes
+function namePopulationClasses(classes: DictionaryItem[]): void {
   partten.spopClassMap = {}
   partten.spopClassIcons = {}
   for (const { dictKey, dictValue, remark } of classes) {
@@ -124,7 +124,7 @@ function apply({ code, children }: Dictionary): void {
   for (const [target, list, order] of TARGETS) {
     if (target === code) partten[list] = order ? [...items].reverse() : items
   }
-  if (code === 'spec_pop_class') setPopulationClasses(items)
+  if (code === 'spec_pop_class') namePopulationClasses(items)
 }
 
 /** Gives the forms that open from now on the server's choices in place of the built-in ones. */

@@ -1,6 +1,6 @@
 /** The administrative regions, kept in the database so that a region can be picked without a network. */
 import { $toast } from '@/common/toast'
-import { sqlModel } from '@/database/connection'
+import { initTable, sqlModel } from '@/database/connection'
 import { model, type TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
 
@@ -31,6 +31,7 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
   }
   syncing = true
   try {
+    await initTable('blade_region')
     await runInTransaction(async (tx) => {
       await tx.execSql('DELETE FROM blade_region')
       await tx.runMany(

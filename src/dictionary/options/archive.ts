@@ -54,4 +54,6 @@ export const archiveOptions = {
     '7 全自费',
     '8 其他',
   ),
+  /** Special population classes, such as the old or people with hypertension. Only the server knows them. */
+  spopClassList: options(),
 }

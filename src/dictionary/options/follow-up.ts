@@ -16,4 +16,6 @@ export const followUpOptions = {
   sfRankList: options('1 低危', '2 中危', '3 高危'),
   /** Has the disease changed its type? */
   sfTrList: options('y 是', 'n 否'),
+  /** Health advice of traditional medicine, which also goes with a constitution. */
+  healthGuide: options('1 情志调摄', '2 饮食调养', '3 起居调摄', '4 运动保健', '5 穴位保健', '6 其他'),
 }

@@ -1,5 +1,3 @@
-import { options } from '../options/option'
-
 /** The elderly questionnaire on the constitutions of traditional medicine: 33 questions with five answers each. */
 export interface QuestionCell {
   /** 1 is the question, 2 to 6 are the answers; an answer scores its id less one. */
@@ -91,14 +89,4 @@ export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, range
     const range = ranges?.[head.id - 2]
     return { ...head, type, flag: `${field}Score`, ...(range && { title: range, desc: range }) }
   }),
-)
-
-/** What the doctor can advise for a constitution. */
-export const healthGuide = options(
-  '1 情志调摄',
-  '2 饮食调养',
-  '3 起居调摄',
-  '4 运动保健',
-  '5 穴位保健',
-  '6 其他',
 )

@@ -1,9 +1,5 @@
-import { options } from '../options/option'
-
-/** Special population classes, such as the old or people with hypertension. All but the colours come from the server. */
+/** How lists name and mark the special population classes. The server replaces all but the colours. */
 export const populationClasses = {
-  /** The classes as choices. */
-  spopClassList: options(),
   /** Code to name. */
   spopClassMap: {} as Record<string, string>,
   /** Code to the character on the badge that a list shows beside a resident. */
