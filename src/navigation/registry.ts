@@ -3,6 +3,12 @@
  * here at start-up, so that services can ask about a page without depending on it.
  */
 import type { PageLoader } from '@/platform'
+import { normalizePagePath } from '@/platform/address'
+
+export const HOME = '/pages/index/index'
+export const LOGIN = '/pages/login/login'
+/** Says that a page is missing. */
+export const MISSING = '/pages/error/404'
 
 export interface PageEntry {
   /** With a leading slash. */
@@ -29,5 +35,5 @@ export function registerPages(entries: readonly PageEntry[]): void {
 
 /** Takes an address with or without a leading slash, with or without a query. */
 export function findPage(address: string): PageEntry | undefined {
-  return pages.get(`/${address.split('?')[0]!.replace(/^\/+/, '')}`)
+  return pages.get(`/${normalizePagePath(address)}`)
 }

@@ -1,0 +1,41 @@
+import { beforeEach, expect, it } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import {
+  getSetOptions,
+  getSysWebUrl,
+  invalidateBigDataCache,
+  removeCachedConfig,
+  setCachedConfig,
+  syncConfigToStorage,
+} from './cache'
+
+beforeEach(() => {
+  installTestPlatform()
+  invalidateBigDataCache()
+})
+
+it('passes known keys through their reader and writes others plainly', () => {
+  setCachedConfig('setOptions', { followPhoto: true })
+  expect(getSetOptions()).toEqual({ followPhoto: true })
+  expect(syncConfigToStorage('setOptions', { followPhoto: true })).toBe(false)
+  removeCachedConfig('setOptions')
+  expect(getSetOptions()).toEqual({})
+
+  setCachedConfig('sysWebUrl', 'http://a')
+  setCachedConfig('other', 'plain')
+  expect(syncConfigToStorage('another', { a: 1 })).toBe(true)
+  expect(['sysWebUrl', 'other', 'another'].map(platform.storage.get)).toEqual([
+    'http://a',
+    'plain',
+    '{"a":1}',
+  ])
+})
+
+it('sees what other code stored after an invalidation', () => {
+  getSysWebUrl()
+  platform.storage.set('sysWebUrl', 'http://b')
+  expect(getSysWebUrl()).toBe('')
+  invalidateBigDataCache('sysWebUrl')
+  expect(getSysWebUrl()).toBe('http://b')
+})

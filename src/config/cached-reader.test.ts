@@ -1,0 +1,85 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { createCachedReader } from './cached-reader'
+
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  installTestPlatform()
+  warn.mockClear()
+})
+
+it.each([
+  [undefined, []],
+  ['', []],
+  ['  ', []],
+  ['null', []],
+  ['{"passwordMd5":"5f4dcc3b', []],
+  ['["a"]', ['a']],
+  [['b'], ['b']],
+])('reads the stored %j as %j', (stored, value) => {
+  platform.storage.set('list', stored)
+  expect(createCachedReader<unknown>('list', { fallback: [] })()).toEqual(value)
+  expect(JSON.stringify(warn.mock.calls)).not.toContain('5f4d')
+})
+
+it('looks at the storage when its time is up and parses a changed text only', () => {
+  platform.storage.set('options', '{"a":1}')
+  const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
+  const parse = vi.spyOn(JSON, 'parse')
+  const first = read()
+
+  vi.advanceTimersByTime(59_999)
+  expect(read()).toBe(first)
+  expect(read.stats()).toMatchObject({ 真实同步读: 1, 命中缓存: 1 })
+
+  vi.advanceTimersByTime(1)
+  expect(read()).toBe(first)
+  expect(read.stats()).toMatchObject({ 真实同步读: 2 })
+  expect(parse).toHaveBeenCalledTimes(1)
+
+  platform.storage.set('options', '{"a":2}')
+  expect(read()).toEqual({ a: 1 })
+  read.invalidate()
+  expect(read()).toEqual({ a: 2 })
+})
+
+it('writes a value once and gives it back without reading', () => {
+  const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
+  const set = vi.spyOn(platform.storage, 'set')
+  expect(read.setIfChanged({ a: 1 })).toBe(true)
+  expect(read.setIfChanged({ a: 1 })).toBe(false)
+  expect(set.mock.calls).toEqual([['options', '{"a":1}']])
+  expect(read()).toEqual({ a: 1 })
+  expect(read.stats().真实同步读).toBe(0)
+})
+
+it('keeps an address as it was typed', () => {
+  const read = createCachedReader('url', { mode: 'raw', fallback: '' })
+  read.set('http://192.168.0.5:8080')
+  expect(platform.storage.get('url')).toBe('http://192.168.0.5:8080')
+  read.invalidate()
+  expect(read()).toBe('http://192.168.0.5:8080')
+})
+
+it('is empty after a removal, whatever a caller did to an earlier empty value', () => {
+  const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
+  read().a = 1
+  expect(read.remove()).toEqual({})
+})
+
+it('goes on with the last value when the storage fails', () => {
+  const read = createCachedReader<{ a?: number }>('options', { fallback: {} })
+  read.set({ a: 1 })
+  const failure = () => {
+    throw new Error('disk full')
+  }
+  Object.assign(platform.storage, { get: failure, set: failure })
+  read.invalidate()
+  expect(read()).toEqual({ a: 1 })
+  expect(read.set({ a: 2 })).toEqual({ a: 2 })
+  expect(read()).toEqual({ a: 2 })
+  expect(warn).toHaveBeenCalledTimes(2)
+})

@@ -1,0 +1,161 @@
+/** What all pages share: the open menu, the resident whose record is open, the settings and the account's data. */
+import { defineStore } from 'pinia'
+import { computed, ref, shallowRef } from 'vue'
+import {
+  getDoctorList,
+  getLoginInfo,
+  getSetOptions,
+  getSignBookData,
+  getUserInfo,
+  setCachedConfig,
+} from '@/config/cache'
+import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/records'
+import type { MenuEntry } from '@/navigation/menu'
+import type { SystemInfo } from '@/platform'
+import { normalizePagePath } from '@/platform/address'
+import { keptRecord } from './kept-record'
+import {
+  type ButtonConfig,
+  getButtonConfig,
+  type MenuPermission,
+  type PageButtons,
+  readPageButtons,
+  readPermissions,
+} from './permissions'
+import { mergeSetOptions } from './settings'
+
+const TABLET_WIDTH = 600
+
+const jsonCopy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
+
+function useDevice() {
+  const systemInfo = shallowRef<Partial<SystemInfo>>({})
+  const statusBarHeight = ref(0)
+  const windowWidth = computed(() => systemInfo.value.windowWidth ?? 0)
+  return {
+    systemInfo,
+    statusBarHeight,
+    windowWidth,
+    windowHeight: computed(() => systemInfo.value.windowHeight ?? 0),
+    isTablet: computed(() => windowWidth.value >= TABLET_WIDTH),
+    setSystemInfo(info: SystemInfo) {
+      systemInfo.value = info
+    },
+    setStatusBarHeight(height: number) {
+      statusBarHeight.value = Number(height) || 0
+    },
+  }
+}
+
+function useMenu() {
+  /** The list pages of the module that was opened from the home page. */
+  const moudleMenu = shallowRef<readonly MenuEntry[]>([])
+  /** The `type` of the active entry, "0" on the home page. */
+  const pageActive = ref('0')
+  /** The same for the entry whose record page is open. */
+  const pageActive1 = ref('0')
+  /** A resident's record is open, the one with this ID number. */
+  const isDetailMenu = ref(false)
+  const certNum = ref('')
+  const detailTitle = ref('')
+
+  return {
+    moudleMenu,
+    pageActive,
+    pageActive1,
+    isDetailMenu,
+    certNum,
+    detailTitle,
+    setActiveMenuList(list: readonly MenuEntry[]) {
+      moudleMenu.value = list
+    },
+    clearActiveMenuList() {
+      moudleMenu.value = []
+    },
+    setPageActive(type: string) {
+      pageActive.value = type
+    },
+    /** Turns the resident's menu on for the record page at the address in `data`, or off. */
+    detailMenu({
+      show,
+      certNum: number = '',
+      data = '',
+    }: {
+      show: boolean
+      certNum?: string
+      data?: string
+    }) {
+      isDetailMenu.value = show
+      certNum.value = number
+      const path = normalizePagePath(data)
+      const entry = moudleMenu.value.findLast(({ url1 }) => url1 && normalizePagePath(url1) === path)
+      if (entry) pageActive1.value = entry.type
+    },
+  }
+}
+
+function useRecords() {
+  const setOptions = shallowRef(getSetOptions())
+  const loginInfo = shallowRef(getLoginInfo())
+  const userInfo = shallowRef(getUserInfo())
+  const signBookData = shallowRef(getSignBookData())
+  const doctorList = shallowRef(getDoctorList())
+  const kept = {
+    setOptions: keptRecord('setOptions', setOptions),
+    loginInfo: keptRecord('loginInfo', loginInfo),
+    userInfo: keptRecord('userInfo', userInfo),
+    signBookData: keptRecord('signBookData', signBookData),
+  }
+
+  return {
+    setOptions,
+    loginInfo,
+    userInfo,
+    signBookData,
+    doctorList,
+    /** Lays what the server sent, a record or a list of keys and values, over the settings. */
+    toSetOptions(update: unknown) {
+      kept.setOptions.keep(mergeSetOptions(getSetOptions(), update))
+    },
+    saveSetOptions(options: SetOptions) {
+      kept.setOptions.keep(jsonCopy(options))
+    },
+    setLoginInfo(info: LoginInfo = {}) {
+      kept.loginInfo.keep(jsonCopy(info))
+    },
+    setUserInfo: kept.userInfo.keep,
+    setSignBookData: kept.signBookData.keep,
+    setDoctorList(list: Doctor[]) {
+      doctorList.value = setCachedConfig('doctorList', list)
+    },
+    /** Takes the records over from the database, for a device whose storage was lost. */
+    async initConfigFromSQLite() {
+      for (const record of Object.values(kept)) await record.restoreFromDatabase()
+    },
+  }
+}
+
+function usePermissions() {
+  const menuPermission = shallowRef<MenuPermission>(new Map())
+  const pageButtons = shallowRef<PageButtons>(new Map())
+  return {
+    menuPermission,
+    pageButtons,
+    setMenuPermission(menuList: readonly MenuItem[]) {
+      menuPermission.value = readPermissions(menuList)
+      pageButtons.value = readPageButtons(menuList)
+    },
+    getPageButtons(code: string, location?: ButtonConfig['location']): readonly MenuItem[] {
+      const buttons = pageButtons.value.get(code) ?? []
+      return location ? buttons.filter(({ path }) => getButtonConfig(path).location === location) : buttons
+    },
+  }
+}
+
+export const useAppStore = defineStore('app', () => ({
+  appName: 'Wendril',
+  ...useDevice(),
+  ...useMenu(),
+  ...useRecords(),
+  ...usePermissions(),
+}))

@@ -1,0 +1,44 @@
+/** How the doctor's settings take up what the server sends. */
+import type { OptionEntry, SetOptions } from '@/config/records'
+
+/** The settings that the server may impose, whatever else its option configuration names. */
+export const APP_OPTION_CONFIG_SYNC_KEYS = Object.freeze([
+  'followPhoto',
+  'followResidentSignaImg',
+  'velmoraFollowup',
+  'usePlatformRegion',
+  'medicatedDietHealth',
+  'copdProfileVersion',
+  'followUpNextDateInterval',
+  'uploadDrugCategory',
+  'kvoBaseUrl',
+  'korvelSystemConfig',
+])
+
+/** Changes the options in place; an entry's `value` counts even when it is false, 0, empty or null. */
+export function applyAppOptionConfigValueOverrides(
+  options: SetOptions,
+  optionConfig: Record<string, OptionEntry | undefined> | undefined,
+): SetOptions {
+  for (const key of APP_OPTION_CONFIG_SYNC_KEYS) {
+    const value = optionConfig?.[key]?.value
+    if (value !== undefined) options[key] = value
+  }
+  return options
+}
+
+/** Servers send settings as a record or as a list of keys and values. */
+function toRecord(update: unknown): SetOptions {
+  if (Array.isArray(update)) return Object.fromEntries(update.map((item) => [item?.key, item?.value]))
+  return typeof update === 'object' && update !== null ? { ...update } : {}
+}
+
+export function mergeSetOptions(current: SetOptions, update: unknown): SetOptions {
+  const merged = { ...current, ...toRecord(update) }
+  applyAppOptionConfigValueOverrides(merged, merged.appOptionConfig)
+  return {
+    ...merged,
+    houseNumCheck: merged.houseNumCheck !== false,
+    personSignSelfServicePackage: merged.personSignSelfServicePackage === true,
+  }
+}

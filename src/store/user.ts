@@ -1,0 +1,30 @@
+import { defineStore } from 'pinia'
+import { ref } from 'vue'
+import { platform } from '@/platform'
+
+const TOKEN_KEY = 'userToken'
+const TOKEN_EXPIRED_KEY = 'userTokenExpired'
+
+/** Who has a token that hasn't expired counts as logged in. */
+export const useUserStore = defineStore('user', () => {
+  const token = ref(String(platform.storage.get(TOKEN_KEY) ?? ''))
+  const tokenExpired = ref(Number(platform.storage.get(TOKEN_EXPIRED_KEY)) || 0)
+  return {
+    token,
+    tokenExpired,
+    /** A function, because it turns false by the clock alone. */
+    isTokenValid: () => token.value !== '' && tokenExpired.value > Date.now(),
+    setToken(login: { token: string; tokenExpired: number }) {
+      token.value = login.token
+      tokenExpired.value = login.tokenExpired
+      platform.storage.set(TOKEN_KEY, login.token)
+      platform.storage.set(TOKEN_EXPIRED_KEY, login.tokenExpired)
+    },
+    removeToken() {
+      token.value = ''
+      tokenExpired.value = 0
+      platform.storage.remove(TOKEN_KEY)
+      platform.storage.remove(TOKEN_EXPIRED_KEY)
+    },
+  }
+})
