@@ -1,0 +1,54 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { connect, initTable, sqlModel } from '@/database/connection'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { getSystemConfig, saveSystemConfig, syncLocalToSQLite } from './system-config'
+
+const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+
+beforeEach(async () => {
+  installTestPlatform()
+  errors.mockClear()
+  await connect()
+  await initTable('system_config')
+})
+
+it('reads a saved value back, from the table before the storage', async () => {
+  const value = { name: "O'Neill", list: [1, '2'] }
+  expect(await saveSystemConfig('setOptions', value)).toBe(true)
+  platform.storage.set('setOptions', '{"name":"older"}')
+  expect(await getSystemConfig('setOptions')).toEqual(value)
+  expect(platform.storage.get('setOptions')).toBe(JSON.stringify(value))
+})
+
+it.each([
+  ['nothing anywhere', undefined, undefined, 'fallback'],
+  ['a value in the storage only', undefined, '{"a":1}', { a: 1 }],
+  ['a damaged row', '{"a":', '{"a":1}', { a: 1 }],
+  ['damage everywhere', '{', '{', 'fallback'],
+])('with %s gives what can be read', async (_what, row, stored, expected) => {
+  if (row) await platform.sqlite.run('korvel', "INSERT INTO system_config VALUES ('k', ?, 1)", [row])
+  if (stored) platform.storage.set('k', stored)
+  expect(await getSystemConfig<unknown>('k', 'fallback')).toEqual(expected)
+  expect(platform.storage.get('k')).toBe(stored)
+})
+
+it('keeps the value in the storage and its secrets out of the log when the table fails', async () => {
+  platform.sqlite.run = async (_name, _sql, values) => {
+    throw new Error(`disk full while writing ${values}`)
+  }
+  expect(await saveSystemConfig('loginInfo', { account: 'a', passwordMd5: '5f4dcc3b' })).toBe(false)
+  expect(platform.storage.get('loginInfo')).toContain('5f4dcc3b')
+  expect(errors).toHaveBeenCalled()
+  expect(errors.mock.calls.flat().map(String).join()).not.toContain('5f4dcc3b')
+})
+
+it('fills the table from the storage', async () => {
+  platform.storage.set('sysWebUrl', 'http://a')
+  platform.storage.set('setOptions', { a: 1 })
+  await syncLocalToSQLite()
+  expect(await sqlModel('SELECT config_key, config_value FROM system_config ORDER BY config_key')).toEqual([
+    { config_key: 'setOptions', config_value: '{"a":1}' },
+    { config_key: 'sysWebUrl', config_value: 'http://a' },
+  ])
+})
