@@ -7,6 +7,7 @@ import { normalizePagePath } from '@/platform/address'
 
 export const HOME = '/pages/index/index'
 export const LOGIN = '/pages/login/login'
+export const SETTINGS = '/pages/system/set/index'
 /** Says that a page is missing. */
 export const MISSING = '/pages/error/404'
 

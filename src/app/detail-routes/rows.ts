@@ -1,0 +1,26 @@
+import { safeParse } from '@/common/text'
+import { findModel } from '@/database/connection'
+import type { TableRow } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
+
+/** The resident's rows that nobody deleted. An empty ID number names nobody. */
+export async function rowsOf<Table extends 'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign'>(
+  table: Table,
+  certNum: string,
+  { column = 'certNumId', and = '', values = [] as unknown[], order = '' } = {},
+): Promise<TableRow<Table>[]> {
+  if (!certNum) return []
+  const where = `${column} = ? AND ${notDeletedCondition()}${and && ` AND ${and}`}${order && ` ORDER BY ${order}`}`
+  return findModel<TableRow<Table>>(table, where, [certNum, ...values])
+}
+
+export interface Archive {
+  residentName?: string
+  certNumId?: string
+  basicInfoHistoryList?: { historyName?: string; id?: unknown; value?: string }[]
+}
+
+export async function loadProfile(certNum: string): Promise<Archive | undefined> {
+  const [profile] = await rowsOf('profile', certNum)
+  return profile && safeParse<Archive>(profile.data, {})
+}

@@ -1,0 +1,18 @@
+import type { PageQuery } from '@/platform'
+
+/** Where a click on another of the resident's records leads, or why it leads nowhere. */
+export interface DetailTarget {
+  url: string
+  params?: PageQuery
+  /** Said when the page opens. */
+  notice?: string
+}
+export type DetailAnswer = DetailTarget | { error: string }
+
+export interface Resident {
+  certNum: string
+  /** A question to the doctor: the time limit of a look-up doesn't run while they read it. */
+  asking<T>(question: Promise<T>): Promise<T>
+}
+
+export type DetailResolver = (resident: Resident) => Promise<DetailAnswer>

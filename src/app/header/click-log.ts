@@ -1,0 +1,99 @@
+/** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
+import { exposeToConsole } from '@/logging/debug-hooks'
+import { fileLogger } from '@/logging/file-logger'
+import type { MenuEntry } from '@/navigation/menu'
+import { platform } from '@/platform'
+
+const NAV_CLICK_TAG = 'NAV-CLICK'
+const NAV_CLICK_RING_MAX = 24
+
+type Outcome =
+  | 'debounced'
+  | 'confirm-popup'
+  | 'navigated'
+  | 'already-here'
+  | 'no-route'
+  | 'precheck-timeout'
+  | 'no-url'
+  | 'not-saved'
+  | 'error'
+  | 'back'
+  | 'back-error'
+
+interface ClickRecord {
+  stage: 'click' | 'result' | 'no-result'
+  t: number
+  click: number
+  page: string
+  label?: string
+  outcome?: Outcome
+  [detail: string]: unknown
+}
+
+const navClickRing: ClickRecord[] = []
+let navClickSeq = 0
+
+export const getCurrentPagePath = (): string => {
+  const top = platform.navigation.pages().at(-1)
+  return top ? `/${top.route}` : ''
+}
+
+function record(entry: Omit<ClickRecord, 't' | 'page'>, level: 'warn' | 'error', text: string): void {
+  const line = { stage: entry.stage, t: Date.now(), page: getCurrentPagePath(), ...entry } as ClickRecord
+  navClickRing.push(line)
+  if (navClickRing.length > NAV_CLICK_RING_MAX) navClickRing.shift()
+  fileLogger[level](NAV_CLICK_TAG, text, line)
+}
+
+/** One click on its way to exactly one outcome. */
+export interface TrackedClick {
+  settle(outcome: Outcome, details?: Record<string, unknown>): void
+  /** While it runs, the click is not lost, only slow. */
+  during<T>(work: Promise<T>): Promise<T>
+  /** Called when the header takes clicks again: a click without any outcome by then went nowhere. */
+  expire(waitedMs: number): void
+}
+
+export function beginNavClickLog(source: 'menu' | 'back', entry?: MenuEntry): TrackedClick {
+  const click = ++navClickSeq
+  let settled = false
+  let inFlight = false
+  record(
+    { stage: 'click', click, source, label: entry?.name1 || entry?.name || '', routeKey: entry?.routeKey ?? '' },
+    'warn',
+    '点击菜单',
+  )
+  return {
+    settle(outcome, details) {
+      if (settled) return
+      settled = true
+      record({ stage: 'result', click, outcome, ...details }, 'warn', '点击结果')
+    },
+    async during(work) {
+      inFlight = true
+      try {
+        return await work
+      } finally {
+        inFlight = false
+      }
+    },
+    expire(waitedMs) {
+      if (settled || inFlight) return
+      const text = '菜单点击后没有任何结果（点击已到达脚本层，但没有从任何出口离开）'
+      record({ stage: 'no-result', click, waitedMs }, 'error', text)
+    },
+  }
+}
+
+const timeText = (time: number) => new Date(time).toTimeString().slice(0, 8)
+
+exposeToConsole({
+  __navDiag: () => [...navClickRing],
+  __navDiagText: () =>
+    navClickRing
+      .map(
+        ({ t, click, stage, outcome, label, page }) =>
+          `${timeText(t)} #${click} ${stage} ${outcome ?? label ?? ''} ${page}`,
+      )
+      .join('\n'),
+})

@@ -1,0 +1,46 @@
+/** What runs when the application comes to the front, goes to the back, or fails outside a page. */
+import { errorText } from '@/common/errors'
+import { journal } from '@/database/journal'
+import { setDictionaryMap } from '@/dictionary/mapping'
+import { fileLogger } from '@/logging/file-logger'
+import { platform } from '@/platform'
+import { maintainOnHide, maintainOnShow } from './maintenance'
+
+function show(): void {
+  maintainOnShow()
+  setDictionaryMap()
+  journal.resume()
+}
+
+/** Lines of the journal are flushed last, so that none stays in memory while the device may end us. */
+function hide(): void {
+  fileLogger.info('APP-LIFE', 'App 进入后台')
+  journal.drainPending()
+  journal.pause()
+  fileLogger.flushAll()
+  maintainOnHide()
+}
+
+export function watchVisibility(): void {
+  platform.runtime.onShow(show)
+  platform.runtime.onHide(hide)
+  show()
+}
+
+const textAndStack = (error: unknown) =>
+  error instanceof Error && error.stack ? `${errorText(error)}\n${error.stack}` : errorText(error)
+
+export function recordUncaughtErrors(): void {
+  addEventListener('error', (event) => {
+    fileLogger.error('APP-ERROR', textAndStack(event.error ?? event.message))
+  })
+  addEventListener('unhandledrejection', (event) => {
+    fileLogger.error('APP-PROMISE', textAndStack(event.reason))
+  })
+}
+
+export function recordComponentError(error: unknown, component: { $options?: { name?: string; __name?: string } } | null, info: string): void {
+  const name = component?.$options?.name ?? component?.$options?.__name ?? '(unknown-component)'
+  console.error(error)
+  fileLogger.error('VUE-ERROR', `${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`)
+}

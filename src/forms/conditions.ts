@@ -1,0 +1,38 @@
+import type { Condition, FormRecord } from './types'
+
+export interface ConditionContext {
+  record: FormRecord
+  settings: Record<string, unknown>
+  state: Record<string, unknown>
+}
+
+/** The server writes a switch as true, 1 or "1". */
+export const isOn = (value: unknown): boolean => value === true || value === 1 || value === '1'
+
+/** The codes of a choice: a list, or a text joined by commas. */
+export function codesOf(value: unknown): string[] {
+  if (Array.isArray(value)) return value.map(String)
+  return value === undefined || value === null || value === '' ? [] : String(value).split(',')
+}
+
+export function settingAt(settings: Record<string, unknown>, path: string): unknown {
+  return path
+    .split('.')
+    .reduce<unknown>(
+      (value, key) =>
+        value && typeof value === 'object' ? (value as Record<string, unknown>)[key] : undefined,
+      settings,
+    )
+}
+
+export function holds(condition: Condition | undefined, context: ConditionContext): boolean {
+  if (!condition) return true
+  if ('not' in condition) return !holds(condition.not, context)
+  if ('all' in condition) return condition.all.every((part) => holds(part, context))
+  if ('any' in condition) return condition.any.some((part) => holds(part, context))
+  if ('setting' in condition) return isOn(settingAt(context.settings, condition.setting))
+  if ('state' in condition) return isOn(context.state[condition.state])
+  const value = context.record[condition.key]
+  if ('has' in condition) return codesOf(value).includes(condition.has)
+  return [condition.is].flat().includes(String(value ?? ''))
+}

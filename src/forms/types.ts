@@ -1,0 +1,173 @@
+/**
+ * A form is a table of cards and fields that reads like the paper form. `K` names the keys of its record, so that
+ * a mistyped key doesn't compile.
+ */
+import type { OptionItem, OptionListName } from '@/dictionary'
+
+/** The record that a form fills: texts as they were typed, codes, lists. */
+export type FormRecord = Record<string, unknown>
+
+export type Condition<K extends string = string> =
+  | { key: K; is: string | readonly string[] }
+  /** The value, one code or several joined by commas, holds this code. */
+  | { key: K; has: string }
+  /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
+  | { setting: string }
+  /** Something that the page knows: `editing`, `viewingHistory`. */
+  | { state: string }
+  | { not: Condition<K> }
+  | { all: readonly Condition<K>[] }
+  | { any: readonly Condition<K>[] }
+
+/** What follows from something the doctor did in a field. Loading a record runs no rules. */
+export type Rule = (form: Form, value: unknown) => void
+
+interface FieldBase<K extends string> {
+  label: string
+  /** The red mark. What a save demands stands in the form's checks. */
+  marked?: boolean | Condition<K>
+  show?: Condition<K>
+  enable?: Condition<K>
+  /** The form's hidden-field setting can hide this field. */
+  hideable?: true
+  placeholder?: string
+  /** Takes the whole width on a tablet. */
+  wide?: true
+  on?: { input?: Rule; change?: Rule; blur?: Rule }
+}
+
+export interface TextField<K extends string = string> extends FieldBase<K> {
+  kind: 'text'
+  key: K
+}
+
+export interface NumberField<K extends string = string> extends FieldBase<K> {
+  /** Keeps the typed text: a doctor may write "不适用". */
+  kind: 'number'
+  key: K
+  unit?: string
+  /** Shown large, as something that was measured. */
+  measured?: true
+}
+
+/** Two values on one line: actual and target, upper and lower. */
+export interface PairField<K extends string = string> extends FieldBase<K> {
+  kind: 'pair'
+  keys: readonly [K, K]
+  placeholders: readonly [string, string]
+  units?: readonly [string, string]
+  measured?: true
+  /** Only digits are kept in the first value. */
+  digitsFirst?: true
+  /** Decimals that are kept. */
+  decimals?: number
+}
+
+export interface DateField<K extends string = string> extends FieldBase<K> {
+  kind: 'date'
+  key: K
+  /** A button beside the date. */
+  action?: { label: string; run: Rule; show?: Condition<K> }
+}
+
+export type OptionSource = OptionListName | ((form: Form) => readonly OptionItem[])
+
+export interface SelectField<K extends string = string> extends FieldBase<K> {
+  kind: 'select'
+  key: K
+  options: OptionSource
+  searchable?: true
+}
+
+/** One of a few, as buttons: one tap instead of three. */
+export interface ChoiceField<K extends string = string> extends FieldBase<K> {
+  kind: 'choice'
+  key: K
+  options: OptionSource
+  /** A second tap on the chosen button takes the choice back. */
+  clearable?: true
+}
+
+/** Several of a few. The record keeps the codes in one text, joined by commas. */
+export interface ChoicesField<K extends string = string> extends FieldBase<K> {
+  kind: 'choices'
+  key: K
+  options: OptionSource
+  /** The option that excludes the others: "lock" disables them while it is ticked, "swap" unticks them. */
+  exclusive?: { code: string; how: 'lock' | 'swap' }
+}
+
+export interface ResidentField<K extends string = string> extends FieldBase<K> {
+  kind: 'resident'
+  key: K
+  by: 'residentName' | 'certNumId'
+}
+
+export interface PhotoField<K extends string = string> extends FieldBase<K> {
+  kind: 'photo' | 'signature'
+  key: K
+}
+
+/** Something of the page's own, drawn by the page under this name. */
+export interface SlotField<K extends string = string> extends FieldBase<K> {
+  kind: 'slot'
+  name: string
+  /** What the slot fills, so that a missing value is found and marked here. */
+  key?: K
+}
+
+export type Field<K extends string = string> =
+  | TextField<K>
+  | NumberField<K>
+  | PairField<K>
+  | DateField<K>
+  | SelectField<K>
+  | ChoiceField<K>
+  | ChoicesField<K>
+  | ResidentField<K>
+  | PhotoField<K>
+  | SlotField<K>
+
+export interface Card<K extends string = string> {
+  title: string
+  show?: Condition<K>
+  fields: readonly Field<K>[]
+}
+
+export interface FormTable<K extends string = string> {
+  /** The setting whose members hide fields of this form. */
+  hiddenFields?: string
+  cards: readonly Card<K>[]
+}
+
+/** One open form: its record, what of it is shown, and what the last check found. */
+export interface Form {
+  table: FormTable
+  record: FormRecord
+  /** What the page knows and conditions may ask for. */
+  state: Record<string, unknown>
+  settings(): Record<string, unknown>
+  /** Key of a field to what is wrong with it. */
+  errors: Record<string, string>
+  /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
+  options(source: OptionSource): readonly OptionItem[]
+  isCardShown(card: Card): boolean
+  isShown(field: Field): boolean
+  isEnabled(field: Field): boolean
+  isMarked(field: Field): boolean
+  holds(condition: Condition): boolean
+  /** Puts another record in place of the open one. Runs no rules. */
+  load(record: FormRecord): void
+  /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
+  set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
+  blur(field: Field, value: unknown): void
+  /** Keys whose fields the doctor can see now, in the order of the form. */
+  shownKeys(): string[]
+  /** Keys that the hidden-field setting takes out of the checks and the completeness. */
+  droppedKeys(): string[]
+}
+
+export function keysOf(field: Field): string[] {
+  if (field.kind === 'pair') return [...field.keys]
+  return field.key ? [field.key] : []
+}

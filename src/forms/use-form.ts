@@ -1,0 +1,67 @@
+import { reactive } from 'vue'
+import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
+import { holds, isOn, settingAt } from './conditions'
+import { type Field, type Form, type FormRecord, type FormTable, keysOf } from './types'
+
+export interface FormParts {
+  table: FormTable
+  record: FormRecord
+  /** The settings as they are when asked. */
+  settings: () => Record<string, unknown>
+  state?: Record<string, unknown>
+}
+
+export function useForm({ table, record: start, settings, state = {} }: FormParts): Form {
+  const record = reactive<FormRecord>({ ...start })
+  const pageState = reactive(state)
+  const errors = reactive<Record<string, string>>({})
+  const lists = new Map<OptionListName, OptionItem[]>()
+  const context = () => ({ record, settings: settings(), state: pageState })
+
+  const hiddenBySetting = (field: Field) =>
+    field.hideable &&
+    table.hiddenFields !== undefined &&
+    keysOf(field).some((key) => settingAt(settings(), `${table.hiddenFields}.${key}`) === true)
+
+  const form: Form = {
+    table,
+    record,
+    state: pageState,
+    settings,
+    errors,
+    options(source) {
+      if (typeof source === 'function') return source(form)
+      const list = lists.get(source) ?? copyOptions(source)
+      lists.set(source, list)
+      return list
+    },
+    isCardShown: (card) => holds(card.show, context()),
+    isShown: (field) => !hiddenBySetting(field) && holds(field.show, context()),
+    isEnabled: (field) => holds(field.enable, context()),
+    isMarked: (field) =>
+      typeof field.marked === 'object' ? holds(field.marked, context()) : field.marked === true,
+    holds: (condition) => holds(condition, context()),
+    load(next) {
+      for (const key of Object.keys(record)) if (!(key in next)) delete record[key]
+      Object.assign(record, next)
+      for (const key of Object.keys(errors)) delete errors[key]
+    },
+    set(field, key, value, event) {
+      if (record[key] === value) return
+      record[key] = value
+      delete errors[key]
+      field.on?.[event]?.(form, value)
+    },
+    blur: (field, value) => field.on?.blur?.(form, value),
+    shownKeys: () =>
+      table.cards
+        .filter(form.isCardShown)
+        .flatMap((card) => card.fields.filter(form.isShown))
+        .flatMap(keysOf),
+    droppedKeys() {
+      const hidden = table.hiddenFields ? settingAt(settings(), table.hiddenFields) : undefined
+      return Object.entries(hidden ?? {}).flatMap(([key, flag]) => (isOn(flag) ? [key] : []))
+    },
+  }
+  return form
+}

@@ -1,0 +1,57 @@
+import 'vant/lib/index.css'
+import './app/style.css'
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import App from './app/App.vue'
+import { recordComponentError, recordUncaughtErrors, watchVisibility } from './app/lifecycle'
+import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
+import { pages } from './app/pages'
+import { offerLostRecords } from './app/recovery-offer'
+import { readSystemInfo, recordLaunch } from './app/start'
+import { waitForTheDevice } from './app/waiting-page'
+import { installSqliteGuard } from './database/guard'
+import { checkDatabaseFile } from './database/health'
+import { prepareDatabase, waitForSqliteReady } from './database/ready'
+import { fileLogger } from './logging/file-logger'
+import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
+import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './navigation/stack-rules'
+import { platform } from './platform'
+import { installBrowserPlatform } from './platform/browser'
+import { setPageSource } from './platform/navigation'
+import { useUserStore } from './store/user'
+
+// Two tabs over one database would harm each other: the second one waits until the first is closed.
+await waitForTheDevice()
+await installBrowserPlatform()
+
+fileLogger.setEnabled(false)
+fileLogger.setDataOpEnabled(false)
+fileLogger.setLevel('warn')
+recordUncaughtErrors()
+recordLaunch()
+
+installSqliteGuard()
+installNavigateToHardCap()
+installRelaunchBack()
+initInterceptor()
+registerPages(pages)
+setPageSource({ find: findPage, home: HOME })
+
+const app = createApp(App)
+app.use(createPinia())
+app.config.errorHandler = recordComponentError
+app.mount('#app')
+
+// The database opens behind the first page, so that the application is there at once.
+const databaseOpen = checkDatabaseFile().then(prepareDatabase)
+databaseOpen.catch((error) => console.error('数据库打开失败', error))
+
+await readSystemInfo()
+await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
+watchVisibility()
+scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
+
+await fileLogger.init()
+await fileLogger.purgeDiagnosticLogs()
+await waitForSqliteReady()
+offerLostRecords()

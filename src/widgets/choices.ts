@@ -1,0 +1,35 @@
+/** The questions that are asked before changes would be lost. */
+import { platform } from '@/platform'
+
+/** "primary" saves and goes on, "secondary" drops the changes. */
+export function askUnsavedChanges(canSave = true): Promise<'primary' | 'secondary' | 'cancel'> {
+  const save = { answer: 'primary', label: '保存后退出', tip: '先保存修改，再离开当前页', tone: 'primary' } as const
+  const drop = { answer: 'secondary', label: '放弃修改', tip: '不保存，直接离开', tone: 'warning' } as const
+  return platform.feedback.decide<'primary' | 'secondary'>({
+    badge: '⚠️',
+    title: '有未保存的修改',
+    content: '离开当前页面将丢失这些修改，请选择操作方式',
+    options: canSave ? [save, drop] : [drop],
+  })
+}
+
+export function askSwitchMenu(targetName: string, saveSupported: boolean): Promise<'save' | 'discard' | 'cancel'> {
+  const save = {
+    answer: 'save',
+    label: '保存并切换',
+    tip: `先保存当前修改，再进入「${targetName}」`,
+    tone: 'primary',
+  } as const
+  const discard = {
+    answer: 'discard',
+    label: '不保存切换',
+    tip: '放弃未保存的修改，直接进入',
+    tone: 'warning',
+  } as const
+  return platform.feedback.decide<'save' | 'discard'>({
+    badge: '⇄',
+    title: `切换到「${targetName}」`,
+    content: '当前页面有未保存的修改，请选择操作方式',
+    options: saveSupported ? [save, discard] : [discard],
+  })
+}
