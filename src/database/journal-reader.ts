@@ -1,0 +1,98 @@
+/** Reads the journal's files back into operations. */
+import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
+import type { Json } from '@/platform'
+import { isRecord } from './journal-snapshot'
+
+export const JOURNAL_VERSION = 1
+export const GAP_TABLE = '__gap__'
+const LINES_BETWEEN_PAUSES = 200
+
+export interface JournalOp {
+  table: string
+  action: string
+  recordId: string
+  snapshotObj?: Json
+  ts: number
+  account: string
+  source: string
+  degraded: boolean
+}
+
+export interface JournalGap {
+  gap: true
+  dropped: number
+  ts: number
+}
+
+/** Oldest first; `droppedTotal` counts the operations that the journal lost. */
+export type JournalOps = JournalOp[] & { gaps: JournalGap[]; droppedTotal: number }
+
+export const readerStats = { parseErrors: 0 }
+
+export const firstText = (values: unknown[]) =>
+  String(values.find((value) => value !== undefined && value !== null && value !== '') ?? '')
+
+function parseJson(text: unknown): Json | undefined {
+  if (typeof text !== 'string' || !text) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+export function parseJournalLine(text: string): JournalOp | JournalGap | undefined {
+  if (!text) return undefined
+  const line = parseJson(text)
+  if (line === undefined) readerStats.parseErrors++
+  if (!isRecord(line)) return undefined
+  const ts = Number(line.ts) || 0
+  if (line.v === JOURNAL_VERSION && line.tb) {
+    if (line.tb === GAP_TABLE) return { gap: true, dropped: Number(line.dropped) || 0, ts }
+    return {
+      table: String(line.tb),
+      action: firstText([line.a]),
+      recordId: firstText([line.id]),
+      snapshotObj: line.s,
+      ts,
+      account: firstText([line.acct]),
+      source: firstText([line.src, 'user']),
+      degraded: line.__degraded === true,
+    }
+  }
+  // The data-operation log has a form of its own.
+  const { extra } = line
+  if (line.tag !== 'DATA-OP' || !isRecord(extra) || !extra.table) return undefined
+  return {
+    table: String(extra.table),
+    action: firstText([extra.action]),
+    recordId: firstText([extra.recordId]),
+    snapshotObj: parseJson(extra.snapshot),
+    ts: Number(extra.ts) || ts,
+    account: firstText([extra.account]),
+    source: firstText([extra.source, 'user']),
+    degraded: false,
+  }
+}
+
+export async function readJournal(days: number): Promise<JournalOps> {
+  const unreadable = (error: unknown) => {
+    console.warn('读取操作日志失败', error)
+    return ''
+  }
+  const texts = [
+    await fileLogger.readLogs(days, JOURNAL_PREFIX).catch(unreadable),
+    await fileLogger.readDataOpLogs(days).catch(unreadable),
+  ]
+  const ops: JournalOp[] = []
+  const gaps: JournalGap[] = []
+  for (const text of texts) {
+    for (const [index, line] of text.split('\n').entries()) {
+      const entry = parseJournalLine(line)
+      if (entry) 'gap' in entry ? gaps.push(entry) : ops.push(entry)
+      if ((index + 1) % LINES_BETWEEN_PAUSES === 0) await new Promise((resolve) => setTimeout(resolve))
+    }
+  }
+  ops.sort((a, b) => a.ts - b.ts)
+  return Object.assign(ops, { gaps, droppedTotal: gaps.reduce((sum, { dropped }) => sum + dropped, 0) })
+}

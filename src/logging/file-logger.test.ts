@@ -1,0 +1,166 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { fileLogger } from './file-logger'
+import { governor } from './governor'
+
+let documents: Map<string, string>
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 5, 9, 50) })
+  documents = installTestPlatform().documents
+  governor.resetRepeats()
+  governor.configure({ diagPerSec: 60 })
+  fileLogger.setLevel()
+  fileLogger.setEnabled(true)
+  fileLogger.setDataOpEnabled(true)
+})
+afterEach(async () => {
+  await vi.runAllTimersAsync()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const file = (name: string) => documents.get(`applog/${name}`)
+
+it('writes a lone line after half a second and fifty lines at once, in one go', async () => {
+  const append = vi.spyOn(platform.files, 'append')
+  fileLogger.writeRawLine('journal-', 'first')
+  await vi.advanceTimersByTimeAsync(499)
+  expect(append).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(file('journal-2026-05-01.log')).toBe('first\n')
+  for (let i = 0; i < 50; i++) fileLogger.writeRawLine('journal-', 'x')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(append).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  { when: 'all is on', set: () => {}, written: ['app-', 'data-op-', 'journal-', 'jsheap-'] },
+  {
+    when: 'only errors are wanted',
+    set: () => fileLogger.setLevel('error'),
+    written: ['data-op-', 'journal-', 'jsheap-'],
+  },
+  {
+    when: 'general logging is off',
+    set: () => fileLogger.setEnabled(false),
+    written: ['data-op-', 'journal-', 'jsheap-'],
+  },
+  {
+    when: 'data-operation logging is off',
+    set: () => fileLogger.setDataOpEnabled(false),
+    written: ['app-', 'journal-', 'jsheap-'],
+  },
+  { when: 'the budget is used up', set: () => governor.configure({ diagPerSec: 0 }), written: ['journal-'] },
+])('writes $written when $when', async ({ set, written }) => {
+  governor.isSurvivalMode() // begins a new second
+  set()
+  fileLogger.warn('TAG', 'text')
+  fileLogger.dataOpInfo('OP', 'text')
+  fileLogger.writeRawLine('jsheap-', '{}')
+  fileLogger.writeRawLine('journal-', '{}')
+  await fileLogger.flushAllAndWait()
+  expect([...documents.keys()].sort()).toEqual(written.map((prefix) => `applog/${prefix}2026-05-01.log`))
+})
+
+const itself: Record<string, unknown> = {}
+itself.itself = itself
+
+it.each([
+  { message: '完成', extra: { rows: 3 }, line: { msg: '完成', extra: { rows: 3 } } },
+  { message: { code: 7 }, extra: undefined, line: { msg: '{"code":7}' } },
+  { message: 'x'.repeat(71_000), extra: undefined, line: { msg: 'x'.repeat(30_000) } },
+  {
+    message: 'long',
+    extra: { text: 'x'.repeat(71_000), rows: 3 },
+    line: { msg: 'long', extra: { text: 'x'.repeat(30_000), rows: 3 } },
+  },
+  {
+    message: 'x',
+    extra: itself,
+    line: { msg: '[Unserializable]', extra: '[Unserializable log payload]' },
+  },
+  { message: 'login', extra: { passwordMd5: 'abc' }, line: { msg: 'login', extra: { passwordMd5: '***' } } },
+])('forms the line of case %#', async ({ message, extra, line }) => {
+  fileLogger.info('TAG', message, extra)
+  await fileLogger.flushAllAndWait()
+  expect(JSON.parse(file('app-2026-05-01.log') ?? '')).toEqual({
+    t: '2026-05-01 08:05:09.50',
+    ts: Date.now(),
+    l: 'INFO',
+    tag: 'TAG',
+    ...line,
+  })
+})
+
+it('cuts a batch that is too large, but never the journal', async () => {
+  const line = `"${'病'.repeat(20_000)}"`
+  for (let i = 0; i < 6; i++) {
+    fileLogger.writeRawLine('jsheap-', line)
+    fileLogger.writeRawLine('journal-', line)
+  }
+  const append = vi.spyOn(platform.files, 'append')
+  await fileLogger.flushAllAndWait()
+  expect(file('journal-2026-05-01.log')).toBe(`${line}\n`.repeat(6))
+  for (const [, text] of append.mock.calls) expect(Buffer.byteLength(text)).toBeLessThan(262_144 + 200)
+  const heap = file('jsheap-2026-05-01.log')?.split('\n') ?? []
+  expect(heap.slice(0, 4)).toEqual(Array(4).fill(line))
+  expect(heap[4]).toMatch(/^"病+$/)
+  expect(JSON.parse(heap[5] ?? '')).toMatchObject({
+    tag: 'FileLogger',
+    msg: '[本批次日志超过 262144 字节已截断]',
+  })
+})
+
+it('rolls a full file, keeps four older ones, and reads the newest of a day first', async () => {
+  for (const name of ['', '.1', '.2', '.3', '.4']) {
+    documents.set(`applog/journal-2026-05-01${name}.log`, `old${name}`.padEnd(1_048_570))
+  }
+  documents.set('applog/journal-2026-04-20.log', 'too early')
+  documents.set('applog/journal-2026-04-30.log', 'yesterday')
+  fileLogger.writeRawLine('journal-', 'new line')
+  const texts = (await fileLogger.readLogs(7, 'journal-')).split('\n').filter(Boolean)
+  expect(texts.map((text) => text.trim())).toEqual([
+    'yesterday',
+    'new line',
+    'old',
+    'old.1',
+    'old.2',
+    'old.3',
+  ])
+})
+
+it('loses the thirteenth waiting batch, and goes on after an append that is never answered', async () => {
+  const failures = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(platform.files, 'append').mockReturnValueOnce(new Promise(() => {}))
+  for (let i = 0; i < 13 * 50; i++) fileLogger.writeRawLine('journal-', String(Math.floor(i / 50)))
+  expect(fileLogger.getLoggerStats()).toMatchObject({ droppedBatches: 1, queueDepth: { 'journal-': 12 } })
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(new Set(file('journal-2026-05-01.log')?.trim().split('\n'))).toEqual(
+    new Set(Array.from({ length: 11 }, (_, batch) => String(batch + 1))),
+  )
+  expect(failures).toHaveBeenCalledOnce()
+})
+
+it('removes files older than thirty days at launch, and diagnostic logs on demand', async () => {
+  const names = [
+    'app-2026-03-31.log',
+    'journal-2026-03-31.2.log',
+    'app-2026-04-01.log',
+    'data-op-2026-04-30.log',
+    'journal-2026-04-01.log',
+    'notes.txt',
+  ]
+  for (const name of names) documents.set(`applog/${name}`, 'x')
+  await fileLogger.init()
+  expect([...documents.keys()]).toEqual(names.slice(2).map((name) => `applog/${name}`))
+  await fileLogger.purgeDiagnosticLogs()
+  expect([...documents.keys()]).toEqual(names.slice(4).map((name) => `applog/${name}`))
+})
+
+it('exports the file of today, when there is one', async () => {
+  await expect(fileLogger.exportLogs()).rejects.toThrow('今日暂无日志文件')
+  documents.set('applog/app-2026-05-01.log', 'x')
+  expect(await fileLogger.exportLogs()).toBe(`app-log-app-2026-05-01-${Date.now()}.log`)
+})
