@@ -6,7 +6,7 @@ import { escapeSqliteStringLiteral as quote } from './literals'
 import { connection, execSql, operations, requireTable } from './operations'
 import { type Columns, model } from './schema'
 import { createTableSql } from './table-sql'
-import { enqueueSqliteWriteTask } from './write-queue'
+import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
 export const { sqlModel, findModel, pageModel } = operations((work) => work())
 export const { addModel, editModel, delModel } = operations(enqueueSqliteWriteTask)
@@ -47,10 +47,12 @@ export async function initTable(table: string): Promise<void> {
 }
 
 export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>
-  enqueueSqliteWriteTask(() => execSql(`CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns.join()});`))
+  runQueuedSqliteWriteStatement(
+    `CREATE INDEX IF NOT EXISTS ${quote(name)} ON ${quote(table)} (${columns.join()})`,
+  )
 
-export const dropIndex = (_table: string, name: string): Promise<number> =>
-  enqueueSqliteWriteTask(() => execSql(`DROP INDEX IF EXISTS ${name};`))
+export const dropIndex = (name: string): Promise<number> =>
+  runQueuedSqliteWriteStatement(`DROP INDEX IF EXISTS ${quote(name)}`)
 
 export async function connect(to = connection): Promise<void> {
   Object.assign(connection, to)

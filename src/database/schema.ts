@@ -17,13 +17,13 @@ export interface ColumnRules {
 export type Column = ColumnType | ColumnRules
 export type Columns = Readonly<Record<string, Column>>
 
-const columns =
-  <T extends ColumnType>(type: T) =>
+export const columnsOfType =
+  <T extends string>(type: T) =>
   <Name extends string>(...names: Name[]) =>
     Object.fromEntries(names.map((name) => [name, type])) as Record<Name, T>
 
-const text = columns('text')
-const number = columns('number')
+const text = columnsOfType('text')
+const number = columnsOfType('number')
 
 /** The row's address on this device. */
 const localKey = {

@@ -1,0 +1,111 @@
+/**
+ * The tables that hold the doctor's records, and how a row of each is recognised. Migration, deletion, restore,
+ * recovery, repair, download and merge take an entry of this list and ask it, never for a table's name.
+ */
+import type { ColumnOf } from './schema'
+
+export type BusinessTableName =
+  'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign' | 'pushDatas' | 'chineseMedicine'
+
+export interface BusinessTable<
+  Table extends BusinessTableName = BusinessTableName,
+  Column extends string = string,
+> {
+  table: Table
+  /** The row's address on this device. */
+  key: 'id' | 'appId'
+  /** Holds "未上传", "已上传" or "上传失败". */
+  status: 'uploadStatus' | 'statusName'
+  /** How `itemId`, the server's identifier, is stored; tables without it have none. */
+  itemId?: 'number' | 'text'
+  /** Has `syncOrphanRevertedToNotUploadedAt`. */
+  hasRevertMark: boolean
+  hasLastTime: boolean
+  /** What tells a downloaded record from others. The second set counts where the first is empty. */
+  identity?: readonly (readonly Column[])[]
+  /** Ties a row without a server identifier to a downloaded record; `day` counts by its calendar day. */
+  linkKey?: { columns: readonly Column[]; day?: Column }
+  /** Rows that agree in these are copies of one record. */
+  duplicateKey?: readonly Column[]
+  /** The ID number of a household's head. Two households of one head are copies only when their people agree. */
+  headKey?: Column
+}
+
+type Has<Table extends BusinessTableName, Column> = Column extends ColumnOf<Table> ? true : false
+
+type Entries = {
+  [Table in BusinessTableName]: BusinessTable<Table, ColumnOf<Table>> & {
+    hasRevertMark: Has<Table, 'syncOrphanRevertedToNotUploadedAt'>
+    hasLastTime: Has<Table, 'lastTime'>
+  }
+}
+
+export const businessTables = {
+  profile: {
+    table: 'profile',
+    key: 'id',
+    status: 'uploadStatus',
+    itemId: 'number',
+    hasRevertMark: true,
+    hasLastTime: true,
+    identity: [['itemId']],
+    linkKey: { columns: ['certNumId'] },
+    duplicateKey: ['itemId'],
+  },
+  followUp: {
+    table: 'followUp',
+    key: 'id',
+    status: 'uploadStatus',
+    itemId: 'number',
+    hasRevertMark: true,
+    hasLastTime: true,
+    identity: [['type', 'itemId']],
+    linkKey: { columns: ['certNumId', 'type'], day: 'followupDate' },
+    duplicateKey: ['itemId', 'type'],
+  },
+  commonFollowUp: {
+    table: 'commonFollowUp',
+    key: 'id',
+    status: 'uploadStatus',
+    itemId: 'text',
+    hasRevertMark: true,
+    hasLastTime: true,
+    identity: [['itemId']],
+    linkKey: { columns: ['certNumId'], day: 'followupDate' },
+    duplicateKey: ['itemId'],
+  },
+  familyFile: {
+    table: 'familyFile',
+    key: 'id',
+    status: 'uploadStatus',
+    itemId: 'text',
+    hasRevertMark: true,
+    hasLastTime: false,
+    identity: [['headCertNum'], ['itemId']],
+    duplicateKey: ['itemId'],
+    headKey: 'headCertNum',
+  },
+  personSign: {
+    table: 'personSign',
+    key: 'id',
+    status: 'uploadStatus',
+    hasRevertMark: false,
+    hasLastTime: true,
+    identity: [['certNumId', 'signaTime', 'contractDocId']],
+    duplicateKey: ['certNumId', 'signaTime', 'contractDocId'],
+  },
+  pushDatas: {
+    table: 'pushDatas',
+    key: 'id',
+    status: 'statusName',
+    hasRevertMark: false,
+    hasLastTime: false,
+  },
+  chineseMedicine: {
+    table: 'chineseMedicine',
+    key: 'appId',
+    status: 'statusName',
+    hasRevertMark: false,
+    hasLastTime: false,
+  },
+} as const satisfies Entries

@@ -1,0 +1,257 @@
+/** Every change of the schema since the first version, oldest first. */
+import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit-table'
+import { businessTables } from '@/database/business-tables'
+import { columnsOfType } from '@/database/schema'
+import { SOFT_DELETE_COLUMNS } from './columns'
+import type { Migration, Step } from './steps'
+
+const text = columnsOfType('TEXT')
+const integer = columnsOfType('INTEGER')
+
+const localKey = { id: 'INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL' }
+
+const recipe = text('diseaseType', 'diseaseName', 'symptom', 'subSymptom', 'content', 'dose', 'times', 'memo')
+
+const category = {
+  ...text('cate_name'),
+  ...integer('pid'),
+  ...text('pic', 'big_pic'),
+  ...integer('is_show'),
+  ...text('add_time', 'diseaseType', 'diseaseName'),
+}
+
+const createCategory: Step = {
+  create: 'tcm_category',
+  columns: { ...localKey, ...text('diseaseType', 'diseaseName'), sort: 'INTEGER DEFAULT 0' },
+}
+
+const createDietaryFollowUp: Step = {
+  create: 'tcm_dietary_followup',
+  columns: {
+    ...localKey,
+    ...text('itemId', 'residentName', 'certNumId'),
+    ...integer('visitDate'),
+    ...text('doctorName', 'doctorId', 'tcmSetId', 'tcmData', 'populationClass', 'uploadStatus'),
+    ...integer('createTime', 'updateTime'),
+    ...text('data'),
+  },
+}
+
+const createVillageDoctor: Step = {
+  create: 'tcm_village_doctor',
+  columns: {
+    ...localKey,
+    doctor_id: 'TEXT UNIQUE',
+    ...text('uid', 'name', 'phone', 'work_time', 'status'),
+    is_bound: 'INTEGER DEFAULT 0',
+    ...integer('create_time', 'update_time'),
+  },
+}
+
+const dietaryTables: Step[] = [
+  {
+    create: 'tcm_dietary',
+    columns: { ...localKey, ...text('itemId', 'data'), ...recipe, ...integer('createTime', 'updateTime') },
+  },
+  { addColumns: 'tcm_dietary', columns: recipe },
+  createDietaryFollowUp,
+  { addColumns: 'tcm_dietary_followup', columns: text('populationClass') },
+  createCategory,
+  { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
+]
+
+const addSoftDeletion = (table: string): Step => ({ addColumns: table, columns: SOFT_DELETE_COLUMNS })
+
+const { profile, followUp, commonFollowUp, familyFile, personSign } = businessTables
+
+const removeCopies = (version: string): Step[] =>
+  [familyFile, profile, followUp, commonFollowUp, personSign].map((entry) => ({
+    dedupe: entry,
+    failure: `❌ V${version} ${entry.table} 去重失败:`,
+  }))
+
+const revertMark = 'syncOrphanRevertedToNotUploadedAt'
+
+export const migrations: readonly Migration[] = [
+  {
+    version: '1.0.1',
+    description: '新增膳食养生功能支持',
+    steps: dietaryTables.map((step) => ({
+      ...step,
+      failure: '❌ 创建/更新 tcm_dietary 相关表失败',
+      afterFailure: 'end',
+    })),
+  },
+  { version: '1.0.2', description: '修复膳食养生表结构 (强制更新)', steps: dietaryTables },
+  {
+    version: '1.0.3',
+    description: '更新药食同源分类表结构 (tcm_category)',
+    steps: [
+      createCategory,
+      { addColumns: 'tcm_category', columns: category },
+      {
+        create: 'tcm_product',
+        columns: {
+          id: 'INTEGER PRIMARY KEY',
+          ...text('store_name'),
+          ...integer('cate_id'),
+          price: 'REAL',
+          ...integer('stock'),
+          ...text('image', 'description', 'cate_name'),
+          ...integer('is_show', 'add_time'),
+          ...text('unique_code'),
+        },
+      },
+      { addColumns: 'tcm_product', columns: text('unique_code') },
+      createDietaryFollowUp,
+      { addColumns: 'tcm_dietary_followup', columns: { ...text('order_ids'), ...integer('is_deleted') } },
+      createVillageDoctor,
+    ],
+  },
+  {
+    version: '1.0.4',
+    description: '药食同源记录表增加手机号和现住址字段',
+    steps: [{ addColumns: 'tcm_dietary_followup', columns: text('phone', 'address') }],
+  },
+  {
+    version: '1.0.5',
+    description: '全量修复并补齐数据库表结构',
+    steps: [
+      {
+        addColumns: 'tcm_dietary_followup',
+        columns: {
+          ...text('populationClass', 'order_ids'),
+          ...integer('is_deleted'),
+          ...text('phone', 'address'),
+        },
+      },
+      { addColumns: 'tcm_category', columns: category },
+      { addColumns: 'tcm_product', columns: text('unique_code') },
+      createVillageDoctor,
+    ],
+  },
+  {
+    version: '1.0.6',
+    description: '增加软删除字段，兼容删除模式',
+    steps: ['profile', 'followUp', 'familyFile', 'personSign', 'pushDatas', 'chineseMedicine'].map(
+      addSoftDeletion,
+    ),
+  },
+  {
+    version: '1.0.7',
+    description: '新增系统配置表 system_config',
+    steps: [
+      {
+        create: 'system_config',
+        columns: {
+          config_key: 'TEXT PRIMARY KEY NOT NULL',
+          ...text('config_value'),
+          ...integer('update_time'),
+        },
+        failure: 'V1.0.7: 创建系统配置表失败:',
+      },
+    ],
+  },
+  {
+    version: '1.0.8',
+    description: '新增审计日志表 audit_log，支持用户操作审计追踪',
+    steps: [
+      { create: 'audit_log', columns: AUDIT_LOG_COLUMNS, failure: 'V1.0.8: 创建审计日志表失败:' },
+      ...Object.entries(AUDIT_LOG_INDEXES).map(
+        ([index, columns]): Step => ({
+          index,
+          on: 'audit_log',
+          columns,
+          failure: `V1.0.8: 创建索引 ${index} 失败:`,
+          afterFailure: 'go on',
+        }),
+      ),
+    ],
+  },
+  {
+    version: '1.0.9',
+    description: 'commonFollowUp 表补充软删除字段，修复一般人群随访删除不生效',
+    steps: [addSoftDeletion('commonFollowUp')],
+  },
+  {
+    version: '1.1.0',
+    description:
+      'commonFollowUp 表新增 (certNumId, followupDate) 联合索引，优化列表查询按居民筛选与最新随访子查询性能',
+    steps: [
+      {
+        index: 'commonFollowUp_certNum_followupDate',
+        on: 'commonFollowUp',
+        columns: ['certNumId', 'followupDate'],
+        failure: 'V1.1.0: 创建联合索引失败（可忽略，仅影响性能）:',
+        afterFailure: 'end',
+      },
+    ],
+  },
+  {
+    version: '1.1.1',
+    description:
+      'followUp 表新增 (type, certNumId, followupDate DESC) 索引、commonFollowUp 表新增 (certNumId, followupDate DESC) 索引，优化"每居民最新随访"列表查询性能',
+    steps: [
+      {
+        index: 'followUp_latest',
+        on: 'followUp',
+        columns: ['type', 'certNumId', 'followupDate DESC'],
+        failure: 'V1.1.1: 创建索引失败（可忽略，仅影响性能）:',
+        afterFailure: 'end',
+      },
+      {
+        index: 'commonFollowUp_latest',
+        on: 'commonFollowUp',
+        columns: ['certNumId', 'followupDate DESC'],
+        failure: 'V1.1.1: 创建索引失败（可忽略，仅影响性能）:',
+        afterFailure: 'end',
+      },
+    ],
+  },
+  {
+    version: '1.1.2',
+    description:
+      '全量结构对齐：按 表模型为每张已有的表补齐缺失的列，修复旧版数据库因缺列而无法写入或显示下载数据的问题',
+    steps: [
+      {
+        warnOf: 'healtCheck',
+        warning:
+          '⚠️ V1.1.2: 检测到历史遗留表 healtCheck（旧版下载的体检数据）。新版只读 pushDatas，该表数据不会展示；本迁移不做自动搬迁以免语义错配，如需保留请人工导出或联系维护者。',
+      },
+      { align: 'all tables', failure: '❌ V1.1.2 结构对齐异常:' },
+    ],
+  },
+  {
+    version: '1.1.3',
+    description:
+      '安装后一次性数据去重：familyFile 按户主身份证、profile/followUp/commonFollowUp 按业务键物理清理历史重复行（本地未同步编辑优先保留）',
+    steps: removeCopies('1.1.3'),
+  },
+  {
+    version: '1.1.4',
+    description:
+      '安装后一次性同步数据修复：孤儿回退误翻的「已上传→未上传」行按回退时间守卫恢复（回退后确有本地编辑的行保持未上传零丢失）+ 清残留标记 + 按业务键二轮去重',
+    steps: [
+      ...removeCopies('1.1.4'),
+      ...[profile, followUp].map(
+        ({ table }): Step => ({
+          // Edited after the revert means that the server lacks the edit.
+          update: table,
+          needs: [revertMark, 'lastTime'],
+          set: `uploadStatus = '已上传', ${revertMark} = NULL`,
+          where: `uploadStatus = '未上传' AND ${revertMark} IS NOT NULL AND lastTime != '' AND lastTime <= ${revertMark}`,
+          failure: `❌ V1.1.4 ${table} 误翻自愈失败:`,
+        }),
+      ),
+      ...[profile, followUp, commonFollowUp, familyFile].map(
+        ({ table }): Step => ({
+          update: table,
+          needs: [revertMark],
+          set: `${revertMark} = NULL`,
+          where: `uploadStatus = '已上传' AND ${revertMark} IS NOT NULL`,
+          failure: `❌ V1.1.4 ${table} 残留标记清理失败:`,
+        }),
+      ),
+    ],
+  },
+]
