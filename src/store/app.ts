@@ -76,18 +76,10 @@ function useMenu() {
       pageActive.value = type
     },
     /** Turns the resident's menu on for the record page at the address in `data`, or off. */
-    detailMenu({
-      show,
-      certNum: number = '',
-      data = '',
-    }: {
-      show: boolean
-      certNum?: string
-      data?: string
-    }) {
-      isDetailMenu.value = show
-      certNum.value = number
-      const path = normalizePagePath(data)
+    detailMenu(detail: { show: boolean; certNum?: string; data?: string }) {
+      isDetailMenu.value = detail.show
+      certNum.value = detail.certNum ?? ''
+      const path = normalizePagePath(detail.data ?? '')
       const entry = moudleMenu.value.findLast(({ url1 }) => url1 && normalizePagePath(url1) === path)
       if (entry) pageActive1.value = entry.type
     },
