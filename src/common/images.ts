@@ -18,13 +18,18 @@ function pickImage(fromCamera: boolean): Promise<File | undefined> {
   })
 }
 
-/** The untouched photo goes to the device's downloads, where its gallery finds it. */
-function savePhoto(photo: File): void {
+/** Puts a picture (its data or object address) among the device's downloads, where the gallery finds it. */
+export function savePicture(address: string, name: string): void {
   const link = document.createElement('a')
-  link.href = URL.createObjectURL(photo)
-  link.download = photo.name
+  link.href = address
+  link.download = name
   link.click()
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+}
+
+function saveUntouched(photo: File): void {
+  const address = URL.createObjectURL(photo)
+  savePicture(address, photo.name)
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
 /** The picture upright, at most 1,280 pixels long, as a JPEG data address; no value when it can't be read. */
@@ -58,7 +63,7 @@ export async function getCamera(saveToAlbum = false): Promise<string | undefined
     const fromCamera = choice === 0
     const picture = await pickImage(fromCamera)
     if (!picture) return undefined
-    if (fromCamera && saveToAlbum) savePhoto(picture)
+    if (fromCamera && saveToAlbum) saveUntouched(picture)
     return await compressImage(picture)
   } catch (error) {
     console.error('获取照片失败', errorText(error))
