@@ -3,6 +3,7 @@ import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type Row } from '@/platform'
 import { logDataOp } from './journal'
+import { type DataRecord, isRecord } from './journal-snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
 
@@ -20,12 +21,7 @@ export interface Page {
   number: number
 }
 
-type Fields = Record<string, unknown>
-
 export const connection = { name: 'korvel', path: '_doc/korvel.db' }
-
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 export function requireTable(table: string): void {
   if (!table) throw new Error('The first parameter tableName is required')
@@ -55,12 +51,10 @@ async function atomically<T>(work: () => Promise<T>): Promise<T> {
 }
 
 const runMany = (sql: string, valueLists: readonly Values[]): Promise<number> =>
-  atomically(() =>
-    platform.sqlite.runMany(
-      connection.name,
-      sql,
-      valueLists.map((values) => values.map(toSqlValue)),
-    ),
+  platform.sqlite.runMany(
+    connection.name,
+    sql,
+    valueLists.map((values) => values.map(toSqlValue)),
   )
 
 function insertSql(table: string, columns: string[]): string {
@@ -69,8 +63,8 @@ function insertSql(table: string, columns: string[]): string {
 }
 
 /** Neighbours with the same columns, which can share a statement. */
-function groupByColumns(records: readonly Fields[]): Fields[][] {
-  const groups: Fields[][] = []
+function groupByColumns(records: readonly DataRecord[]): DataRecord[][] {
+  const groups: DataRecord[][] = []
   let columns: string | undefined
   for (const record of records) {
     const own = Object.keys(record).join()
@@ -81,7 +75,7 @@ function groupByColumns(records: readonly Fields[]): Fields[][] {
   return groups
 }
 
-const insertList = (table: string, records: readonly Fields[]): Promise<number> =>
+const insertList = (table: string, records: readonly DataRecord[]): Promise<number> =>
   atomically(async () => {
     let changed = 0
     for (const group of groupByColumns(records)) {
@@ -90,7 +84,7 @@ const insertList = (table: string, records: readonly Fields[]): Promise<number> 
     return changed
   })
 
-function update(table: string, data: Fields, condition: string, values: Values): Promise<number> {
+function update(table: string, data: DataRecord, condition: string, values: Values): Promise<number> {
   const changes = Object.keys(data).map((column) => `${quote(column)} = ?`)
   return execSql(`UPDATE ${quote(table)} SET ${changes.join()}${condition}`, [
     ...Object.values(data),
@@ -204,9 +198,9 @@ export function operations(inTurn: InTurn) {
 
     execSql: (sql: string, values?: Values): Promise<number> => inTurn(() => execSql(sql, values)),
 
-    /** One statement for many lists of values. */
+    /** One statement for many lists of values, of which all are written or none. */
     runMany: (sql: string, valueLists: readonly Values[]): Promise<number> =>
-      inTurn(() => runMany(sql, valueLists)),
+      inTurn(() => atomically(() => runMany(sql, valueLists))),
   }
 }
 

@@ -11,6 +11,8 @@ const RETRY_DELAY = 200
 const TAG = 'SQLITE-SAFE'
 const STALL_CHECK_MS = 1_000
 const STALL_CHECKS = 5
+const STALLED =
+  'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.'
 
 /** Runs tasks in the order in which they came; a failed one doesn't stop the next. */
 function createQueue() {
@@ -66,49 +68,51 @@ export async function runQueuedSqliteWriteStatement(sql: string, values?: Values
 
 /**
  * A body that awaits a queued write waits for itself, because that write's turn comes after the transaction. Nobody
- * can tell whose a queued write is, so the sign is a body that leaves the database idle while writes wait. The
+ * can tell whose a queued write is, so the sign is a body that asks nothing of the database while writes wait. The
  * transaction is the one to fail: the waiting write may be another page's record. Checks are counted instead of
  * time, so that a device that slept in between ends nothing.
  */
-function watchForStall(isIdle: () => boolean) {
+function watchForStall() {
+  let running = 0
   let idleChecks = 0
   let timer: ReturnType<typeof setInterval> | undefined
   const stalled = new Promise<never>((_, reject) => {
     timer = setInterval(() => {
-      idleChecks = isIdle() && writes.waiting() ? idleChecks + 1 : 0
-      if (idleChecks < STALL_CHECKS) return
-      reject(
-        new Error(
-          'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.',
-        ),
-      )
+      idleChecks = running || !writes.waiting() ? 0 : idleChecks + 1
+      if (idleChecks === STALL_CHECKS) reject(new Error(STALLED))
     }, STALL_CHECK_MS)
   })
-  return { stalled, stop: () => clearInterval(timer) }
+  return {
+    stalled,
+    stop: () => clearInterval(timer),
+    async during<T>(work: () => Promise<T>): Promise<T> {
+      running++
+      try {
+        return await work()
+      } finally {
+        running--
+        idleChecks = 0
+      }
+    },
+  }
 }
 
 async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
+  const watch = watchForStall()
   // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
   const steps = createQueue()
   let isOpen = true
-  let running = 0
   const step: InTurn = async (work) => {
     if (!isOpen) throw new Error('The transaction is over: its body has to wait for every write.')
-    running++
-    try {
-      return await steps.enqueue(work)
-    } finally {
-      running--
-    }
+    return watch.during(() => steps.enqueue(work))
   }
   const end = (sql: string) => {
     isOpen = false
     return steps.enqueue(() => execSql(sql))
   }
-  const stall = watchForStall(() => running === 0)
   try {
-    await execSql('BEGIN IMMEDIATE')
-    const result = await Promise.race([body(operations(step)), stall.stalled])
+    await step(() => execSql('BEGIN IMMEDIATE'))
+    const result = await Promise.race([body(operations(step)), watch.stalled])
     await end('COMMIT')
     return result
   } catch (error) {
@@ -116,7 +120,7 @@ async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
     await end('ROLLBACK').catch(() => {})
     throw error
   } finally {
-    stall.stop()
+    watch.stop()
   }
 }
 

@@ -35,7 +35,7 @@ async function hasColumns(table: string, needs: readonly string[] = []): Promise
   return present.length > 0 && needs.every((column) => present.includes(column))
 }
 
-async function perform(action: Action): Promise<void> {
+async function perform(action: Action, version: string): Promise<void> {
   if ('create' in action) {
     const columns = Object.entries(action.columns).map(([name, type]) => `${name} ${type}`)
     await executeSql(`CREATE TABLE IF NOT EXISTS ${action.create} (${columns.join(', ')})`)
@@ -45,7 +45,7 @@ async function perform(action: Action): Promise<void> {
     await createIndex(action.on, action.index, action.columns)
   } else if ('align' in action) {
     const { failed } = await ensureColumnsFromModel()
-    if (failed) throw new Error(`结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)
+    if (failed) throw new Error(`V${version} 结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)
   } else if ('dedupe' in action) {
     if (await hasColumns(action.dedupe.table)) await removeDuplicates(action.dedupe)
   } else if ('update' in action) {
@@ -59,7 +59,7 @@ async function perform(action: Action): Promise<void> {
 export async function runMigration({ version, steps }: Migration): Promise<void> {
   for (const { failure = `❌ V${version} 迁移失败`, afterFailure, ...action } of steps) {
     try {
-      await perform(action)
+      await perform(action, version)
     } catch (error) {
       console.error(failure, error)
       if (afterFailure === 'end') return

@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import { addModel, connect, findModel, initTable, sqlModel } from './connection'
+import { migrations } from './migrations/list'
+import { compareVersions, getMigrationVersion } from './migrations/versions'
+import { prepareDatabase, waitForSqliteReady } from './ready'
+import { model, type TableRecord } from './schema'
+import { runQueuedSqliteWriteStatement } from './write-queue'
+
+let feedback: TestFeedback
+
+beforeEach(() => {
+  feedback = installTestPlatform().feedback
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+const ledger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY applied_at, version')
+
+async function oldDatabase(version: string, ...statements: string[]) {
+  await connect()
+  await runQueuedSqliteWriteStatement('CREATE TABLE schema_version (id INTEGER PRIMARY KEY, version TEXT)')
+  await runQueuedSqliteWriteStatement('INSERT INTO schema_version VALUES (1, ?)', [version])
+  for (const sql of statements) await runQueuedSqliteWriteStatement(sql)
+}
+
+it('makes a new database, once', async () => {
+  const ready = waitForSqliteReady()
+  await prepareDatabase()
+  await ready
+  const tables = await sqlModel<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")
+  const names = tables.map(({ name }) => name)
+  expect(names).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
+  const applied = await ledger()
+  expect(applied).toHaveLength(migrations.length)
+  expect(await getMigrationVersion()).toBe('1.1.4')
+  expect(feedback.toasts).toEqual(['数据库结构已更新'])
+
+  await prepareDatabase()
+  expect(await ledger()).toEqual(applied)
+  expect(feedback.toasts).toHaveLength(1)
+})
+
+it('brings an older database up to date with its rows intact', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await oldDatabase(
+    '1.0.5',
+    "CREATE TABLE 'profile' ('id' INTEGER PRIMARY KEY AUTOINCREMENT, 'itemId' numeric, 'residentName' varchar, 'uploadStatus' varchar, 'data' varchar)",
+    "INSERT INTO profile VALUES (7, '1734567890123456789', '王芳', '未上传', '{}')",
+    'CREATE TABLE healtCheck (id INTEGER)',
+  )
+  await prepareDatabase()
+
+  const [row] = await findModel('profile')
+  expect(Object.keys(row!).sort()).toEqual(Object.keys(model.profile).sort())
+  expect(row).toMatchObject({
+    id: 7,
+    itemId: '1734567890123456789',
+    residentName: '王芳',
+    uploadStatus: '未上传',
+    is_deleted: 0,
+  })
+  const applied = await ledger()
+  expect(applied.map(({ version }) => version)).toEqual(migrations.map(({ version }) => version))
+  expect(feedback.toasts).toEqual(['数据库已修复，请重新同步数据'])
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('healtCheck'))
+
+  await prepareDatabase()
+  expect(await ledger()).toEqual(applied)
+  expect(feedback.toasts).toHaveLength(1)
+})
+
+it('stops at a migration that fails, and goes on there at the next start', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { run } = platform.sqlite
+  platform.sqlite.run = async (name, sql, values) => {
+    if (sql.includes('audit_log')) throw new Error('disk I/O error')
+    return run(name, sql, values)
+  }
+  await prepareDatabase()
+  expect(await getMigrationVersion()).toBe('1.0.7')
+  platform.sqlite.run = run
+  await prepareDatabase()
+  expect(await getMigrationVersion()).toBe('1.1.4')
+  expect(await ledger()).toHaveLength(migrations.length)
+})
+
+/** Starts a database of the version before the clean-up, and answers what is left of the rows. */
+async function cleanUp<T extends 'profile' | 'followUp' | 'familyFile' | 'personSign'>(
+  table: T,
+  rows: TableRecord<T>[],
+) {
+  await oldDatabase('1.1.2')
+  await initTable(table)
+  await addModel(table, rows)
+  await prepareDatabase()
+  return findModel(table)
+}
+
+const sent = { uploadStatus: '已上传' }
+const unsent = { uploadStatus: '未上传' }
+const household = (...members: string[]) => ({
+  headCertNum: 'x1',
+  data: { familyMemberList: members.map((certNumId) => ({ certNumId })) },
+})
+
+it.each([
+  {
+    what: 'the unsent edit of a visit, and another kind of visit',
+    table: 'followUp',
+    rows: [
+      { itemId: 1, type: 1, ...unsent },
+      { itemId: 1, type: 1, ...sent },
+      { itemId: 1, type: 2, ...sent },
+    ],
+    kept: [1, 3],
+  },
+  {
+    what: 'the latest living copy of an archive, and all unsent ones',
+    table: 'profile',
+    rows: [
+      { itemId: 1, ...sent },
+      { itemId: 1, ...sent },
+      { itemId: 1, ...sent, is_deleted: 1 },
+      { itemId: 2, ...unsent },
+      { itemId: 2, ...unsent },
+      { itemId: '', ...sent },
+      { itemId: '', ...sent },
+    ],
+    kept: [2, 4, 5, 6, 7],
+  },
+  {
+    what: 'households of one head that were never uploaded',
+    table: 'familyFile',
+    rows: [
+      { ...household('a', 'b', 'c'), ...unsent },
+      { ...household('a', 'b', 'c', 'd', 'e'), ...unsent },
+      { ...household('a', 'b'), ...unsent },
+    ],
+    kept: [1, 2, 3],
+  },
+  {
+    what: 'uploaded households whose people differ',
+    table: 'familyFile',
+    rows: [
+      { ...household('a', 'b'), ...sent },
+      { ...household('b', 'a'), ...sent, headCertNum: ' X1' },
+      { ...household('a', 'c'), ...sent },
+      { ...household('c'), ...sent, is_deleted: 1 },
+      { ...household('a', 'b'), itemId: 5, ...sent },
+    ],
+    kept: [3, 5],
+  },
+  {
+    what: 'contracts that were signed on different days',
+    table: 'personSign',
+    rows: [
+      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
+      { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
+      { certNumId: 'a', signaTime: 2, contractDocId: 'd', ...sent },
+    ],
+    kept: [2, 3],
+  },
+] as const)('keeps $what', async ({ table, rows, kept }) => {
+  const left = await cleanUp(table, [...rows])
+  expect(left.map(({ id }) => id)).toEqual(kept)
+})
+
+it('calls rows uploaded again that were reverted and not edited since', async () => {
+  const mark = 'syncOrphanRevertedToNotUploadedAt'
+  const left = await cleanUp('profile', [
+    { ...unsent, [mark]: 10, lastTime: 9 },
+    { ...unsent, [mark]: 10, lastTime: 11 },
+    { ...unsent, [mark]: 10 },
+    { ...sent, [mark]: 10 },
+  ])
+  expect(left.map((row) => [row.uploadStatus, row[mark]])).toEqual([
+    ['已上传', null],
+    ['未上传', 10],
+    ['未上传', 10],
+    ['已上传', null],
+  ])
+})
+
+it.each([
+  ['1.0.10', '1.0.9', 1],
+  ['1.1', '1.1.0', 0],
+  ['1.0.x', '1.0.1', -1],
+])('compares version %s with %s', (a, b, result) => {
+  expect(compareVersions(a, b)).toBe(result)
+})
