@@ -29,21 +29,26 @@ export function queryRows(db: Database, sql: string, values: readonly SqlInput[]
   }
 }
 
+/** Once for each list of values: all of them or none, and a single trip to the disk. */
 export function runStatement(
   db: Database,
   sql: string,
   valueLists: readonly (readonly SqlInput[])[] = [[]],
 ): number {
   const before = db.changes(true)
-  const statement = db.prepare(sql)
-  try {
-    for (const values of valueLists) {
-      if (values.length) statement.bind(values.map(toBind))
-      while (statement.step());
-      statement.reset()
+  const runAll = () => {
+    const statement = db.prepare(sql)
+    try {
+      for (const values of valueLists) {
+        if (values.length) statement.bind(values.map(toBind))
+        while (statement.step());
+        statement.reset()
+      }
+    } finally {
+      statement.finalize()
     }
-  } finally {
-    statement.finalize()
   }
+  if (valueLists.length > 1) db.savepoint(runAll)
+  else runAll()
   return db.changes(true) - before
 }

@@ -1,0 +1,30 @@
+import { createEvents } from './events'
+import { createFeedback } from './feedback'
+import { createFiles } from './files'
+import { createHttp } from './http'
+import { installPlatform } from './index'
+import { createNavigation } from './navigation'
+import { createRuntime } from './runtime'
+import { createSqlite } from './sqlite'
+import { openStorage } from './storage'
+
+/** Only for the page that has the device (`claimDevice`): the database's files can't be shared. */
+export async function installBrowserPlatform(): Promise<void> {
+  // The database's worker loads while the storage is read.
+  const sqlite = createSqlite()
+  const storage = await openStorage()
+  installPlatform({
+    storage,
+    sqlite,
+    files: createFiles(),
+    http: createHttp(),
+    navigation: createNavigation(),
+    feedback: createFeedback(),
+    events: createEvents(),
+    runtime: createRuntime(storage),
+  })
+  // Without this the browser may clear everything when the device runs short of space.
+  void navigator.storage.persist().then((kept) => {
+    if (!kept) console.warn('浏览器没有承诺长期保存本机数据')
+  })
+}

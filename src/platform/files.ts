@@ -1,0 +1,35 @@
+import { readFile } from './documents'
+import type { FilesService } from './index'
+import { callsTo } from './worker-calls'
+
+declare global {
+  interface FileSystemFileHandle {
+    /** Replaces a file of that name. Browsers have it, TypeScript's library doesn't yet. */
+    move(folder: FileSystemDirectoryHandle, name: string): Promise<void>
+  }
+}
+
+async function offerDownload(path: string, name: string): Promise<string> {
+  // Read at once: a log that grows while the browser saves it would spoil the download.
+  const content = new Blob([await (await readFile(path)).arrayBuffer()])
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(content)
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+  return name
+}
+
+export function createFiles(): FilesService {
+  const call = callsTo(new Worker(new URL('./files-worker.ts', import.meta.url), { type: 'module' }))
+  return {
+    list: (folder) => call('list', folder),
+    size: (path) => call('size', path),
+    readText: (path) => call('readText', path),
+    append: (path, text) => call('append', path, text),
+    move: (from, to) => call('move', from, to),
+    copy: (from, to) => call('copy', from, to),
+    remove: (path) => call('remove', path),
+    offerDownload,
+  }
+}

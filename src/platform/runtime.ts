@@ -1,0 +1,111 @@
+/** The running application: what it runs on, its version, and when the person looks at it. */
+import { version, versionCode } from '../../package.json'
+import { createEvents } from './events'
+import type { RuntimeService, StorageService, SystemInfo } from './index'
+
+/** What some browsers tell about the device and TypeScript's library doesn't know yet. */
+interface DeviceHints {
+  userAgentData?: {
+    platform: string
+    getHighEntropyValues(names: string[]): Promise<{ model?: string; platformVersion?: string }>
+  }
+  connection?: { type?: string }
+}
+
+const device: Navigator & DeviceHints = navigator
+
+function deviceId(storage: StorageService): string {
+  const known = storage.get('deviceId')
+  if (typeof known === 'string' && known) return known
+  const id = crypto.randomUUID()
+  storage.set('deviceId', id)
+  return id
+}
+
+function safeAreaInsets() {
+  const probe = document.createElement('div')
+  probe.style.cssText =
+    'position:fixed;visibility:hidden;padding:env(safe-area-inset-top) 0 env(safe-area-inset-bottom)'
+  document.documentElement.append(probe)
+  const { paddingTop, paddingBottom } = getComputedStyle(probe)
+  const insets = { top: Number.parseFloat(paddingTop) || 0, bottom: Number.parseFloat(paddingBottom) || 0 }
+  probe.remove()
+  return insets
+}
+
+async function systemInfo(storage: StorageService): Promise<SystemInfo> {
+  const platform = device.userAgentData?.platform ?? ''
+  const details = await device.userAgentData?.getHighEntropyValues(['model', 'platformVersion'])
+  const model = details?.model || platform || 'web'
+  return {
+    platform: platform.toLowerCase() || 'web',
+    brand: platform || 'web',
+    model,
+    deviceModel: model,
+    deviceId: deviceId(storage),
+    system: details ? `${platform} ${details.platformVersion ?? ''}`.trim() : navigator.userAgent,
+    version,
+    windowWidth: innerWidth,
+    windowHeight: innerHeight,
+    safeAreaInsets: safeAreaInsets(),
+  }
+}
+
+function networkType(): ReturnType<RuntimeService['networkType']> {
+  if (!navigator.onLine) return 'none'
+  const type = device.connection?.type
+  return type === 'wifi' || type === 'cellular' ? type : 'unknown'
+}
+
+export function createRuntime(storage: StorageService): RuntimeService {
+  const changes = createEvents()
+  let visible = document.visibilityState === 'visible'
+  let wanted = false
+  let lock: WakeLockSentinel | undefined
+
+  function look(): void {
+    const now = document.visibilityState === 'visible'
+    if (now === visible) return
+    visible = now
+    changes.emit(now ? 'show' : 'hide')
+  }
+  document.addEventListener('visibilitychange', look)
+  addEventListener('pageshow', look)
+  addEventListener('pagehide', () => {
+    if (visible) changes.emit('hide')
+    visible = false
+  })
+
+  async function keepAwake(on: boolean): Promise<void> {
+    wanted = on
+    try {
+      if (!on) await lock?.release()
+      else if (!lock || lock.released) lock = await navigator.wakeLock?.request('screen')
+    } catch (error) {
+      // Refused on a low battery, for instance: the work goes on, only the screen may go dark.
+      console.warn('无法保持屏幕常亮', error)
+    }
+  }
+  // The browser drops the lock whenever the page is hidden.
+  changes.on('show', () => {
+    if (wanted) void keepAwake(true)
+  })
+
+  return {
+    systemInfo: () => systemInfo(storage),
+    versionName: version,
+    versionCode,
+    onShow: (listener) => changes.on('show', listener),
+    onHide: (listener) => changes.on('hide', listener),
+    onResize(listener) {
+      addEventListener('resize', listener)
+      return () => removeEventListener('resize', listener)
+    },
+    networkType,
+    keepAwake,
+    restart() {
+      const reload = () => location.reload()
+      storage.flush().then(reload, reload)
+    },
+  }
+}

@@ -1,0 +1,146 @@
+/** Holds the database files. */
+import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import { writeFile } from './documents'
+import type { SqliteService } from './index'
+import { queryRows, runStatement } from './sqlite-engine'
+import { answerCalls } from './worker-calls'
+
+const FOLDER = 'databases'
+/** A file each for the database, its journal, a copy, a rebuilt one and SQLite's temporary files, and some to spare. */
+const FILES = 10
+const RELEASE_MS = 10_000
+
+// When the pool can't open one of its files, it tidies up by deleting its folder with every database in it.
+const { removeEntry } = FileSystemDirectoryHandle.prototype
+FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
+  if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
+  return removeEntry.call(this, name)
+}
+
+/** After a reload the earlier page's worker still holds the files for a moment. */
+async function waitForFiles(): Promise<void> {
+  const root = await navigator.storage.getDirectory()
+  const folder = await root.getDirectoryHandle(FOLDER, { create: true })
+  const files = await folder.getDirectoryHandle('.opaque', { create: true })
+  const deadline = Date.now() + RELEASE_MS
+  for await (const file of files.values()) {
+    if (file.kind !== 'file') continue
+    for (;;) {
+      try {
+        ;(await file.createSyncAccessHandle()).close()
+        break
+      } catch (error) {
+        if (Date.now() > deadline) throw error
+        await new Promise((resolve) => setTimeout(resolve, 50))
+      }
+    }
+  }
+}
+
+async function openPool() {
+  const [sqlite3] = await Promise.all([sqlite3InitModule(), waitForFiles()])
+  const pool = await sqlite3.installOpfsSAHPoolVfs({ directory: FOLDER, initialCapacity: FILES })
+  await pool.reserveMinimumCapacity(FILES)
+  return { sqlite3, pool }
+}
+
+/**
+ * The pool's files always say that somebody is writing to them. SQLite then leaves the journal of an interrupted
+ * transaction alone, and a database whose writer was killed stays half written. With one connection a file,
+ * nobody else can be writing when SQLite asks.
+ */
+function allowRecovery({ capi, wasm, vfs }: Sqlite3Static, db: Database): void {
+  const found = wasm.allocPtr(1)
+  try {
+    db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
+    const file = new capi.sqlite3_file(wasm.peekPtr(found))
+    vfs.installVfs({
+      io: {
+        struct: new capi.sqlite3_io_methods(file.$pMethods),
+        methods: {
+          xCheckReservedLock(_file, answer) {
+            wasm.poke32(answer, 0)
+            return 0
+          },
+        },
+      },
+    })
+  } finally {
+    wasm.dealloc(found)
+  }
+}
+
+const ready = openPool()
+const connections = new Map<string, { path: string; db: Database }>()
+let recoveryAllowed = false
+
+const fileName = (path: string) => `/${path}`
+
+async function connect(path: string): Promise<Database> {
+  const { sqlite3, pool } = await ready
+  const db = new pool.OpfsSAHPoolDb(fileName(path))
+  if (!recoveryAllowed) allowRecovery(sqlite3, db)
+  recoveryAllowed = true
+  return db
+}
+
+function connected(name: string): Database {
+  const connection = connections.get(name)
+  if (!connection) throw new Error(`database ${name} is not open`)
+  return connection.db
+}
+
+const openedFrom = (path: string) =>
+  [...connections.values()].find((connection) => connection.path === path)?.db
+
+async function mustExist(path: string): Promise<void> {
+  if (!(await service.exists(path))) throw new Error(`${path} is missing`)
+}
+
+const service: SqliteService = {
+  async open(name, path) {
+    await service.close(name)
+    if (openedFrom(path)) throw new Error(`${path} is open under another name`)
+    connections.set(name, { path, db: await connect(path) })
+  },
+  async close(name) {
+    connections.get(name)?.db.close()
+    connections.delete(name)
+  },
+  query: async <T>(name: string, sql: string, values: Parameters<SqliteService['query']>[2]) =>
+    queryRows(connected(name), sql, values) as T[],
+  run: async (name, sql, values = []) => runStatement(connected(name), sql, [values]),
+  runMany: async (name, sql, valueLists) => runStatement(connected(name), sql, valueLists),
+  async exists(path) {
+    const { pool } = await ready
+    return pool.getFileNames().includes(fileName(path))
+  },
+  async copy(fromPath, toPath) {
+    await mustExist(fromPath)
+    await service.remove(toPath)
+    const open = openedFrom(fromPath)
+    const db = open ?? (await connect(fromPath))
+    try {
+      runStatement(db, 'VACUUM INTO ?', [[fileName(toPath)]])
+    } catch (error) {
+      await service.remove(toPath)
+      throw error
+    } finally {
+      if (!open) db.close()
+    }
+  },
+  async remove(path) {
+    if (openedFrom(path)) throw new Error(`${path} is open`)
+    const { pool } = await ready
+    // An old journal would be played into whatever database takes this name next.
+    pool.unlink(`${fileName(path)}-journal`)
+    pool.unlink(fileName(path))
+  },
+  async saveToDocuments(path, documentPath) {
+    await mustExist(path)
+    const { pool } = await ready
+    await writeFile(documentPath, pool.exportFile(fileName(path)), 'replace')
+  },
+}
+
+answerCalls(service)
