@@ -1,6 +1,8 @@
+import { isEmptyFor } from './emptiness'
+
 /**
  * How much of a record is filled in, in whole percent. A field "a:b" is a group that counts once and is filled
- * when one of its members is. Only the empty text counts as empty.
+ * when one of its members is.
  */
 export function getCompeleteData(
   record: Record<string, unknown>,
@@ -9,7 +11,9 @@ export function getCompeleteData(
 ): string {
   const counted = fields.filter((field) => !excluded.includes(field))
   if (!counted.length) return '0'
-  const filled = counted.filter((field) => field.split(':').some((name) => record[name] !== ''))
+  const filled = counted.filter(
+    (field) => !field.split(':').every((name) => isEmptyFor.completeness(record[name])),
+  )
   return String(Math.round((filled.length * 100) / counted.length))
 }
 

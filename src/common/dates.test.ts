@@ -1,5 +1,13 @@
-import { expect, it } from 'vitest'
-import { formatDate, formatTime, getAppendFollowUpDate, getQuarterRange } from './dates'
+import { expect, it, vi } from 'vitest'
+import {
+  addMonths,
+  dayToTime,
+  formatDate,
+  formatTime,
+  getAppendFollowUpDate,
+  getQuarterRange,
+  timeToDay,
+} from './dates'
 
 const sunday = new Date(2024, 4, 5, 9, 3, 8)
 
@@ -40,4 +48,24 @@ it.each([
 ])('puts the next follow-up as late as the setting %j says', (followUpNextDateInterval, next) => {
   expect(getAppendFollowUpDate('2024-02-28', { followUpNextDateInterval })).toBe(next)
   expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
+})
+
+it('keeps a day in UTC and on the device apart', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  const utc = dayToTime('2024-03-05 08:30:00', 'utc')!
+  const local = dayToTime('2024-03-05', 'local')!
+  expect([utc, local]).toEqual([Date.UTC(2024, 2, 5), Date.UTC(2024, 2, 5, 5)])
+  expect([timeToDay(utc, 'utc'), timeToDay(utc, 'local')]).toEqual(['2024-03-05', '2024-03-04'])
+  expect(timeToDay(local, 'local')).toBe('2024-03-05')
+  expect(dayToTime('', 'utc') ?? dayToTime('', 'local')).toBeUndefined()
+  vi.unstubAllEnvs()
+})
+
+it.each([
+  ['2023-11-30', '2024-02-29'],
+  ['2022-11-30', '2023-02-28'],
+  ['2025-01-31', '2025-04-30'],
+  ['', ''],
+])('goes three months on from "%s"', (day, later) => {
+  expect(addMonths(day, 3)).toBe(later)
 })

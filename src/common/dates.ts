@@ -65,3 +65,22 @@ export function getAppendFollowUpDate(
   const next = dayjs(date).add(days, 'day')
   return next.isValid() ? next.format('YYYY-MM-DD') : ''
 }
+
+/** Forms hold a day as "YYYY-MM-DD", rows hold the moment at which it begins: in UTC, or where the device is. */
+export type Zone = 'utc' | 'local'
+
+export const today = (): string => dayjs().format('YYYY-MM-DD')
+
+/** Undefined for what is no day; a time that follows the day is left aside. */
+export function dayToTime(text: string, zone: Zone): number | undefined {
+  const day = text.slice(0, 10)
+  const time = Date.parse(zone === 'utc' ? day : `${day}T00:00`)
+  return Number.isNaN(time) ? undefined : time
+}
+
+export const timeToDay = (time: number, zone: Zone): string =>
+  zone === 'utc' ? new Date(time).toISOString().slice(0, 10) : dayjs(time).format('YYYY-MM-DD')
+
+/** The same day of a later month, or the last one of a month that is shorter. */
+export const addMonths = (day: string, months: number): string =>
+  day && dayjs(day).add(months, 'month').format('YYYY-MM-DD')

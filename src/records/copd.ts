@@ -1,0 +1,73 @@
+import { identity, lists, texts } from './blank'
+
+/** What makes a visit complete. */
+export const followUp4 = [
+  'residentName',
+  'certNumId',
+  'followupDate',
+  'followupMeth',
+  'visitEffect',
+  'copdType',
+  'copdchange',
+  'copdSymptoms',
+  'cat:mmrc',
+  'kczg:wzsz',
+  'bloodPressure',
+  'bloodPressureTwo',
+  'currentWeight',
+  'height',
+  'currentBodMasIndx',
+  'heartRate:heartRateText',
+  'respiratoryFrequency',
+  'sp:spText',
+  'adSymptoms',
+  'whetherSmoke:smokeCount',
+  'dqdydLow:dqdydMid:dqdydHigh',
+  'psychAdjst',
+  'compliBeh',
+  'lgymjz:lgymjzDate',
+  'fyymjz:fyymjzDate',
+  'eosinophils',
+  'fev1:fvc1:fev1Fvc:fev1Yjz',
+  'szhFev1:szhFev1Fvc:szhFev1Yjz:zqgjg',
+  'drctDate:drctJg',
+  'medicCompli:hxyyblfy:ywbgyy',
+  'jtyltime:yll:jtfzy:wcyltime:wcfzy',
+  'hxweektime:hxmin_time',
+  'followupClass',
+  'reasonWay:referralReason:referralOffice',
+  'acute',
+]
+
+/** A blank visit. */
+export const followUpData4 = {
+  ...identity,
+  ...texts('followupDate', 'followupMeth', 'followupType', 'visitEffect'),
+  ...texts('copdType', 'copdchange', 'copdSymptoms', 'copdSymptomsOther'),
+  ...texts('bloodPressure', 'bloodPressureTwo', 'currentWeight', 'targtWeight'),
+  ...texts('currentBodMasIndx', 'height', 'targtBodMasIndx', 'dorPedisArteryPuls'),
+  ...texts('dailySmokingNum', 'targtDailySmok', 'currentDailyClclCon', 'targtDailyAlclCon'),
+  ...texts('exerTimes', 'currentExeMin', 'targtMovTimes', 'targtMovMin'),
+  ...texts('currentStapleFood', 'targtStapleFood', 'psychAdjst', 'compliBeh'),
+  ...texts('lungFunction', 'oxygenSaturation', 'sixMinWalkDistance', 'checkDate'),
+  ...texts('treatment', 'adverseReactions', 'followupClass', 'riskLevel'),
+  ...texts('refInstDepar', 'telephone', 'noVisitReasonOtherNot', 'refResults'),
+  ...texts('noVisitReason', 'noVisitReasonOther', 'nextFlupDate', 'nextStepManMeas'),
+  ...texts('flupDocId', 'flupDoc', 'residentSignaImg', 'residentSigna', 'remark', 'lifestyleGuid'),
+  ...texts('isRef', 'refDate', 'reasonRef', 'refHosp', 'updateReason'),
+  ...texts('createPer', 'createName', 'createOrg', 'createOrgName', 'divisionId', 'failMsg', 'modStat'),
+  ...texts('compeleteRate', 'compeleteNames'),
+  ...lists('copdFollowUpCurdrugstatList'),
+  ...texts('sex', 'specPopClass', 'divisionName', 'infoDivisionId', 'permanentAdd', 'currentAdd', 'empiId'),
+}
+
+/** A blank special archive. */
+export const copdItemData = {
+  ...identity,
+  ...texts('height', 'weight', 'bodyMassIndex', 'lungFunction', 'oxygenSaturation', 'sixMinWalkDistance'),
+  ...texts('systolicPress', 'diastolicPress', 'familyHistroy', 'inhalationDrug', 'riskFactors'),
+  ...texts('copdType', 'dateOfFirstVisit', 'deptOfFirstVisit', 'copdSymptomsOther'),
+  ...texts('documentDate', 'manaDoctorId', 'createPer', 'createName'),
+  uploadStatus: '2',
+  reason: '',
+}

@@ -1,0 +1,82 @@
+import { identity, lists, texts } from './blank'
+
+/** What makes a visit complete. The pulse of the foot counts twice. */
+export const followUp2 = [
+  'residentName',
+  'certNumId',
+  'followupDate',
+  'followupMeth',
+  'visitEffect',
+  'diabatesType',
+  'diabeteschange',
+  'diabatesSymptoms',
+  'bloodPressure',
+  'bloodPressureTwo',
+  'currentWeight',
+  'targtWeight',
+  'currentBodMasIndx',
+  'height',
+  'targtBodMasIndx',
+  'dorPedisArteryPuls',
+  'dailySmokingNum',
+  'targtDailySmok',
+  'currentDailyClclCon',
+  'targtDailyAlclCon',
+  'exerTimes',
+  'currentExeMin',
+  'targtMovTimes',
+  'targtMovMin',
+  'currentStapleFood',
+  'targtStapleFood',
+  'psychAdjst',
+  'compliBeh',
+  'fasBdGluMg:posBdGluMg:glyHemo:checkDate',
+  'treatment',
+  'dorPedisArteryPuls',
+  'adverseReactions',
+  'followupClass',
+]
+
+/** A blank visit. */
+export const followUpData2 = {
+  ...identity,
+  ...texts('followupMeth', 'followupType', 'followupDate', 'diabatesType', 'diabeteschange'),
+  ...texts('bloodPressure', 'bloodPressureTwo', 'rate', 'height', 'fasBdGluMg', 'posBdGluMg'),
+  ...texts('currentWeight', 'targtWeight', 'currentBodMasIndx', 'targtBodMasIndx'),
+  ...texts('dailySmokingNum', 'motionFrequency', 'exerDura', 'dorPedisArteryPuls', 'other'),
+  ...texts('currentSmoking', 'currentDailySmok', 'targtDailySmok'),
+  ...texts('currentDrink', 'drkInfoType', 'currentDailyClclCon', 'targtDailyAlclCon'),
+  ...texts('exerTimes', 'targtMovTimes', 'currentExeMin', 'targtMovMin'),
+  ...texts('currentStapleFood', 'targtStapleFood', 'psychAdjst', 'compliBeh'),
+  ...texts('fasBdGluMm', 'glyHemo', 'otherCheck', 'checkDate'),
+  ...texts('currentTypesInsu', 'currentUsageDosageInsu', 'recTypesOfInsu', 'usageRecDosageInsu'),
+  ...texts('medicineNot', 'medicineOtherNot', 'medicCompli'),
+  ...texts('hypReac', 'adverseReactions', 'advDrugReacDescr', 'followupClass', 'riskLevel'),
+  ...texts('refInstDepar', 'telephone', 'visitEffect', 'noVisitReasonOtherNot', 'refResults'),
+  ...texts('noVisitReason', 'noVisitReasonOther', 'nextFlupDate', 'nextStepManMeas'),
+  ...texts('flupDocId', 'flupDoc', 'residentSignaImg', 'residentSigna', 'remark', 'lifestyleGuid'),
+  ...texts('isRef', 'refDate', 'reasonRef', 'refHosp', 'updateReason'),
+  ...texts('createPer', 'createName', 'createOrg', 'createOrgName', 'divisionId', 'failMsg', 'modStat'),
+  ...texts('diabatesSymptoms', 'diabatesSymptomsOther', 'diabatesFlowSymptoms', 'casesType'),
+  ...texts('targetBloodPressure', 'archivesReason', 'versionNo'),
+  ...texts('treatment', 'compeleteRate', 'compeleteNames'),
+  ...lists('diabatesFollowUpSymList', 'diabatesFollowUpCurdrugstatList'),
+  ...texts('sex', 'specPopClass', 'divisionName', 'infoDivisionId', 'permanentAdd', 'currentAdd', 'empiId'),
+}
+
+/** A blank special archive, with one row for the drugs of the first visit. */
+export const tnbItemData = {
+  ...texts('residentName', 'certNumId', 'height', 'rate', 'fasBdGluMg', 'posBdGluMg'),
+  ...texts('bodyMassIndex', 'glyHemo', 'unit', 'weight', 'familyHistroyDesc', 'familyHistroy'),
+  ...texts('riskFactors', 'diabatesType', 'dateOfFirstVisit', 'deptOfFirstVisit', 'diabatesSymptomsOther'),
+  ...texts('years', 'respDoc', 'managerOrgName', 'documentDate', 'createOrgName', 'createName'),
+  diabatesFirsVisDrugtypeEntityList: [
+    {
+      ...texts('diabatesMedicineType', 'drugName', 'drugFreq', 'visUsage', 'singleDose'),
+      ...texts('medicineMoring', 'medicineNoon', 'medicineNight', 'unit', 'descr'),
+    },
+  ],
+  ...texts('manaDoctorId', 'infoNum'),
+  uploadStatus: '2',
+  reason: '',
+}

@@ -1,0 +1,23 @@
+/** What makes a visit of the general population complete. */
+export const commonFollowUp1 = [
+  'residentName',
+  'certNumId',
+  'followupDate',
+  'followupMeth',
+  'visitEffect',
+  'systolicPressure',
+  'diastolicPressure',
+  'heartRate',
+  'height',
+  'weight',
+  'smokingStatus',
+  'drinkingStatus',
+  'exerciseFrequency',
+  'dietStatus',
+  'sleepStatus',
+  'mentalState',
+  'obeyDoctor',
+  'discomfortSymptoms',
+  'nextFlupDate',
+  'flupDocId',
+]
