@@ -235,7 +235,7 @@ export const migrations: readonly Migration[] = [
       ...removeCopies('1.1.4'),
       ...[profile, followUp].map(
         ({ table }): Step => ({
-          // Edited after the revert means that the server lacks the edit.
+          // A row that was edited after it was reverted has something the server lacks, and stays unsent.
           update: table,
           needs: [revertMark, 'lastTime'],
           set: `uploadStatus = '已上传', ${revertMark} = NULL`,
