@@ -10,6 +10,8 @@ export interface HostSettings extends RelaySettings {
   folder: string
   /** 0 takes any free one. */
   port: number
+  /** Addresses that the application offers: what stands ready in its fields and behind its cards. */
+  addresses?: { platform?: string; ecg?: string }
 }
 
 export interface Host {
@@ -33,14 +35,23 @@ const contentSecurityPolicy = [
   "frame-ancestors 'none'",
 ].join('; ')
 
-export async function startHost({ folder, port, ...relaySettings }: HostSettings): Promise<Host> {
+export async function startHost({
+  folder,
+  port,
+  addresses = {},
+  ...relaySettings
+}: HostSettings): Promise<Host> {
   const files = await loadFiles(folder)
   const server = createServer((request, response) => {
     response.setHeader('content-security-policy', contentSecurityPolicy)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
     if (request.url?.startsWith('/relay?')) relay(request, response, relaySettings)
-    else sendFile(files, request, response)
+    else if (request.url === '/settings.json') {
+      response.setHeader('cache-control', 'no-store')
+      response.setHeader('content-type', 'application/json')
+      response.end(JSON.stringify(addresses))
+    } else sendFile(files, request, response)
   })
   server.listen(port)
   await once(server, 'listening')

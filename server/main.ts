@@ -13,7 +13,11 @@ const sampleOrigin = `http://localhost:${samplePort}`
 const allowedOrigins = originsSetting('ALLOWED_ORIGINS', [sampleOrigin])
 
 const folder = await buildIfNeeded('application')
-const host = await startHost({ folder, port, allowedOrigins }).catch(explainPort('PORT', port))
+const addresses = {
+  platform: process.env.PLATFORM_URL ?? allowedOrigins[0],
+  ecg: process.env.ECG_URL,
+}
+const host = await startHost({ folder, port, allowedOrigins, addresses }).catch(explainPort('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
   const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))

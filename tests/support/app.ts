@@ -27,7 +27,7 @@ export const test = base.extend<{ host: TestHost; sample: Sample }>({
     await sample.close()
   },
   host: async ({ sample }, use) => {
-    const settings = { folder: 'dist', allowedOrigins: [sample.url] }
+    const settings = { folder: 'dist', allowedOrigins: [sample.url], addresses: { platform: sample.url } }
     let running: Host | undefined = await startHost({ ...settings, port: 0 })
     const { url, port } = running
     const stop = async () => {
