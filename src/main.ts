@@ -9,6 +9,7 @@ import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
 import { readSystemInfo, recordLaunch } from './app/start'
 import { waitForTheDevice } from './app/waiting-page'
+import { refreshHostSettings } from './config/host-settings'
 import { installSqliteGuard } from './database/guard'
 import { checkDatabaseFile } from './database/health'
 import { prepareDatabase, waitForSqliteReady } from './database/ready'
@@ -51,6 +52,7 @@ await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
 watchVisibility()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 
+void refreshHostSettings()
 await fileLogger.init()
 await fileLogger.purgeDiagnosticLogs()
 await waitForSqliteReady()

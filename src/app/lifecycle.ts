@@ -39,8 +39,15 @@ export function recordUncaughtErrors(): void {
   })
 }
 
-export function recordComponentError(error: unknown, component: { $options?: { name?: string; __name?: string } } | null, info: string): void {
+export function recordComponentError(
+  error: unknown,
+  component: { $options?: { name?: string; __name?: string } } | null,
+  info: string,
+): void {
   const name = component?.$options?.name ?? component?.$options?.__name ?? '(unknown-component)'
   console.error(error)
-  fileLogger.error('VUE-ERROR', `${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`)
+  fileLogger.error(
+    'VUE-ERROR',
+    `${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`,
+  )
 }

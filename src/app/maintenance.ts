@@ -43,7 +43,11 @@ async function runVacuumWithEvidence(reason: string): Promise<void> {
     const dbMB = Math.round(bytes / 1_048_576)
     fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
   } catch (error) {
-    fileLogger.warn('DB-LOCK', 'VACUUM 异常', { reason, costMs: Date.now() - startedAt, error: errorText(error) })
+    fileLogger.warn('DB-LOCK', 'VACUUM 异常', {
+      reason,
+      costMs: Date.now() - startedAt,
+      error: errorText(error),
+    })
   }
 }
 

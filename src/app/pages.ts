@@ -1,6 +1,8 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
-import { MISSING, type PageEntry } from '@/navigation/registry'
+import { HOME, MISSING, type PageEntry, WEB_VIEW } from '@/navigation/registry'
 
 export const pages: PageEntry[] = [
+  { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
+  { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
 ]

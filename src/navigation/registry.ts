@@ -8,6 +8,8 @@ import { normalizePagePath } from '@/platform/address'
 export const HOME = '/pages/index/index'
 export const LOGIN = '/pages/login/login'
 export const SETTINGS = '/pages/system/set/index'
+/** Shows an outside web page. */
+export const WEB_VIEW = '/pages/system/webview/index'
 /** Says that a page is missing. */
 export const MISSING = '/pages/error/404'
 

@@ -3,7 +3,12 @@ import { platform } from '@/platform'
 
 /** "primary" saves and goes on, "secondary" drops the changes. */
 export function askUnsavedChanges(canSave = true): Promise<'primary' | 'secondary' | 'cancel'> {
-  const save = { answer: 'primary', label: '保存后退出', tip: '先保存修改，再离开当前页', tone: 'primary' } as const
+  const save = {
+    answer: 'primary',
+    label: '保存后退出',
+    tip: '先保存修改，再离开当前页',
+    tone: 'primary',
+  } as const
   const drop = { answer: 'secondary', label: '放弃修改', tip: '不保存，直接离开', tone: 'warning' } as const
   return platform.feedback.decide<'primary' | 'secondary'>({
     badge: '⚠️',
@@ -13,7 +18,10 @@ export function askUnsavedChanges(canSave = true): Promise<'primary' | 'secondar
   })
 }
 
-export function askSwitchMenu(targetName: string, saveSupported: boolean): Promise<'save' | 'discard' | 'cancel'> {
+export function askSwitchMenu(
+  targetName: string,
+  saveSupported: boolean,
+): Promise<'save' | 'discard' | 'cancel'> {
   const save = {
     answer: 'save',
     label: '保存并切换',

@@ -16,13 +16,20 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
   const date = deletedAt > 0 ? new Date(deletedAt) : undefined
   const members = (count: number) => (count ? [`家庭成员${count}人`] : [])
   let facts = [
-    ...members(String(file.familyMembers ?? '').split('，').filter(Boolean).length),
+    ...members(
+      String(file.familyMembers ?? '')
+        .split('，')
+        .filter(Boolean).length,
+    ),
     ...(file.detailAddr ? ['地址已填'] : []),
     ...(file.familyPhone ? ['电话已填'] : []),
     ...(file.signingStatus ? ['已填签约状态'] : []),
   ]
   if (!facts.length) {
-    const form = safeParse<{ familyMemberList?: unknown[]; detailAddr?: string; signingStatus?: string }>(file.data, {})
+    const form = safeParse<{ familyMemberList?: unknown[]; detailAddr?: string; signingStatus?: string }>(
+      file.data,
+      {},
+    )
     facts = [
       ...members(form.familyMemberList?.length ?? 0),
       ...(form.detailAddr ? ['地址已填'] : []),
@@ -79,7 +86,9 @@ export const familyRoute =
     try {
       const [file] = await rowsOf('familyFile', certNum, { column: 'headCertNum' })
       if (file) return open(file)
-      deleted = certNum ? await findModel<FamilyFile>('familyFile', 'headCertNum = ? AND is_deleted = 1', [certNum]) : []
+      deleted = certNum
+        ? await findModel<FamilyFile>('familyFile', 'headCertNum = ? AND is_deleted = 1', [certNum])
+        : []
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }

@@ -4,7 +4,9 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 
 /** The resident's rows that nobody deleted. An empty ID number names nobody. */
-export async function rowsOf<Table extends 'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign'>(
+export async function rowsOf<
+  Table extends 'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign',
+>(
   table: Table,
   certNum: string,
   { column = 'certNumId', and = '', values = [] as unknown[], order = '' } = {},

@@ -59,7 +59,13 @@ export function beginNavClickLog(source: 'menu' | 'back', entry?: MenuEntry): Tr
   let settled = false
   let inFlight = false
   record(
-    { stage: 'click', click, source, label: entry?.name1 || entry?.name || '', routeKey: entry?.routeKey ?? '' },
+    {
+      stage: 'click',
+      click,
+      source,
+      label: entry?.name1 || entry?.name || '',
+      routeKey: entry?.routeKey ?? '',
+    },
     'warn',
     '点击菜单',
   )

@@ -32,8 +32,7 @@ export function useHeaderNavigation() {
   let isReplay = false
 
   const detailMenus = computed<readonly MenuEntry[]>(() => {
-    const moduleId =
-      detailOfTopPage()?.moduleId ?? findPage(getCurrentPagePath())?.module ?? '/followvisit'
+    const moduleId = detailOfTopPage()?.moduleId ?? findPage(getCurrentPagePath())?.module ?? '/followvisit'
     const pageList = navigationState.navMenuList.find(({ id }) => id === moduleId)?.pageList
     if (pageList?.length) return pageList
     return app.moudleMenu.length ? app.moudleMenu : defaultDetailMenu()
@@ -63,7 +62,8 @@ export function useHeaderNavigation() {
   }
 
   function guardTakesExit(kind: ExitRequest['kind'], exit: () => void): boolean {
-    const taken = !isReplay && navigationState.unsavedChangesExitGuardPage?.interceptUnsavedChangesExit({ kind, exit })
+    const taken =
+      !isReplay && navigationState.unsavedChangesExitGuardPage?.interceptUnsavedChangesExit({ kind, exit })
     if (taken) click?.settle('confirm-popup')
     return taken === true
   }
@@ -156,7 +156,8 @@ export function useHeaderNavigation() {
     }
     const target = await findRecord(entry)
     if (!target) return
-    if (isReplay || navigationState.switchMenuGuardPage?.hasUnsavedChanges() === false) return openRecord(target)
+    if (isReplay || navigationState.switchMenuGuardPage?.hasUnsavedChanges() === false)
+      return openRecord(target)
 
     click?.settle('confirm-popup')
     const saveSupported = findPage(getCurrentPagePath())?.savesOnSwitch === true
