@@ -1,0 +1,127 @@
+import { chance, serverId } from './chance'
+import type { Disease, Household, Person } from './people'
+import { hospital } from './staff'
+
+export const DISEASES: Record<Disease, { code: string; name: string; popClass: string }> = {
+  hypertension: { code: '0202', name: '高血压', popClass: '05' },
+  diabetes: { code: '0203', name: '糖尿病', popClass: '06' },
+  copd: { code: '0204', name: '慢性阻塞性肺疾病', popClass: '15' },
+}
+
+const diseasesOf = (person: Person) => Object.keys(person.diseases) as Disease[]
+
+/** Codes of the population classes that a resident belongs to. */
+export function popClassOf(person: Person): string {
+  const byAge = person.age >= 65 ? ['02'] : person.age <= 6 ? ['01'] : []
+  const classes = [...byAge, ...diseasesOf(person).map((disease) => DISEASES[disease].popClass)]
+  return classes.join(',') || '00'
+}
+
+export const archiveId = ({ certNumId }: Person) => serverId(`archive ${certNumId}`)
+export const archiveNumber = ({ certNumId, address }: Person) =>
+  `${address.village.code}${certNumId.slice(-6, -1)}`
+
+/** A resident's health archive, every field filled. */
+export function archive(person: Person, { members: [head] }: Household) {
+  const { int, pick, happens } = chance(`archive ${person.certNumId}`)
+  const { age, address, doctor } = person
+  const contact = person === head ? undefined : head
+  const working = age >= 18 && age < 65
+  const filed = `${int(2019, 2025)}-0${int(1, 9)}-${int(10, 28)}`
+  const diseases = diseasesOf(person)
+  const surgery = happens(0.1)
+  const history = (code: string, descr: string, definiteDate: string) => ({
+    id: serverId(`history ${person.certNumId} ${code}`),
+    historyType: code.slice(0, 2),
+    historyName: code,
+    historyHave: '有',
+    value: ['有'],
+    descr,
+    definiteDate,
+  })
+
+  return {
+    id: archiveId(person),
+    infoNum: archiveNumber(person),
+    barcodeNum: `8${archiveNumber(person).slice(-11)}`,
+    versionNo: 1,
+    compeleteRate: '100',
+    residentName: person.residentName,
+    certNumId: person.certNumId,
+    sex: person.sex,
+    birthDate: person.birthDate,
+    householderRel: person === head ? 'y' : 'n',
+    signFlag: 'y',
+    specPopClass: popClassOf(person),
+    nation: happens(0.95) ? '1' : '4',
+    residentType: '1',
+    phoneNum: person.phone || head.phone,
+    company: working ? pick(['务农', '青禾县第二小学', '柳溪建材厂', '清河物流公司', '个体经营']) : '无',
+    contactName: contact?.residentName ?? '村委会',
+    contactTel: contact?.phone ?? '07390000101',
+
+    permanentAdd: address.text,
+    homePlaceNumber: address.door,
+    permanentRegionCodes: address.regionCodes,
+    permanentRegionNames: address.regionNames,
+    permanentVillageCode: address.regionCodes.at(-1),
+    currentAdd: address.text,
+    addressNumber: address.door,
+    currentRegionCodes: address.regionCodes,
+    currentRegionNames: address.regionNames,
+    currentVillageCode: address.regionCodes.at(-1),
+    divisionId: address.village.code,
+    divisionName: address.village.name,
+
+    eduLevel: age < 7 ? '9' : age < 13 ? '8' : pick(age < 60 ? ['2', '3', '6', '7'] : ['7', '8', '9']),
+    occupation: working ? pick(['2', '4', '5', '5', '5', '6']) : '9',
+    marryStat: age < 22 ? '1' : person.relationship === '52' ? '3' : '2',
+    bldType: pick(['1', '2', '3', '4']),
+    rhBlood: '2',
+    drugallergyHis: happens(0.92) ? '0101' : '0102',
+    drugallergyHisOther: '',
+    exposHis: '1201',
+    paymethCode: happens(0.85) ? '3' : '1',
+
+    respDoc: doctor.doctorNo,
+    respDocName: doctor.name,
+    createPer: doctor.doctorNo,
+    createName: doctor.name,
+    createInfoTime: filed,
+    orgId: hospital.code,
+    inputter: doctor.name,
+    inputterId: doctor.doctorNo,
+
+    preIllness: diseases.length ? '02' : '0201',
+    preSurgery: surgery ? '0302' : '0301',
+    preTrauma: '0601',
+    preTransfusion: '0401',
+    basicInfoHistoryList: [
+      ...diseases.map((disease) =>
+        history(DISEASES[disease].code, DISEASES[disease].name, person.diseases[disease] ?? ''),
+      ),
+      ...(surgery ? [history('0302', '阑尾切除术', '2012-05-18')] : []),
+    ],
+    disability: '1101',
+    disabilityOther: '',
+    basicFamilyDiseaseList: ['07', '08', '09', '10'].map((familyMember) => ({
+      familyMember,
+      diseaseCode: `${familyMember}${happens(0.2) ? '02' : '01'}`,
+      descr: '',
+    })),
+    geneticDisease: '0501',
+    geneticNames: '',
+
+    fillOrNot: 'y',
+    kitchExhaustEquip: pick(['2', '3', '4']),
+    fuelType: pick(['1', '3', '5']),
+    fuelTypeOther: '',
+    drnkWater: pick(['1', '3']),
+    drnkWaterOther: '',
+    toilet: '1',
+    poultryCorral: pick(['1', '2', '4']),
+
+    createTime: `${filed} 09:30:00`,
+    updateTime: `${filed} 09:30:00`,
+  }
+}

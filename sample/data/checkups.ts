@@ -1,0 +1,35 @@
+import dayjs from 'dayjs'
+import { chance } from './chance'
+import { prescribe } from './drugs'
+import type { Disease, Person } from './people'
+import { bodyMassIndex } from './visits'
+
+/** A grown-up's latest yearly check-up; its day of the year is always the same. */
+export function checkup(person: Person) {
+  if (person.age < 18) return undefined
+  const { int } = chance(`check-up ${person.certNumId}`)
+  const yearly = dayjs('2020-01-01').add(int(0, 364), 'day')
+  const date = yearly.add(dayjs().diff(yearly, 'year'), 'year').format('YYYY-MM-DD')
+  const ill = person.diseases.hypertension ? 12 : 0
+  const sweet = person.diseases.diabetes ? 2.5 : 0
+  return {
+    certNumId: person.certNumId,
+    date,
+    doctorName: person.doctor.name,
+    measurements: {
+      height: String(person.height),
+      weight: String(person.weight),
+      bodyMassIndex: bodyMassIndex(person.weight, person.height),
+      heartRate: String(int(60, 88)),
+      systolicPress: String(int(108, 134) + ill),
+      diastolicPress: String(int(64, 84) + ill),
+      fastingBloodGlucose: (int(45, 58) / 10 + sweet).toFixed(1),
+      postprandialBloodGlucose: (int(62, 76) / 10 + sweet).toFixed(1),
+    },
+    drugs: Object.keys(person.diseases).flatMap((disease) =>
+      prescribe(disease as Disease, chance(`drugs ${disease} ${person.certNumId}`)),
+    ),
+  }
+}
+
+export type Checkup = NonNullable<ReturnType<typeof checkup>>

@@ -1,0 +1,64 @@
+import { chance } from './chance'
+import type { Person } from './people'
+import { bodyMassIndex, drugRows, type Visit, visitRecord } from './visits'
+
+export function diabetesVisit(person: Person, visit: Visit) {
+  const { int, happens, pick } = chance(visit.seed)
+  const { height } = person
+  const weight = person.weight + int(-2, 2)
+  const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
+  const smokes = person.sex === '1' && chance(person.certNumId).happens(0.4)
+  const glucose = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
+  return {
+    diabeteschange: 'n',
+    diabatesType: '2',
+    diabatesSymptoms: visit.controlled || happens(0.5) ? '1' : pick(['2', '2,4', '5']),
+    diabatesSymptomsOther: '',
+    bloodPressure: String(int(112, 146)),
+    bloodPressureTwo: String(int(66, 90)),
+    rate: String(int(62, 88)),
+    height: String(height),
+    currentWeight: String(weight),
+    targtWeight: String(target),
+    currentBodMasIndx: bodyMassIndex(weight, height),
+    targtBodMasIndx: bodyMassIndex(target, height),
+    dorPedisArteryPuls: happens(0.95) ? '1' : '2',
+    other: '无',
+    dailySmokingNum: smokes ? String(int(5, 20)) : '0',
+    targtDailySmok: '0',
+    currentDailyClclCon: smokes ? pick(['0', '1', '1.5']) : '0',
+    targtDailyAlclCon: '0',
+    exerTimes: String(int(2, 7)),
+    currentExeMin: pick(['20', '30', '40']),
+    targtMovTimes: '7',
+    targtMovMin: '30',
+    currentStapleFood: pick(['300', '350', '400']),
+    targtStapleFood: pick(['250', '300']),
+    psychAdjst: pick(['1', '1', '2']),
+    compliBeh: pick(['1', '1', '2']),
+    fasBdGluMg: visit.controlled ? glucose(4.8, 6.8) : glucose(7.4, 11.5),
+    posBdGluMg: visit.controlled ? glucose(7, 9.8) : glucose(10.5, 15),
+    glyHemo: visit.controlled ? glucose(5.8, 6.9) : glucose(7.2, 9.4),
+    checkDate: visit.date,
+    otherCheck: '',
+    treatment: '1',
+    treatmentOther: '',
+    medicCompli: visit.controlled ? '1' : '2',
+    medicineNot: visit.controlled ? '' : pick(['2', '4']),
+    medicineOtherNot: '',
+    adverseReactions: '1',
+    advDrugReacDescr: '',
+    hypReac: '1',
+    diabatesFollowUpCurdrugstatList: drugRows(person, 'diabetes', visit, 'diabatesMedicineType'),
+    removeMedicineRecordIds: '',
+    dietaryList: [],
+    followupClass: visit.controlled ? '1' : '2',
+    riskLevel: visit.controlled ? '1' : '2',
+    updateReason: '',
+    reasonRef: '',
+    refHosp: '',
+    residentSignaImg: '',
+    // At the end: an object that starts with another's fields takes fifty times as long to make.
+    ...visitRecord(person, visit),
+  }
+}

@@ -1,0 +1,86 @@
+import { partten } from '@/dictionary'
+import { TARGETS } from '@/dictionary/mapping'
+import { type OptionItem, options } from '@/dictionary/options/option'
+import { servicePackages } from './service-packages'
+
+const NO_YES = options('1 无', '2 有')
+
+/** Where the platform's choices differ from the application's own, or where the application has none. */
+const OWN: Record<string, OptionItem[]> = {
+  sex: options('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
+  hyptens_symptoms: options(
+    '9 无症状',
+    '1 头痛头晕',
+    '2 恶心呕吐',
+    '3 眼花耳鸣',
+    '4 呼吸困难',
+    '5 心悸胸闷',
+    '6 鼻衄出血不止',
+    '7 四肢发麻',
+    '8 下肢水肿',
+    '10 其他',
+  ),
+  drugallergy_his: options('0101 无', '0102 青霉素', '0103 磺胺', '0104 链霉素', '0109 其他'),
+  drk_info_is_abs_year: options('1 是', '2 否'),
+  lung_chst: options('1 否', '2 是'),
+  heart_murmur: NO_YES,
+  abdominal_tenderness: NO_YES,
+  abdominal_mass: NO_YES,
+  abdominal_hepatomegaly: NO_YES,
+  abdominal_splen: NO_YES,
+  abdominal_mb_voice: NO_YES,
+  OtherSystemicDiseases: options('1 未发现', '2 其他'),
+  health_guide: options(
+    '1 纳入慢性病患者健康管理',
+    '2 建议复查',
+    '3 建议转诊',
+    '4 合理膳食',
+    '5 适量运动',
+    '6 其他',
+  ),
+  risk_control: options('1 戒烟', '2 健康饮酒', '3 饮食', '4 锻炼', '5 减体重', '6 建议接种疫苗', '7 其他'),
+  ip: options('10.20.0.11 卫生院体检一体机', '10.20.0.12 巡回体检车'),
+  pre_illness: options(
+    '0202 高血压',
+    '0203 糖尿病',
+    '0204 慢性阻塞性肺疾病',
+    '0206 恶性肿瘤',
+    '0207 脑卒中',
+    '0208 严重精神障碍',
+    '0209 结核病',
+    '0210 肝炎',
+    '0213 冠心病',
+    '0299 其他',
+  ),
+  pre_surgery: options('0301 无', '0302 有'),
+  pre_trauma: options('0601 无', '0602 有'),
+  pre_transfusion: options('0401 无', '0402 有'),
+  poverty_type: options('1 贫困户', '2 监测户', '3 普通户'),
+  signing_status: options('1 未续约', '2 已续约', '3 已解约'),
+  spec_pop_class: [
+    ...servicePackages.map(({ popClass, popClassName }) => ({ value: popClass, text: popClassName })),
+    { value: '09', text: '残疾人' },
+  ],
+}
+
+/** The character that lists show beside a name. */
+const BADGES: Record<string, string> = { '02': '老', '05': '高', '06': '糖', '09': '残', '15': '阻' }
+
+/** The application's own lists under the codes that replace them; a code that fills two lists takes the first. */
+const fromApplication = Object.fromEntries(
+  TARGETS.toReversed().map(([code, list, order]) => [
+    code,
+    order ? partten[list].toReversed() : partten[list],
+  ]),
+)
+
+export const dictionaries = Object.entries({ ...fromApplication, ...OWN }).map(([code, choices]) => ({
+  code,
+  children: choices.map(({ value, text }, i) => ({
+    code,
+    dictKey: value,
+    dictValue: text,
+    remark: (code === 'spec_pop_class' && BADGES[value]) || '',
+    sort: i + 1,
+  })),
+}))

@@ -1,0 +1,40 @@
+import { archiveId } from './archive'
+import { chance } from './chance'
+import type { Person } from './people'
+import { bodyMassIndex, type Visit, visitRecord } from './visits'
+
+/** A visit of somebody without a chronic disease; the platform has names of its own for some of its fields. */
+export function generalVisit(person: Person, visit: Visit) {
+  const { int, pick } = chance(visit.seed)
+  const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } = visitRecord(
+    person,
+    visit,
+  )
+  const habits = chance(person.certNumId)
+  return {
+    residentId: archiveId(person),
+    followupType: '常规随访',
+    followupDatePlan: visit.date,
+    nextFollowupDate: nextFlupDate,
+    doctorName: flupDoc,
+    doctorCode: flupDocId,
+    systolicPressure: String(int(104, 136)),
+    diastolicPressure: String(int(62, 86)),
+    heartRate: String(int(60, 88)),
+    height: String(person.height),
+    weight: String(person.weight),
+    waistline: String(int(70, 92)),
+    bodyMassIndex: bodyMassIndex(person.weight, person.height),
+    smoke: person.sex === '1' && habits.happens(0.35) ? '2' : '1',
+    drink: habits.pick(['1', '1', '2']),
+    exerciseFreq: pick(['1', '2', '3']),
+    dietStatus: pick(['1', '1', '4']),
+    sleepStatus: pick(['1', '1', '2']),
+    symptom: pick(['1', '1', '1', '3', '13']),
+    symptomOther: '',
+    healthGuidance: pick(['4', '5', '4,5']),
+    healthGuidanceOther: '',
+    residentSigna: '',
+    ...record,
+  }
+}

@@ -1,0 +1,56 @@
+import { chance } from './chance'
+import type { Person } from './people'
+import { bodyMassIndex, drugRows, type Visit, visitRecord } from './visits'
+
+export function hypertensionVisit(person: Person, visit: Visit) {
+  const { int, happens, pick } = chance(visit.seed)
+  const { height } = person
+  const weight = person.weight + int(-2, 2)
+  const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
+  const smokes = person.sex === '1' && chance(person.certNumId).happens(0.4)
+  return {
+    hyptensSymptoms: visit.controlled || happens(0.5) ? '9' : pick(['1', '3', '1,5']),
+    other: '',
+    systolicPress: String(visit.controlled ? int(112, 138) : int(152, 172)),
+    diastolicPress: String(visit.controlled ? int(66, 86) : int(88, 102)),
+    rate: String(int(62, 88)),
+    height: String(height),
+    weight: String(weight),
+    targetWeight: String(target),
+    bodyMassIndex: bodyMassIndex(weight, height),
+    targetBmi: bodyMassIndex(target, height),
+    otherSigns: '无',
+    checkDate: visit.date,
+    dailySmokingNum: smokes ? String(int(5, 20)) : '0',
+    targetSmokeCount: '0',
+    dailySmk: smokes ? pick(['0', '1', '1.5']) : '0',
+    targetDrinkCount: '0',
+    motionFrequency: String(int(2, 7)),
+    exerDura: pick(['20', '30', '40']),
+    targetTrainTimesWeek: '7',
+    targetTrainMinute: '30',
+    sltIntake: pick(['1', '2', '2', '3']),
+    targetSalt: '1',
+    psychFeat: pick(['1', '1', '2']),
+    compliBeh: pick(['1', '1', '2']),
+    auxiExam: '',
+    treatment: '1',
+    treatmentOther: '',
+    medicCompli: visit.controlled ? '1' : '2',
+    medicineNot: visit.controlled ? '' : pick(['2', '4']),
+    medicineOtherNot: '',
+    advDrugReac: 'n',
+    advDrugReacDescr: '',
+    hyptensFollowUpCurdrugstatList: drugRows(person, 'hypertension', visit, 'hyptensMedicineType'),
+    removeMedicineRecordIds: '',
+    dietaryList: [],
+    followupClass: visit.controlled ? '1' : '2',
+    riskLevel: visit.controlled ? '1' : '2',
+    updateReason: '',
+    reasonRef: '',
+    refHosp: '',
+    residentSigna: '',
+    // At the end: an object that starts with another's fields takes fifty times as long to make.
+    ...visitRecord(person, visit),
+  }
+}

@@ -1,0 +1,49 @@
+import { doctors, teams } from './staff'
+
+/** Population class, name, and the services of its package. "00" is for everybody. */
+const PACKAGES: [popClass: string, popClassName: string, services: string[]][] = [
+  ['00', '一般人群', ['建立健康档案', '健康咨询', '预约转诊', '健康教育']],
+  ['01', '0-6岁儿童', ['新生儿访视', '儿童体检', '预防接种提醒']],
+  ['02', '老年人', ['年度健康体检', '生活自理能力评估', '中医体质辨识']],
+  ['03', '孕产妇', ['孕期随访', '产后访视']],
+  ['05', '高血压', ['每季度血压随访', '用药指导', '年度健康体检']],
+  ['06', '糖尿病', ['每季度血糖随访', '足部检查', '年度健康体检']],
+  ['15', '慢阻肺', ['肺功能检查', '吸入用药指导']],
+]
+
+const names = [...new Set(PACKAGES.flatMap(([, , services]) => services))]
+
+export const servicePackages = PACKAGES.map(([popClass, popClassName, services]) => ({
+  popClass,
+  popClassName,
+  hdoctorSerItemList: services.map((servItemName) => ({
+    serNo: String(names.indexOf(servItemName) + 101),
+    servItemName,
+  })),
+}))
+
+/** The services for everybody and those for a resident's own population classes, each once. */
+export function servicesFor(popClass: string): { serNo: string; servItemName: string }[] {
+  const classes = ['00', ...popClass.split(',')]
+  const services = servicePackages
+    .filter((one) => classes.includes(one.popClass))
+    .flatMap((one) => one.hdoctorSerItemList)
+  return services.filter(({ serNo }, i) => services.findIndex((one) => one.serNo === serNo) === i)
+}
+
+/** What the contract pages choose from. */
+export const serviceData = {
+  doctorTeamList: teams.map(({ teamNo, teamName, leader }) => {
+    const members = doctors.filter((doctor) => doctor.teamNo === teamNo)
+    return {
+      teamNo,
+      teamName,
+      teamResDoctor: leader.name,
+      teamMembers: members.map(({ name }) => name).join('、'),
+      mobile: leader.mobile,
+      phone: '0739-0000120',
+      hds: members.map(({ doctorNo, name }) => ({ doctorCode: doctorNo, doctorName: name, doctorNo })),
+    }
+  }),
+  ccspList: servicePackages,
+}

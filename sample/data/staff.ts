@@ -1,0 +1,75 @@
+import { createHash } from 'node:crypto'
+import { serverId } from './chance'
+import { type Menu, menus } from './menus'
+import type { Village } from './places'
+
+export const hospital = { name: '青禾县柳溪镇中心卫生院', code: '439921101H01' }
+
+export interface Doctor {
+  id: string
+  doctorNo: string
+  name: string
+  mobile: string
+  teamNo: string
+}
+
+const doctor = (number: number, name: string, teamNo: string): Doctor => ({
+  id: serverId(`doctor ${number}`),
+  doctorNo: `D${String(number).padStart(4, '0')}`,
+  name,
+  mobile: `1390000${String(1000 + number)}`,
+  teamNo,
+})
+
+export const doctors = [
+  doctor(1, '周明慧', 'T01'),
+  doctor(2, '李国栋', 'T01'),
+  doctor(3, '陈秀兰', 'T01'),
+  doctor(4, '赵文斌', 'T02'),
+  doctor(5, '孙丽萍', 'T02'),
+  doctor(6, '何永康', 'T02'),
+] as const
+
+export const teams = [
+  { teamNo: 'T01', teamName: '柳溪家庭医生一队', leader: doctors[0] },
+  { teamNo: 'T02', teamName: '柳溪家庭医生二队', leader: doctors[3] },
+]
+
+/** Each village has its doctor. */
+export const doctorOf = (village: Village): Doctor =>
+  doctors[Number(village.code.slice(-1)) % doctors.length]!
+
+const md5 = (text: string) => createHash('md5').update(text).digest('hex')
+const sha1 = (text: string) => createHash('sha1').update(text).digest('hex')
+
+export interface User {
+  id: string
+  account: string
+  /** SHA-1 of the password's MD5, both as hexadecimal text. */
+  password: string
+  realName: string
+  doctorInfo: { id: string; doctorNo: string; name: string; doctorName: string }
+  menuList: Menu[]
+}
+
+const user = (account: string, password: string, { id, doctorNo, name }: Doctor, menuList: Menu[]): User => ({
+  id: serverId(`user ${account}`),
+  account,
+  password: sha1(md5(password)),
+  realName: name,
+  doctorInfo: { id, doctorNo, name, doctorName: name },
+  menuList,
+})
+
+/** The account that may do everything. */
+export const mainAccount = { account: 'demo', password: 'demo1234' }
+
+export const users = [
+  user(mainAccount.account, mainAccount.password, doctors[0], menus),
+  /** Nobody has given this one any rights yet. */
+  user('newcomer', 'newcomer1234', doctors[4], []),
+]
+
+/** `digest` is the MD5 of the password, as every request carries it. */
+export const mayEnter = (account: unknown, digest: unknown): boolean =>
+  users.some((one) => one.account === account && one.password === sha1(String(digest)))

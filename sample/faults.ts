@@ -1,0 +1,57 @@
+/** What goes wrong on request: tests put rules in, and the requests that match them fail as the rules say. */
+import type { Call } from './platform'
+
+const ANSWERS = {
+  late: 'answers after `ms`',
+  refuse: 'says no with `msg`; with `certNumId` only to that resident’s record in an upload',
+  drop: 'breaks the connection and does nothing',
+  lose: 'does what was asked, then breaks the connection',
+  rubbish: 'sends a page instead of JSON',
+  status: 'sends the HTTP status `status`',
+  reply: 'sends `body` as it stands',
+  shuffle: 'gives the results of an upload in another order',
+}
+
+export interface Rule {
+  /** A part of the request's address: "app/down/sys/baseInfoData". */
+  path: string
+  answer: keyof typeof ANSWERS
+  /** Only this page of a download. */
+  page?: number
+  /** How often; always when left out. */
+  times?: number
+  ms?: number
+  status?: number
+  msg?: string
+  certNumId?: string
+  body?: unknown
+}
+
+function isRule(value: object): value is Rule {
+  return 'path' in value && 'answer' in value && String(value.answer) in ANSWERS
+}
+
+export class Faults {
+  private rules: Rule[] = []
+
+  add(rule: object): void {
+    if (!isRule(rule)) {
+      const answers = Object.entries(ANSWERS).map(([answer, meaning]) => `${answer}: ${meaning}`)
+      throw new Error(`A rule has a path and one of these answers:\n${answers.join('\n')}`)
+    }
+    this.rules.push({ ...rule })
+  }
+
+  clear(): void {
+    this.rules = []
+  }
+
+  /** The rules for a call; each of them has one time less afterwards. */
+  take({ path, body }: Call): Rule[] {
+    const matching = this.rules.filter(
+      (rule) => path.includes(rule.path) && (rule.page ?? body.current) === body.current && rule.times !== 0,
+    )
+    for (const rule of matching) if (rule.times) rule.times--
+    return matching
+  }
+}

@@ -1,0 +1,50 @@
+import type { Form } from './data'
+import type { Records } from './records'
+import { rows, text, without } from './values'
+
+const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
+
+/** A household without its columns in the device's database. */
+export function writeFamily(item: Form, records: Records): Form {
+  return {
+    ...without(item, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
+    houseNum: text(item.houseNum) || newHouseNum(item, records),
+  }
+}
+
+/** The answer to an archive names the resident's household; a householder without one gets it now. */
+export function withHousehold(archive: Form, records: Records): Form {
+  const { certNumId, residentName } = archive
+  const families = records.all('family').map((entry) => entry.read())
+  const family = families.find(({ familyMemberList }) =>
+    rows(familyMemberList).some((member) => member.certNumId === certNumId),
+  )
+  if (family) return { ...archive, family }
+  if (archive.householderRel !== 'y') return archive
+
+  const created: Form = {
+    id: records.newId(),
+    houseNum: newHouseNum(archive, records),
+    headResidentName: residentName,
+    headCertNum: certNumId,
+    familyPhone: archive.phoneNum,
+    detailAddr: archive.currentAdd,
+    divisionId: archive.divisionId,
+    divisionName: archive.divisionName,
+    signingStatus: '1',
+    updateTime: archive.updateTime,
+    familyMemberList: [
+      {
+        residentName,
+        certNumId,
+        sex: archive.sex,
+        relationship: '02',
+        infoNum: archive.infoNum,
+        popClass: archive.specPopClass,
+      },
+    ],
+    contractFormList: [],
+  }
+  records.put('family', text(created.id), text(certNumId), created)
+  return { ...archive, family: created }
+}

@@ -1,0 +1,97 @@
+/**
+ * Plays the platforms for whoever tries the application and for its tests, with made-up residents whose records
+ * it keeps while it runs.
+ *
+ * POST /__control takes a rule, or a list of them, for what shall go wrong (faults.ts); {"reset": true} forgets
+ * the rules and everything uploaded. GET /__records?kind=hypertension&certNumId=… tells what it holds.
+ */
+import { once } from 'node:events'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { text } from 'node:stream/consumers'
+import type { Size } from './data'
+import { mainAccount } from './data/staff'
+import { answerDisturbed, type Reply } from './disturbed'
+import { fromJson } from './exact-json'
+import { Faults } from './faults'
+import { Records } from './records'
+import { form, rows } from './values'
+
+export interface Sample {
+  url: string
+  account: string
+  password: string
+  close(): Promise<void>
+}
+
+export interface SampleSettings {
+  /** 0 takes any free one. */
+  port: number
+  /** "large" has 5,000 residents and 50,000 visits. */
+  size?: Size
+}
+
+const sizeSetting = (): Size => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
+
+export async function startSample({ port, size = sizeSetting() }: SampleSettings): Promise<Sample> {
+  let records = new Records(size)
+  const faults = new Faults()
+
+  function control(sent: unknown): void {
+    for (const rule of Array.isArray(sent) ? rows(sent) : [form(sent)]) {
+      if (rule.reset) {
+        faults.clear()
+        records = new Records(size)
+      } else faults.add(rule)
+    }
+  }
+
+  async function reply(request: IncomingMessage): Promise<Reply | undefined> {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://sample')
+    const query = Object.fromEntries(searchParams)
+    const sent = (await text(request)) || '{}'
+
+    const path = /^\/korvel-(?:sys|pc)\/(.+)/.exec(pathname)?.[1]
+    if (path) {
+      const method = request.method ?? 'GET'
+      const call = { method, path, body: method === 'GET' ? query : form(fromJson(sent)) }
+      return answerDisturbed(call, records, faults.take(call))
+    }
+    if (pathname === '/__control') {
+      control(JSON.parse(sent))
+      return { status: 200, body: '{}' }
+    }
+    if (pathname === '/__records') {
+      return { status: 200, body: JSON.stringify(records.find(query.kind, query.certNumId)) }
+    }
+    // Asked for a newer build of the application, it knows of none.
+    if (pathname === '/app/ver/')
+      return { status: 200, body: JSON.stringify({ version: query.currentVersion }) }
+    return { status: 404, body: '' }
+  }
+
+  const server = createServer(async (request, response) => {
+    try {
+      const answer = await reply(request)
+      if (!answer) return void response.destroy()
+      response
+        .writeHead(answer.status, { 'content-type': 'application/json; charset=utf-8' })
+        .end(answer.body)
+    } catch (error) {
+      response.writeHead(400).end(String(error))
+    }
+  })
+  server.listen(port, 'localhost')
+  await once(server, 'listening')
+
+  return {
+    url: `http://localhost:${(server.address() as AddressInfo).port}`,
+    account: mainAccount.account,
+    password: mainAccount.password,
+    async close() {
+      server.close()
+      server.closeAllConnections()
+      await once(server, 'close')
+    },
+  }
+}

@@ -1,0 +1,34 @@
+/** What the platform does with a device's request. Both context roots lead to the same records. */
+import type { Form } from './data'
+import { mayEnter } from './data/staff'
+import { downloads } from './downloads'
+import type { Records } from './records'
+import { Refusal } from './refusal'
+import { residentQueries } from './resident-queries'
+import { type RefuseRecord, receive } from './uploads'
+
+export interface Call {
+  method: string
+  /** Without the context root. */
+  path: string
+  /** A GET request's parameters. */
+  body: Form
+}
+
+const UPLOAD = 'upload/'
+/** These are asked without an account. */
+const OPEN = ['download/check', 'download/tcm']
+
+export function answer({ method, path, body }: Call, records: Records, refuse: RefuseRecord): unknown {
+  const open = OPEN.includes(path)
+  const upload = path.startsWith(UPLOAD)
+  if (method !== (open ? 'GET' : 'POST')) throw new Refusal(405, `不支持 ${method} 请求`)
+  if (!open && !mayEnter(body.account, upload ? body.pwd : body.password)) {
+    throw new Refusal(401, '用户名或密码错误')
+  }
+  const data = upload
+    ? receive(path.slice(UPLOAD.length), body, records, refuse)
+    : (downloads[path] ?? residentQueries[path])?.(body, records)
+  if (data === undefined) throw new Refusal(404, '接口不存在')
+  return data
+}

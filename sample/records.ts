@@ -1,0 +1,68 @@
+/** What the platform holds while it runs: the made-up records, and what was uploaded since. */
+import { type Entry, type Form, makeRecords, type Size } from './data'
+import { serverId } from './data/chance'
+import type { Person } from './data/people'
+
+const KINDS = [
+  'archive',
+  'family',
+  'hypertension',
+  'diabetes',
+  'general',
+  'contract',
+  'copd',
+  'copdActive',
+  'copdScreening',
+  'hypertensionArchive',
+  'diabetesArchive',
+  'copdArchive',
+  'checkup',
+  'constitution',
+  'dietary',
+] as const
+export type Kind = (typeof KINDS)[number]
+
+export class Records {
+  readonly people: Person[]
+  private readonly kinds: Record<Kind, Map<string, Entry>>
+  /** Devices may still know identifiers that an earlier run gave: this one gives others. */
+  private readonly started = Date.now()
+  private received = 0
+
+  constructor(size: Size) {
+    const { people, records } = makeRecords(size)
+    this.people = people
+    const given: Partial<Record<Kind, Entry[]>> = records
+    this.kinds = Object.fromEntries(
+      KINDS.map((kind) => [kind, new Map((given[kind] ?? []).map((entry) => [entry.id, entry]))]),
+    ) as Record<Kind, Map<string, Entry>>
+  }
+
+  /** In the order in which they came. */
+  all(kind: Kind): Entry[] {
+    return [...this.kinds[kind].values()]
+  }
+
+  get(kind: Kind, id: string): Entry | undefined {
+    return this.kinds[kind].get(id)
+  }
+
+  of(kind: Kind, certNumId: string): Entry[] {
+    return this.all(kind).filter((entry) => entry.certNumId === certNumId)
+  }
+
+  /** For tests: the records of a kind, all or a resident's. */
+  find(name: string | undefined, certNumId?: string): Form[] {
+    const kind = KINDS.find((one) => one === name)
+    if (!kind) throw new Error(`kind is one of ${KINDS.join(', ')}`)
+    return (certNumId ? this.of(kind, certNumId) : this.all(kind)).map((entry) => entry.read())
+  }
+
+  put(kind: Kind, id: string, certNumId: string, record: Form): void {
+    this.kinds[kind].set(id, { id, certNumId, read: () => record })
+  }
+
+  newId(): string {
+    return serverId(`received ${this.started} ${++this.received}`)
+  }
+}

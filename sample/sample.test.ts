@@ -1,0 +1,124 @@
+import { createHash } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { validIdCard } from '@/common/id-card'
+import type { Form } from './data'
+import { makeHouseholds } from './data/people'
+import { fromJson } from './exact-json'
+import { type Sample, startSample } from './main'
+
+let sample: Sample
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+beforeEach(() => control({ reset: true }))
+
+const control = (rules: unknown) =>
+  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rules) })
+
+const digest = () => createHash('md5').update(sample.password).digest('hex')
+
+/** The reply's text, as devices get it. */
+async function post(path: string, body: Form = {}): Promise<string> {
+  const key = path.startsWith('upload/') ? 'pwd' : 'password'
+  const reply = await fetch(`${sample.url}/korvel-sys/${path}`, {
+    method: 'POST',
+    body: JSON.stringify({ account: sample.account, [key]: digest(), ...body }),
+  })
+  return reply.text()
+}
+
+interface Envelope<Data> {
+  code: number
+  msg: string
+  data: Data
+}
+const call = async <Data>(path: string, body?: Form) => fromJson(await post(path, body)) as Envelope<Data>
+
+interface Result {
+  code: string
+  failMsg: string
+  data: Form
+}
+const FOLLOW_UPS = 'app/down/sys/followUpData'
+const UPLOAD = 'upload/follow/appUploadHyptensFollowUp'
+
+async function visits(): Promise<Form[]> {
+  const all: Form[] = []
+  for (let current = 1; ; current++) {
+    const { data } = await call<{ hyptensFollowUp: Form[]; pages: number }>(FOLLOW_UPS, {
+      current,
+      size: 100,
+    })
+    all.push(...data.hyptensFollowUp)
+    if (current >= data.pages) return all
+  }
+}
+
+it('makes up residents with ID numbers of their own that devices accept', () => {
+  const people = makeHouseholds(5000).flatMap(({ members }) => members)
+  expect(people.filter(({ certNumId }) => !validIdCard(certNumId))).toEqual([])
+  expect(new Set(people.map(({ certNumId }) => certNumId)).size).toBe(people.length)
+})
+
+it('lets nobody in without the right password', async () => {
+  expect(await call('app/down/user/list', { password: 'x' })).toMatchObject({ code: 401, data: null })
+  expect(await call(UPLOAD, { pwd: undefined, password: digest() })).toMatchObject({ code: 401 })
+})
+
+it('sends records page by page, their identifiers as bare numbers of 19 digits', async () => {
+  expect(await post(FOLLOW_UPS, { current: 1, size: 100 })).toMatch(/"id":\d{19}[,}]/)
+  const all = await visits()
+  expect(all.length).toBeGreaterThan(200)
+  expect(new Set(all.map(({ id }) => id)).size).toBe(all.length)
+})
+
+it('keeps what is uploaded: known records under their identifier, others under a new one', async () => {
+  const before = await visits()
+  const [known] = before
+  const changed = { ...known, rate: '99' }
+  const added = { ...known, id: '', followupDate: '2020-02-03', rate: '98' }
+  const { data: results } = await call<Result[]>(UPLOAD, { followUpList: [changed, added] })
+
+  expect(results.map(({ code }) => code)).toEqual(['0', '0'])
+  expect(results[0]?.data.id).toBe(known?.id)
+  const after = await visits()
+  expect(after).toHaveLength(before.length + 1)
+  expect(after.find(({ id }) => id === known?.id)).toMatchObject({ rate: '99', versionNo: 2 })
+  expect(after.find(({ id }) => id === results[1]?.data.id)).toMatchObject({ rate: '98' })
+})
+
+it('refuses single records and gives results in another order on request', async () => {
+  const [first, ...others] = await visits()
+  const second = others.find(({ certNumId }) => certNumId !== first?.certNumId)
+  await control([
+    { path: UPLOAD, answer: 'shuffle' },
+    { path: UPLOAD, answer: 'refuse', certNumId: first?.certNumId, msg: '已终止管理' },
+  ])
+  const { data: results } = await call<Result[]>(UPLOAD, { followUpList: [first, second] })
+  expect(results.map(({ code, failMsg, data }) => [code, failMsg, data.certNumId])).toEqual([
+    ['0', '', second?.certNumId],
+    ['1', '已终止管理', first?.certNumId],
+  ])
+})
+
+it.each([
+  [{ answer: 'refuse', msg: '系统繁忙' }, '"msg":"系统繁忙"'],
+  [{ answer: 'rubbish' }, '<html>'],
+  [{ answer: 'reply', body: { code: 200 } }, '{"code":200}'],
+  [{ answer: 'drop' }, 'no reply'],
+  [{ answer: 'late', ms: 1 }, '"code":200'],
+])('fails as told, as often as told: %j', async (rule, expected) => {
+  const page = (current: number) => post(FOLLOW_UPS, { current, size: 100 }).catch(() => 'no reply')
+  await control({ ...rule, path: FOLLOW_UPS, page: 2, times: 1 })
+  expect(await page(1)).toContain('hyptensFollowUp')
+  expect(await page(2)).toContain(expected)
+  expect(await page(2)).toContain('hyptensFollowUp')
+})
+
+it('has taken an upload whose reply got lost', async () => {
+  const before = await visits()
+  await control({ path: UPLOAD, answer: 'lose' })
+  await expect(post(UPLOAD, { followUpList: [{ ...before[0], id: '' }] })).rejects.toThrow()
+  expect(await visits()).toHaveLength(before.length + 1)
+})
