@@ -1,0 +1,53 @@
+/**
+ * What the platform can be asked. Account and password digest of the login are added here: the platform expects the
+ * digest as `pwd` where records are sent and as `password` where they are fetched.
+ */
+import { getLoginInfo } from '@/config/cache'
+import { type ApiReply, type RequestOptions, request } from './request'
+
+type Fields = Readonly<Record<string, unknown>>
+type Options = Pick<RequestOptions, 'silent' | 'returnFullResponse'>
+
+const post =
+  (digestKey: 'pwd' | 'password') =>
+  (url: string) =>
+  <Data = unknown>(fields: Fields, options?: Options): Promise<Data | undefined> => {
+    const { account, passwordMd5 } = getLoginInfo()
+    const data = { account, [digestKey]: passwordMd5, ...fields }
+    return request<Data>({ url, method: 'POST', data, ...options })
+  }
+
+const upload = post('pwd')
+const fetch = post('password')
+
+const get =
+  (url: string) =>
+  <Data = unknown>(parameters: Fields): Promise<Data | undefined> =>
+    request<Data>({ url, data: parameters })
+
+export const uploadProfile = upload('/upload/checklst/uploadBaseInfo')
+export const uploadGxyFollow = upload('/upload/follow/appUploadHyptensFollowUp')
+export const uploadTnbFollow = upload('/upload/follow/appUploadDiabatesFollowUp')
+export const uploadCommonFollowUp = upload('/upload/follow/appUploadCommonFollowUp')
+export const uploadGxyFirsVis = upload('/upload/follow/appUploadHyptensFirsVis')
+export const uploadTnbFirsVis = upload('/upload/follow/appUploadDiabatesFirsVis')
+export const uploadCopdFollowUp = upload('/upload/follow/appUploadCopdFollowUp')
+export const uploadCopdFollowUpActive = upload('/upload/follow/appUploadCopdFollowUpActive')
+export const uploadCopdProfile = upload('/upload/copd/appUploadCopdProfile')
+export const uploadCopdScreening = upload('/upload/copd/appUploadCopdQuestionnaire')
+export const uploadHealthDataOnce = upload('/upload/pc/checklst/appUploadHealthDataOnce')
+export const uploadChineseMedicineDataOnce = upload('/upload/pc/checklst/appUploadChineseMedicineDataOnce')
+export const uploadAppUploadPerform = upload('/upload/contract/appUploadPerform')
+
+const uploadOrders = upload('/upload/tcmset/uploadTcmSetFollowUp')
+/** Answers the whole reply: the platform's message tells what became of the orders. */
+export const uploadTcmSetFollowUp = <Data = unknown>(fields: Fields): Promise<ApiReply<Data> | undefined> =>
+  uploadOrders(fields, { returnFullResponse: true })
+
+export const fetchBodyCheck = fetch('/tj/fetchBodyCheck')
+export const getParamsList = fetch('/app/down/params/list')
+export const pullSuifangData = fetch('/publichealth/suifang')
+
+/** These take the resident's ID number alone and no credentials. */
+export const downloadLastCheck = get('/download/check')
+export const downloadLastTcm = get('/download/tcm')

@@ -1,0 +1,71 @@
+/**
+ * Calls to the platform whose address was stored at the last synchronisation. A failure is told to the doctor here:
+ * callers get nothing then, and only have to test the result.
+ */
+import { translateError } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import { platform } from '@/platform'
+
+export interface ApiReply<Data = unknown> {
+  /** 200 is success. */
+  code: number
+  /** Why the platform refused. */
+  msg?: string
+  data: Data
+}
+
+export interface RequestOptions {
+  /** Appended to the stored address. */
+  url: string
+  method?: 'GET' | 'POST'
+  /** The body of a POST, the parameters of a GET. */
+  data?: Readonly<Record<string, unknown>>
+  /** JSON is the content type when left out. */
+  header?: Record<string, string>
+  /** Shows nothing, and fails when there was no reply. */
+  silent?: boolean
+  /** Resolves with the whole reply instead of its data. */
+  returnFullResponse?: boolean
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function baseAddress(key: string): string {
+  const address = platform.storage.get(key)
+  if (!address) throw new Error('未配置服务器地址')
+  return key === 'sysWebUrl' ? `${address}/korvel-sys` : String(address)
+}
+
+function toQuery(data: RequestOptions['data'] = {}): string {
+  const query = new URLSearchParams(Object.entries(data).map(([name, value]) => [name, String(value ?? '')]))
+  return query.size ? `?${query}` : ''
+}
+
+export async function request<Result = unknown>(
+  options: RequestOptions,
+  baseKey = 'sysWebUrl',
+): Promise<Result | undefined> {
+  const { url, method = 'GET', data, header, silent, returnFullResponse } = options
+  const address = `${baseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
+  const tell = (text: string) => {
+    if (!silent) $toast(text)
+  }
+  let body: unknown
+  try {
+    const reply = await platform.http.request({
+      url: address,
+      method,
+      headers: header,
+      body: method === 'GET' ? undefined : (data ?? {}),
+    })
+    body = reply.data
+  } catch (error) {
+    if (silent) throw error
+    return void tell(translateError(error) || '请求失败，请检查网络环境')
+  }
+  const reply: Partial<ApiReply> = isRecord(body) ? body : {}
+  if (reply.code === 200) return (returnFullResponse ? reply : reply.data) as Result
+  console.error('请求失败', url, reply.msg)
+  tell(reply.msg ? translateError(reply.msg) : '请求失败')
+}
