@@ -5,10 +5,10 @@ import { rows, text, without } from './values'
 const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
 
 /** A household without its columns in the device's database. */
-export function writeFamily(item: Form, records: Records): Form {
+export function writeFamily(item: Form, records: Records, known: Form): Form {
   return {
     ...without(item, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
-    houseNum: text(item.houseNum) || newHouseNum(item, records),
+    houseNum: text(item.houseNum || known.houseNum) || newHouseNum(item, records),
   }
 }
 

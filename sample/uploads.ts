@@ -15,18 +15,18 @@ interface Upload {
   lists: string[]
   /** A resident or household has one record of this kind. Others are told apart by their identifier. */
   single?: true
-  /** Turns what devices send into what the platform holds. */
-  write?: (item: Form, records: Records) => Form
+  /** Turns what devices send into what the platform holds; `known` is the record that it replaces. */
+  write?: (item: Form, records: Records, known: Form) => Form
   /** Turns what the platform holds into the answer. */
   answer?: (record: Form, records: Records) => Form
 }
 
 const ownerOf = (item: Form) => text(item.certNumId || item.idcard || item.headCertNum)
 
-const archive = (item: Form, records: Records): Form => ({
+const archive = (item: Form, records: Records, known: Form): Form => ({
   ...item,
-  infoNum: text(item.infoNum) || `${text(item.divisionId)}${records.newId().slice(-5)}`,
-  barcodeNum: text(item.barcodeNum) || `8${records.newId().slice(-11)}`,
+  infoNum: text(item.infoNum || known.infoNum) || `${text(item.divisionId)}${records.newId().slice(-5)}`,
+  barcodeNum: text(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`,
 })
 
 /** A visit gets numbers of its own, and so do its drugs. */
@@ -160,10 +160,11 @@ export function receive(
 
     const known = single ? records.of(kind, certNumId)[0] : records.get(kind, text(item.id))
     const id = known?.id ?? records.newId()
+    const former = known?.read() ?? {}
     const record = {
-      ...(write ? write(item, records) : item),
+      ...(write ? write(item, records, former) : item),
       id,
-      versionNo: Number(known?.read().versionNo ?? 0) + 1,
+      versionNo: Number(former.versionNo ?? 0) + 1,
       inputter: text(item.inputter) || doctor?.name,
       inputterId: text(item.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
