@@ -1,7 +1,30 @@
 /** Rows that a person deletes stay in their table, marked and hidden, until they are purged or brought back. */
+import { recordSoftDeleteAudit } from './audit/operations'
+import type { BusinessTableName } from './business-tables'
+import { editModel } from './connection'
+import type { Values } from './operations'
+
+/** Why rows were deleted and whose they were; kept with them and in the audit log. */
+export interface DeletionNote {
+  action: 'delete' | 'batch_delete' | 'overwrite' | 'replace_by_pull'
+  table: BusinessTableName
+  [about: string]: unknown
+}
 
 /** The condition that every reader of business rows adds. */
 export function notDeletedCondition(alias = ''): string {
   const flag = `${alias && `${alias}.`}is_deleted`
   return `(${flag} IS NULL OR ${flag} = '' OR (${flag} != 1 AND ${flag} != '1'))`
+}
+
+/** Answers how many rows met the condition. */
+export function softDeleteModel(
+  table: BusinessTableName,
+  where: string,
+  note?: DeletionNote,
+  values: Values = [],
+): Promise<number> {
+  const marks = { is_deleted: 1, delete_time: Date.now(), log_data: note ? JSON.stringify(note) : '' }
+  void recordSoftDeleteAudit(table, where, values, marks, note)
+  return editModel(table, where, marks, values)
 }

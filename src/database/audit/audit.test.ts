@@ -1,0 +1,161 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
+import { saveSystemConfig } from '@/config/system-config'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { addModel, connect, findModel, initTable } from '../connection'
+import { notDeletedCondition, softDeleteModel } from '../soft-delete'
+import { runQueuedSqliteWriteStatement as executeSql } from '../write-queue'
+import { planArchiveCleanup } from './archives'
+import { cleanupAuditLogs } from './clean-up'
+import { flushAuditLogs, recordAuditLog } from './log'
+import { editModelWithAudit } from './operations'
+import { initAuditLogSystem } from './start'
+
+const DAY = 86_400_000
+let documents: Map<string, string>
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  documents = installTestPlatform().documents
+  invalidateBigDataCache()
+  await connect()
+  await initTable('system_config')
+  await initTable('profile')
+  await initAuditLogSystem()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const countEntries = async () => (await findModel('audit_log')).length
+
+async function entries() {
+  await vi.advanceTimersByTimeAsync(300)
+  return findModel('audit_log')
+}
+
+it('marks deleted rows, hides them and records what went', async () => {
+  setCachedConfig('userInfo', { id: 'U1', doctorInfo: { name: '李医生' } })
+  const photo = `data:image/png;base64,${'A'.repeat(9_000)}`
+  const data = '{"pwd":"5f4dcc3b"}'
+  await addModel('profile', [
+    { id: 1, residentName: '王芳', certNumId: 'X1', reason: photo, data },
+    { id: 2 },
+  ])
+  const note = { action: 'delete', table: 'profile', id: 1 } as const
+  expect(await softDeleteModel('profile', 'id = ?', note, [1])).toBe(1)
+
+  expect(await findModel('profile', notDeletedCondition())).toMatchObject([{ id: 2 }])
+  expect(await findModel('profile', 'id = 1')).toMatchObject([
+    { is_deleted: 1, delete_time: Date.now(), log_data: JSON.stringify(note) },
+  ])
+  const [entry] = await entries()
+  expect(entry).toMatchObject({
+    user_id: 'U1',
+    user_name: '李医生',
+    action_type: 'delete',
+    table_name: 'profile',
+    record_id: '1',
+    record_desc: '王芳 / X1',
+    detail: JSON.stringify(note),
+  })
+  expect(JSON.parse(String(entry!.old_data))).toMatchObject({
+    is_deleted: null,
+    reason: '[Stripped Large Data]',
+    data: '{"pwd":"***"}',
+  })
+})
+
+it('records a deletion that met no row by the identifier it asked for', async () => {
+  expect(await softDeleteModel('profile', "id = '42'")).toBe(0)
+  expect(await softDeleteModel('profile', 'residentName = ? AND id = ?', undefined, ['王芳', 43])).toBe(0)
+  expect(await entries()).toMatchObject([{ record_id: '42' }, { record_id: '43', old_data: '' }])
+})
+
+it('writes entries together: at once when there are ten, else a moment later', async () => {
+  const events = Array.from({ length: 12 }, (_, i) => ({ recordId: `${i}`, newData: '长'.repeat(9_000) }))
+  const recorded = events.map((event) =>
+    recordAuditLog({ actionType: 'insert', tableName: 'profile', ...event }),
+  )
+  expect(await Promise.all(recorded)).toEqual(events.map(() => true))
+  await vi.advanceTimersByTimeAsync(299)
+  expect(await countEntries()).toBe(10)
+  const all = await entries()
+  expect(all.map((entry) => entry.record_id)).toEqual(events.map(({ recordId }) => recordId))
+  expect(all[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
+})
+
+it('keeps the entries that can be written when one of them fails', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await executeSql('CREATE UNIQUE INDEX once ON audit_log (record_id)')
+  for (const recordId of ['1', '1', '2'])
+    await recordAuditLog({ actionType: 'insert', tableName: 'profile', recordId })
+  await flushAuditLogs()
+  expect(await countEntries()).toBe(2)
+})
+
+it('lists the fields that an update changed', async () => {
+  await addModel('profile', { id: 1, residentName: '王芳', reason: 'a' })
+  await editModelWithAudit('profile', 'id = 1', { residentName: '王芳', reason: 'b', lastTime: 5 })
+  const [entry] = await entries()
+  expect(JSON.parse(String(entry!.diff_data))).toEqual([
+    { field: 'reason', before: 'a', after: 'b' },
+    { field: 'lastTime', before: null, after: 5 },
+  ])
+})
+
+async function fill(count: number, daysAgo: number) {
+  const create_time = Date.now() - daysAgo * DAY
+  const entry = { action_type: 'delete', table_name: 'profile', old_data: 'x'.repeat(750), create_time }
+  await addModel(
+    'audit_log',
+    Array.from({ length: count }, () => entry),
+  )
+}
+
+it('once a day, some seconds after the start, deletes old entries', async () => {
+  await fill(5_001, 31)
+  await fill(2, 29)
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(await countEntries()).toBe(2)
+
+  await fill(1, 31)
+  await initAuditLogSystem()
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(await countEntries()).toBe(3)
+})
+
+it.each([
+  ['to a file', {}, false, 10, 1],
+  ['nowhere while the file fails', {}, true, 100, 0],
+  ['for good without archives', { archiveEnabled: false }, false, 10, 0],
+])(
+  'moves the oldest entries of a log that is too large %s',
+  async (_where, options, fileFails, left, files) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    await fill(90, 2)
+    await fill(10, 1)
+    await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
+    if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
+    await cleanupAuditLogs()
+    expect(await countEntries()).toBe(left)
+    const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
+    expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(files ? [90] : [])
+  },
+)
+
+it.each([
+  ['old ones', { archiveRetentionDays: 3 }, [1, 2, 3]],
+  ['all but the newest when all are old', { archiveRetentionDays: 0.5 }, [1]],
+  ['those beyond the number', { archiveMaxFiles: 2 }, [1, 2]],
+  ['those beyond the size, but never the last', { archiveMaxBytes: 5 }, [1]],
+  ['none without limits', {}, [1, 2, 3, 4]],
+])('plans to remove archives: %s', (_what, limits, kept) => {
+  const archives = [1, 4, 2, 3].map((days) => ({ name: `${days}`, size: 10, time: Date.now() - days * DAY }))
+  const { keep, remove } = planArchiveCleanup(archives, limits)
+  expect(keep.map(({ name }) => Number(name)).sort()).toEqual(kept)
+  expect(remove).toHaveLength(4 - kept.length)
+})

@@ -1,0 +1,82 @@
+/** Keeps the audit log within its time and its size. */
+import { saveSystemConfig } from '@/config/system-config'
+import type { Row } from '@/platform'
+import { IN_LIST, untilShort } from '../batches'
+import { sqlModel } from '../connection'
+import { runQueuedSqliteWriteStatement as executeSql } from '../write-queue'
+import { archiveRowsToFile } from './archives'
+import { type AuditConfig, DAY_MS, loadAuditConfig } from './config'
+import { flushAuditLogs } from './log'
+
+export const LAST_CLEANUP_KEY = 'auditLogLastCleanup'
+const DELETE_BATCH = 5_000
+const TRIM_MAX_ROWS = 2_000
+
+export interface AuditCleanup {
+  deletedByTime: number
+  archived: number
+  deletedBySize: number
+}
+
+let isRunning = false
+
+/** In bytes, from the latest entries: measuring them all would take as long as reading them. */
+export async function estimateTableSize(): Promise<number> {
+  const [size] = await sqlModel<{ bytes: number | null }>(`
+    SELECT round(count(*) * (
+      SELECT avg(250 + length(concat(
+        old_data, new_data, diff_data, detail, detail, record_desc, device_info, record_id
+      )))
+      FROM (SELECT * FROM audit_log ORDER BY create_time DESC LIMIT 100)
+    )) AS bytes FROM audit_log`)
+  return size?.bytes ?? 0
+}
+
+async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
+  if (retentionDays <= 0) return
+  const rounds = untilShort(DELETE_BATCH, () =>
+    executeSql(
+      'DELETE FROM audit_log WHERE id IN (SELECT id FROM audit_log WHERE create_time < ? ORDER BY id LIMIT ?)',
+      [Date.now() - retentionDays * DAY_MS, DELETE_BATCH],
+    ),
+  )
+  for await (const deleted of rounds) result.deletedByTime += deleted
+}
+
+/** A log that is far too large shrinks over several runs. */
+async function trimToSize(
+  { maxSizeBytes, archiveEnabled }: AuditConfig,
+  result: AuditCleanup,
+): Promise<void> {
+  const bytes = maxSizeBytes > 0 ? await estimateTableSize() : 0
+  if (bytes <= maxSizeBytes) return
+  const count = Math.min(TRIM_MAX_ROWS, Math.ceil((bytes - 0.8 * maxSizeBytes) / 1_000))
+  const rows = await sqlModel<Row>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [count])
+  if (archiveEnabled) {
+    // Rows whose file can't be written stay where they are.
+    await archiveRowsToFile(rows)
+    result.archived = rows.length
+  }
+  result.deletedBySize = await executeSql(`DELETE FROM audit_log WHERE id ${IN_LIST}`, [
+    rows.map(({ id }) => id),
+  ])
+}
+
+/** Answers what it got done, also when it failed on the way. */
+export async function cleanupAuditLogs(): Promise<AuditCleanup> {
+  const result = { deletedByTime: 0, archived: 0, deletedBySize: 0 }
+  await flushAuditLogs()
+  const config = await loadAuditConfig()
+  if (!config.enabled || isRunning) return result
+  isRunning = true
+  try {
+    await deleteExpired(config, result)
+    await trimToSize(config, result)
+    await saveSystemConfig(LAST_CLEANUP_KEY, Date.now())
+  } catch (error) {
+    console.warn('[AuditLog] 自动清理失败:', error)
+  } finally {
+    isRunning = false
+  }
+  return result
+}

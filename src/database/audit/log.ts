@@ -1,0 +1,99 @@
+/** Who changed what, when and on which device. Entries gather for a moment and are written together. */
+import { formatTime } from '@/common/dates'
+import { getDeviceInfo } from '@/common/device'
+import { getLoginInfo, getUserInfo } from '@/config/cache'
+import { addModel } from '../connection'
+import { firstText } from '../journal-reader'
+import { getAuditConfigSync } from './config'
+import { computeDiff, serialize } from './serialize'
+
+const FLUSH_BATCH_SIZE = 10
+const FLUSH_INTERVAL = 300
+
+export type AuditAction = 'insert' | 'update' | 'delete' | 'query'
+
+export interface AuditEvent {
+  actionType: AuditAction
+  tableName: string
+  recordId?: string
+  /** Tells a person which record it was. */
+  recordDesc?: string
+  oldData?: unknown
+  newData?: unknown
+  detail?: unknown
+  /** Recorded even when the configuration says no. */
+  force?: boolean
+}
+
+type Entry = Record<string, string | number>
+
+let pending: Entry[] = []
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function currentUser() {
+  const user = getUserInfo()
+  const doctor = user.doctorInfo
+  const accounts = [getLoginInfo().account, user.account]
+  return {
+    user_id: firstText([user.id, doctor?.id, ...accounts]),
+    user_name: firstText([doctor?.name, user.doctorName, user.name, ...accounts, '未知用户']),
+  }
+}
+
+async function toEntry(event: AuditEvent): Promise<Entry> {
+  const { actionType, tableName, recordId = '', recordDesc = '', oldData, newData, detail, force } = event
+  const { detailMaxLen, queryDetailEnabled } = getAuditConfigSync()
+  const toText = (value: unknown) => serialize(value, detailMaxLen)
+  const diff = actionType === 'update' ? computeDiff(oldData, newData) : []
+  const now = Date.now()
+  return {
+    ...currentUser(),
+    action_type: actionType,
+    table_name: tableName,
+    record_id: recordId,
+    record_desc: recordDesc,
+    old_data: toText(oldData),
+    new_data: toText(newData),
+    diff_data: diff.length ? toText(diff) : '',
+    detail: actionType !== 'query' || queryDetailEnabled || force ? toText(detail) : '',
+    create_time: now,
+    create_time_str: formatTime(now),
+    device_info: await getDeviceInfo(),
+  }
+}
+
+function isWanted({ actionType, tableName, force }: AuditEvent): boolean {
+  if (!tableName || tableName === 'audit_log') return false
+  const { enabled, auditQueryEnabled } = getAuditConfigSync()
+  return force || (enabled && (actionType !== 'query' || auditQueryEnabled))
+}
+
+/** True when the entry was taken. Never fails: a record's change must not depend on its trace. */
+export async function recordAuditLog(event: AuditEvent): Promise<boolean> {
+  if (!isWanted(event)) return false
+  try {
+    const entry = await toEntry(event)
+    pending.push(entry)
+  } catch (error) {
+    console.warn('[AuditLog] 记录审计日志失败:', error)
+    return false
+  }
+  if (pending.length >= FLUSH_BATCH_SIZE) void flushAuditLogs()
+  else timer ??= setTimeout(flushAuditLogs, FLUSH_INTERVAL)
+  return true
+}
+
+/** Writes everything that waits. */
+export async function flushAuditLogs(): Promise<void> {
+  clearTimeout(timer)
+  timer = undefined
+  const entries = pending
+  pending = []
+  if (!entries.length) return
+  try {
+    await addModel('audit_log', entries)
+  } catch (error) {
+    console.warn('[AuditLog] 批量写入失败，降级逐条:', error)
+    for (const entry of entries) await addModel('audit_log', entry).catch(() => {})
+  }
+}

@@ -1,0 +1,38 @@
+import { getSystemConfig } from '@/config/system-config'
+import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '../audit-table'
+import { createIndex } from '../connection'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
+import { cleanupAuditArchives } from './archives'
+import { cleanupAuditLogs, LAST_CLEANUP_KEY } from './clean-up'
+import { DAY_MS, loadAuditConfig } from './config'
+
+const CLEANUP_DELAY = 5_000
+
+async function createTable(): Promise<void> {
+  const columns = Object.entries(AUDIT_LOG_COLUMNS).map(([name, type]) => `${name} ${type}`)
+  await runQueuedSqliteWriteStatement(`CREATE TABLE IF NOT EXISTS audit_log (${columns.join(', ')})`)
+  for (const [name, indexed] of Object.entries(AUDIT_LOG_INDEXES)) {
+    await createIndex('audit_log', name, indexed).catch((error) =>
+      console.error(`[AuditLog] 创建索引 ${name} 失败:`, error),
+    )
+  }
+}
+
+async function cleanUpOnceADay(): Promise<void> {
+  const lastCleanup = Number(await getSystemConfig(LAST_CLEANUP_KEY)) || 0
+  if (Date.now() - lastCleanup > DAY_MS) await cleanupAuditLogs()
+  await cleanupAuditArchives()
+}
+
+/** Once a start, with the database open. False when there is no audit log. */
+export async function initAuditLogSystem(): Promise<boolean> {
+  try {
+    await createTable()
+  } catch (error) {
+    console.error('[AuditLog] 审计日志系统初始化失败:', error)
+    return false
+  }
+  await loadAuditConfig()
+  setTimeout(cleanUpOnceADay, CLEANUP_DELAY)
+  return true
+}

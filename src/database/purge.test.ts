@@ -1,0 +1,38 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { businessTables } from './business-tables'
+import { addModel, connect, findModel, initTable } from './connection'
+import { purgeExpiredSoftDeletedRows } from './purge'
+
+const daysAgo = (days: number) => Date.now() - days * 86_400_000
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+  await initTable('profile')
+})
+
+it('removes rows that were deleted more than 90 days ago, also in seconds', async () => {
+  await addModel('profile', [
+    { id: 1, is_deleted: 1, delete_time: daysAgo(91) },
+    { id: 2, is_deleted: 1, delete_time: Math.round(daysAgo(91) / 1000) },
+    { id: 3, is_deleted: 1, delete_time: daysAgo(89) },
+    { id: 4, is_deleted: 1, delete_time: Math.round(daysAgo(89) / 1000) },
+    { id: 5, is_deleted: 1, delete_time: '' },
+    { id: 6, is_deleted: 0, delete_time: daysAgo(91) },
+  ])
+  expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(2)
+  expect((await findModel('profile')).map(({ id }) => id)).toEqual([3, 4, 5, 6])
+})
+
+it('goes on until none is left, and stops at a failure', async () => {
+  const expired = Array.from({ length: 12_000 }, () => ({ is_deleted: 1, delete_time: daysAgo(91) }))
+  await addModel('profile', expired)
+  const { run } = platform.sqlite
+  const rounds = vi.fn(run).mockImplementationOnce(run).mockRejectedValueOnce(new Error('disk I/O error'))
+  platform.sqlite.run = rounds
+  expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(5_000)
+  expect(rounds).toHaveBeenCalledTimes(2)
+  expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(7_000)
+})

@@ -1,0 +1,38 @@
+import { beforeEach, expect, it } from 'vitest'
+import { installTestPlatform } from '@/platform/testing'
+import { addModel, connect, findModel, initTable } from './connection'
+import { restoreWronglyRevertedRowsToUploaded } from './repair'
+
+const revertedAt = 1_700_000_000_000
+const reverted = { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: revertedAt }
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of ['profile', 'familyFile', 'followUp', 'commonFollowUp']) await initTable(table)
+})
+
+it.each([
+  ['a row saved just before its revert', { lastTime: revertedAt }, true],
+  ['a row saved just after it', { lastTime: revertedAt + 1 }, false],
+  ['a row without a time', { lastTime: '' }, true],
+  ['a row whose upload failed', { uploadStatus: '上传失败' }, false],
+  ['a deleted row', { is_deleted: 1 }, false],
+  ['a row that was never reverted', { syncOrphanRevertedToNotUploadedAt: '' }, false],
+])('decides on %s', async (_what, fields, isRestored) => {
+  await addModel('profile', { id: 1, ...reverted, ...fields })
+  expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
+  const restored = await findModel(
+    'profile',
+    "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt IS NULL",
+  )
+  expect(restored).toHaveLength(isRestored ? 1 : 0)
+})
+
+it('restores all households, which have no time of their last change', async () => {
+  await addModel(
+    'familyFile',
+    Array.from({ length: 900 }, () => reverted),
+  )
+  expect(await restoreWronglyRevertedRowsToUploaded()).toEqual({ familyFile: 900 })
+})

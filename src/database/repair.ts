@@ -1,0 +1,48 @@
+import { untilShort } from './batches'
+import { type BusinessTable, type BusinessTableName, businessTables } from './business-tables'
+import { notDeletedCondition } from './soft-delete'
+import { runQueuedSqliteWriteStatement } from './write-queue'
+
+const ROWS_PER_ROUND = 400
+
+const { profile, followUp, familyFile, commonFollowUp } = businessTables
+const REPAIRED_TABLES = [profile, followUp, familyFile, commonFollowUp]
+
+const mark = 'syncOrphanRevertedToNotUploadedAt'
+
+async function restoreTable({ table, hasLastTime }: BusinessTable): Promise<number> {
+  // Without a time of the last change the mark alone says it: saving a row clears it.
+  const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'true'
+  const rounds = untilShort(ROWS_PER_ROUND, () =>
+    runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET uploadStatus = '已上传', ${mark} = NULL WHERE id IN (
+        SELECT id FROM ${table}
+        WHERE uploadStatus = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged}
+          AND ${notDeletedCondition()}
+        LIMIT ${ROWS_PER_ROUND}
+      )`,
+    ),
+  )
+  let restored = 0
+  try {
+    for await (const changed of rounds) restored += changed
+  } catch (error) {
+    console.warn(`[误翻自愈] ${table} 恢复失败（不影响启动，下次打开重试）`, error)
+  }
+  return restored
+}
+
+/**
+ * A synchronisation puts uploaded rows that the server didn't return back to "未上传" and marks them. Those that
+ * nobody has edited since are still what was uploaded. Answers how many rows of each table that were.
+ */
+export async function restoreWronglyRevertedRowsToUploaded(): Promise<
+  Partial<Record<BusinessTableName, number>>
+> {
+  const byTable: Partial<Record<BusinessTableName, number>> = {}
+  for (const entry of REPAIRED_TABLES) {
+    const restored = await restoreTable(entry)
+    if (restored) byTable[entry.table] = restored
+  }
+  return byTable
+}

@@ -1,0 +1,101 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { installTestPlatform } from '@/platform/testing'
+import { type BusinessTableName, businessTables } from './business-tables'
+import { addModel, connect, findModel, initTable } from './connection'
+import {
+  countRestorableDeletedRowsByTable,
+  countRestoreIdentityConflictsByTable,
+  restoreDeletedRowsWithProgress,
+} from './restore'
+
+const day = 1_700_000_000_000
+const certNumId = '11010519491231002X'
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of Object.keys(businessTables)) await initTable(table)
+})
+
+const countIn = async (table: BusinessTableName) =>
+  (await countRestorableDeletedRowsByTable()).find(({ tableKey }) => tableKey === table)?.count
+
+const conflictsIn = async (table: BusinessTableName) =>
+  (await countRestoreIdentityConflictsByTable()).find(({ tableKey }) => tableKey === table)?.conflictCount ??
+  0
+
+const visit = { certNumId, type: 1, followupDate: day }
+const contract = { certNumId, signaTime: -1, contractDocId: 'D1' }
+
+it.each<[string, BusinessTableName, object, object, number, number]>([
+  [
+    'the same identifier',
+    'profile',
+    { itemId: '1734567890123456789' },
+    { itemId: '1734567890123456789' },
+    0,
+    0,
+  ],
+  [
+    'another identifier',
+    'profile',
+    { itemId: '1734567890123456789' },
+    { itemId: '1734567890123456788' },
+    1,
+    0,
+  ],
+  ['a local archive of the resident', 'profile', { certNumId }, { certNumId: ' 11010519491231002x' }, 1, 1],
+  ['an uploaded archive of the resident', 'profile', { certNumId }, { certNumId, itemId: 5 }, 0, 0],
+  ['a local visit of that day', 'followUp', visit, visit, 1, 1],
+  ['an uploaded visit of that day', 'followUp', visit, { ...visit, itemId: 5 }, 0, 0],
+  ['an uploaded visit of another type', 'followUp', visit, { ...visit, type: 2, itemId: 5 }, 1, 0],
+  ['the identifier with another type', 'followUp', { itemId: 5, type: 1 }, { itemId: 5, type: 2 }, 1, 0],
+  [
+    'a visit without a day',
+    'commonFollowUp',
+    { certNumId, followupDate: -1 },
+    { certNumId, itemId: 'a' },
+    0,
+    0,
+  ],
+  ['the same head', 'familyFile', { headCertNum: certNumId }, { headCertNum: certNumId.toLowerCase() }, 0, 0],
+  ['a household without a head', 'familyFile', { headCertNum: ' ' }, {}, 0, 0],
+  ['the same contract', 'personSign', contract, { ...contract, signaTime: null }, 0, 0],
+  ['another contract', 'personSign', contract, { ...contract, contractDocId: 'D2' }, 1, 0],
+])('counts what can come back beside %s', async (_what, table, deleted, alive, restorable, conflicts) => {
+  await addModel(table as string, [
+    { id: 1, ...deleted, is_deleted: 1 },
+    { id: 2, ...alive, is_deleted: 0 },
+  ])
+  expect(await countIn(table)).toBe(restorable)
+  expect(await conflictsIn(table)).toBe(conflicts)
+})
+
+it('restores in small steps and says how far it is', async () => {
+  vi.useFakeTimers()
+  const deletion = { is_deleted: 1, delete_time: day, log_data: '{}' }
+  const ids = [1, 2, 3, 4, 5, 6, 7]
+  await addModel(
+    'profile',
+    ids.map((id) => ({ id, certNumId, ...deletion })),
+  )
+  await addModel('familyFile', { id: 1, headCertNum: certNumId, ...deletion })
+  const progress: string[] = []
+  const startedAt = Date.now()
+  const restoring = restoreDeletedRowsWithProgress(({ label, tableRestored, percent }) => {
+    progress.push(`${Date.now() - startedAt}ms ${label} ${tableRestored} ${percent}%`)
+  })
+  await vi.advanceTimersByTimeAsync(1_000)
+  vi.useRealTimers()
+
+  expect(await restoring).toMatchObject({ grandTotal: 8, grandRestored: 8 })
+  expect(progress).toEqual([
+    '0ms 家庭档案 1 13%',
+    '0ms 个人档案 3 50%',
+    '280ms 个人档案 6 88%',
+    '560ms 个人档案 7 100%',
+  ])
+  expect(
+    await findModel('profile', "is_deleted = 0 AND delete_time IS NULL AND log_data = '{}'"),
+  ).toHaveLength(7)
+})

@@ -1,0 +1,161 @@
+/** Brings deleted rows back, except those whose record exists again. */
+import { IN_LIST, inBatches } from './batches'
+import { type BusinessTable, type BusinessTableName, businessTables } from './business-tables'
+import { sqlModel } from './connection'
+import { notDeletedCondition } from './soft-delete'
+import { runQueuedSqliteWriteStatement } from './write-queue'
+
+const BATCH_SIZE = 3
+const BATCH_PAUSE_MS = 280
+const SLOW_COUNT_MS = 1_000
+
+interface Restorable {
+  entry: BusinessTable
+  label: string
+}
+
+const households: Restorable = { entry: businessTables.familyFile, label: '家庭档案' }
+const visits: Restorable = { entry: businessTables.followUp, label: '随访记录' }
+const generalVisits: Restorable = { entry: businessTables.commonFollowUp, label: '一般人群随访' }
+const archives: Restorable = { entry: businessTables.profile, label: '个人档案' }
+const contracts: Restorable = { entry: businessTables.personSign, label: '个人签约' }
+
+/** In the order in which they are counted, restored and reported. */
+const RESTORED = [households, visits, generalVisits, archives, contracts]
+const CHECKED_FOR_CONFLICTS = [archives, visits, generalVisits]
+
+interface Named {
+  tableKey: BusinessTableName
+  label: string
+}
+
+export interface RestorableCount extends Named {
+  count: number
+}
+
+export interface RestoreProgress extends Named {
+  tableRestored: number
+  tableTotal: number
+  grandRestored: number
+  grandTotal: number
+  percent: number
+}
+
+const nameOf = ({ entry, label }: Restorable): Named => ({ tableKey: entry.table, label })
+
+/** A date that wasn't given is stored as -1. */
+const exact = (column: string) => `ifnull(nullif(${column}, -1), '')`
+const ignoringCase = (column: string) => `upper(trim(ifnull(${column}, '')))`
+
+const IS_KNOWN_TO_SERVER = "ifnull(itemId, '') != ''"
+
+/** Whether a row that isn't deleted has the same values. One text is found by an index, a list of values is not. */
+function isTaken(table: string, values: readonly string[], among = 'true'): string {
+  const key = values.join(" || '|' || ")
+  return `${key} IN (SELECT ${key} FROM ${table} WHERE ${notDeletedCondition()} AND ${among})`
+}
+
+const occasionOf = ({ linkKey }: BusinessTable): readonly string[] =>
+  linkKey ? [...linkKey.columns, linkKey.day ?? []].flat() : []
+
+/**
+ * A record with a server identifier exists again when the identifier does. One without is taken to exist when the
+ * server knows a record of the same resident and day; beside another local one it can stand.
+ */
+function existsAgain(entry: BusinessTable): string {
+  const { table, headKey, linkKey, duplicateKey = [] } = entry
+  if (headKey) return isTaken(table, [ignoringCase(headKey)])
+  const hasCopy = isTaken(table, duplicateKey.map(exact))
+  if (!linkKey) return hasCopy
+  return `iif(${IS_KNOWN_TO_SERVER}, ${hasCopy}, ${isTaken(table, occasionOf(entry).map(exact), IS_KNOWN_TO_SERVER)})`
+}
+
+function restorableRows(entry: BusinessTable): string {
+  const hasIdentity = entry.headKey ? `${ignoringCase(entry.headKey)} != ''` : 'true'
+  return `${entry.table} WHERE is_deleted = 1 AND ${hasIdentity} AND NOT ${existsAgain(entry)}`
+}
+
+async function count({ entry, label }: Restorable, rows: string): Promise<number> {
+  try {
+    const [result] = await sqlModel<{ count: number }>(`SELECT count(*) AS count FROM ${rows}`)
+    return result?.count ?? 0
+  } catch (error) {
+    console.error(`[数据恢复] 统计 ${label}(${entry.table}) 失败`, error)
+    return 0
+  }
+}
+
+/** Reports each table before it is counted; `index` begins at 1. */
+export async function countRestorableDeletedRowsByTable(
+  onProgress?: (at: Named & { index: number; total: number }) => void,
+): Promise<RestorableCount[]> {
+  const counts: RestorableCount[] = []
+  for (const [done, table] of RESTORED.entries()) {
+    onProgress?.({ ...nameOf(table), index: done + 1, total: RESTORED.length })
+    const startedAt = Date.now()
+    counts.push({ ...nameOf(table), count: await count(table, restorableRows(table.entry)) })
+    const costMs = Date.now() - startedAt
+    if (costMs > SLOW_COUNT_MS) console.error(`[数据恢复] 统计 ${table.label} 较慢：${costMs}ms`)
+  }
+  return counts
+}
+
+/** How many restorable rows would stand beside one of the same resident and day. */
+export async function countRestoreIdentityConflictsByTable(): Promise<(Named & { conflictCount: number })[]> {
+  const conflicts = []
+  for (const table of CHECKED_FOR_CONFLICTS) {
+    const occasion = occasionOf(table.entry).map(ignoringCase)
+    const rows = `${restorableRows(table.entry)} AND ${occasion[0]} != '' AND ${isTaken(table.entry.table, occasion)}`
+    conflicts.push({ ...nameOf(table), conflictCount: await count(table, rows) })
+  }
+  return conflicts
+}
+
+async function readRestorableIds(entry: BusinessTable): Promise<number[]> {
+  try {
+    const rows = await sqlModel<{ id: number }>(`SELECT id FROM ${restorableRows(entry)} ORDER BY id`)
+    return rows.map(({ id }) => id)
+  } catch (error) {
+    console.error(`[数据恢复] 读取 ${entry.table} 待恢复行失败`, error)
+    return []
+  }
+}
+
+async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Promise<number> {
+  try {
+    return await runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET is_deleted = 0, delete_time = NULL WHERE id ${IN_LIST}`,
+      [ids],
+    )
+  } catch (error) {
+    console.error(`[数据恢复] 恢复 ${table} 批次失败`, error)
+    return 0
+  }
+}
+
+/** Small steps with pauses: slow, but the pages stay quick meanwhile. Reports after each of them. */
+export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestoreProgress) => void) {
+  const found = []
+  for (const table of RESTORED) found.push({ table, ids: await readRestorableIds(table.entry) })
+  const grandTotal = found.reduce((total, { ids }) => total + ids.length, 0)
+  let grandRestored = 0
+  const tables: (Named & { restored: number; total: number })[] = []
+  for (const { table, ids } of found) {
+    const result = { ...nameOf(table), restored: 0, total: ids.length }
+    for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
+      const restored = await restoreRows(table.entry, batch)
+      result.restored += restored
+      grandRestored += restored
+      onProgress?.({
+        ...nameOf(table),
+        tableRestored: result.restored,
+        tableTotal: result.total,
+        grandRestored,
+        grandTotal,
+        percent: Math.round((grandRestored / grandTotal) * 100),
+      })
+    }
+    tables.push(result)
+  }
+  return { grandTotal, grandRestored, tables }
+}
