@@ -1,0 +1,97 @@
+/**
+ * Turns a visit for one disease into a visit for another. The result holds only what the visit had, under the keys
+ * of the other kind, ready to be laid over its record.
+ */
+import { isEmptyFor } from '@/common/emptiness'
+import { partten } from '@/dictionary'
+import { translateCodes } from '@/forms/codes'
+import { type Convert, type MapRow, mapRecord } from '@/forms/map-record'
+import type { FormRecord } from '@/forms/types'
+import { newMedicationRows } from './medication'
+
+const SAME_KEYS = [
+  'residentName',
+  'certNumId',
+  'followupDate',
+  'followupMeth',
+  'visitEffect',
+  'noVisitReason',
+  'height',
+  'dailySmokingNum',
+  'exerDura',
+  'compliBeh',
+  'treatment',
+  'medicCompli',
+  'medicineNot',
+  'medicineOtherNot',
+  'followupClass',
+  'reasonRef',
+  'refHosp',
+  'flupDoc',
+  'flupDocId',
+  'specPopClass',
+]
+
+/** Diabetes and COPD share their keys. */
+const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
+  ['systolicPress', 'bloodPressure'],
+  ['diastolicPress', 'bloodPressureTwo'],
+  ['bodyMassIndex', 'currentBodMasIndx'],
+  ['targetBmi', 'targtBodMasIndx'],
+  ['weight', 'currentWeight'],
+  ['targetWeight', 'targtWeight'],
+  ['targetSmokeCount', 'targtDailySmok'],
+  ['dailySmk', 'currentDailyClclCon'],
+  ['targetDrinkCount', 'targtDailyAlclCon'],
+  ['motionFrequency', 'exerTimes'],
+  // Diabetes keeps a second duration, which its form shows and which wins.
+  ['exerDura', 'currentExeMin'],
+  ['targetTrainTimesWeek', 'targtMovTimes'],
+  ['targetTrainMinute', 'targtMovMin'],
+  ['psychFeat', 'psychAdjst'],
+]
+
+/** The lists of adverse reactions say the same in different codes; these are for codes that no list has. */
+const TO_Y_N: Record<string, string> = { 2: 'y', 1: 'n' }
+const FROM_Y_N: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
+
+const toHypertensionReaction: Convert = (code) =>
+  translateCodes(code, partten.sfBBadList, partten.sfBadList) || (TO_Y_N[String(code)] ?? code)
+
+const fromHypertensionReaction: Convert = (code) =>
+  translateCodes(code, partten.sfBadList, partten.sfBBadList) || (FROM_Y_N[String(code)] ?? code)
+
+const TO_HYPERTENSION: readonly MapRow[] = [
+  ...SAME_KEYS,
+  ...PAIRS.map(([hypertension, others]): MapRow => [others, hypertension]),
+  ['adverseReactions', 'advDrugReac', toHypertensionReaction],
+]
+
+const FROM_HYPERTENSION: readonly MapRow[] = [
+  ...SAME_KEYS,
+  ...PAIRS,
+  ['advDrugReac', 'adverseReactions', fromHypertensionReaction],
+]
+
+interface Settings {
+  /** Drugs go along only when this is true. */
+  syncDrugstat?: unknown
+}
+
+const conversion =
+  (rows: readonly MapRow[], drugs: string, newDrugs: string) =>
+  (record: FormRecord, { syncDrugstat }: Settings): FormRecord =>
+    mapRecord(record, syncDrugstat === true ? [...rows, [drugs, newDrugs, newMedicationRows]] : rows, {
+      isEmpty: isEmptyFor.conversion,
+    })
+
+const HYPERTENSION_DRUGS = 'hyptensFollowUpCurdrugstatList'
+const DIABETES_DRUGS = 'diabatesFollowUpCurdrugstatList'
+const COPD_DRUGS = 'copdFollowUpCurdrugstatList'
+
+export const DmToHbp = conversion(TO_HYPERTENSION, DIABETES_DRUGS, HYPERTENSION_DRUGS)
+export const HbpToDm = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, DIABETES_DRUGS)
+export const HbpToCopd = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, COPD_DRUGS)
+
+export const DmToCopd = (record: FormRecord, settings: Settings): FormRecord =>
+  HbpToCopd(DmToHbp(record, settings), settings)

@@ -1,0 +1,41 @@
+import { type Rules, required } from '@/forms/checks'
+import type { Form } from '@/forms/types'
+import { EVERY_VISIT, INTERMITTENT, isAtLeast, isAtMost, switchesOf, withoutDropped } from './every-visit'
+
+const REGULAR = '1'
+
+const OWN: Rules = {
+  copdchange: required('发生转型不能为空'),
+  copdType: required('请选择病例种类'),
+  copdSymptoms: required('请选择症状'),
+  bloodPressure: required('收缩压不能为空'),
+  bloodPressureTwo: required('舒张压不能为空'),
+  currentWeight: required('体重不能为空'),
+  height: required('身高不能为空'),
+  currentBodMasIndx: required('体质指数不能为空'),
+  dorPedisArteryPuls: required('足背动脉搏动不能为空'),
+  psychAdjst: required('心理调整不能为空'),
+  compliBeh: required('遵医行为不能为空'),
+  medicCompli: required('服药依从性不能为空'),
+  followupClass: required('随访分类不能为空'),
+}
+
+export function getCopdVisitRules(form: Form): Rules {
+  const { fev1, medicCompli } = form.record
+  const switched = switchesOf(form, 'copdVisitRules')
+  const isIntermittent = medicCompli === INTERMITTENT
+  const limits = switched('referralReason') ?? {}
+  return {
+    ...withoutDropped(form, { ...EVERY_VISIT, ...OWN }),
+    ...((isAtLeast(fev1, limits.fev1Gt) || isAtMost(fev1, limits.fev1Lt)) && {
+      referralReason: required(`FEV1大于${limits.fev1Gt ?? ''} 小于${limits.fev1Lt ?? ''} 转诊原因不能为空`),
+      referralOffice: required('转诊机构及科别不能为空'),
+    }),
+    ...(switched('copdFollowUpCurdrugstatList') &&
+      (medicCompli === REGULAR || isIntermittent) && {
+        copdFollowUpCurdrugstatList: required('服药依从性为规律或间断时,请至少输入一个用药用量'),
+      }),
+    ...(switched('hxyyblfy') &&
+      isIntermittent && { hxyyblfy: required('服药依从性为间断时，请选择呼吸疾病用药不良反应') }),
+  }
+}

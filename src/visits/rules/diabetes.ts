@@ -1,0 +1,77 @@
+import { oneOf, type Rules, required } from '@/forms/checks'
+import type { Form } from '@/forms/types'
+import {
+  EVERY_VISIT,
+  INTERMITTENT,
+  isAtLeast,
+  isAtMost,
+  isChosen,
+  switchesOf,
+  withoutDropped,
+} from './every-visit'
+
+const OWN: Rules = {
+  diabeteschange: required('发生转型不能为空'),
+  diabatesType: required('请选择病例种类'),
+  diabatesSymptoms: required('请选择症状'),
+  bloodPressure: required('收缩压不能为空'),
+  bloodPressureTwo: required('舒张压不能为空'),
+  currentWeight: required('体重不能为空'),
+  targtWeight: required('体重目标不能为空'),
+  height: required('身高不能为空'),
+  currentBodMasIndx: required('体质不能为空'),
+  targtBodMasIndx: required('体质不能为空'),
+  dorPedisArteryPuls: required('足背动脉搏动不能为空'),
+  dailySmokingNum: required('吸烟量不能为空'),
+  targtDailySmok: required('吸烟量不能为空'),
+  currentDailyClclCon: required('饮酒量不能为空'),
+  targtDailyAlclCon: required('饮酒量不能为空'),
+  exerTimes: required('运动不能为空'),
+  currentExeMin: required('运动不能为空'),
+  targtMovTimes: required('运动不能为空'),
+  targtMovMin: required('运动不能为空'),
+  currentStapleFood: required('主食不能为空'),
+  targtStapleFood: required('主食目标不能为空'),
+  psychAdjst: required('心理调整不能为空'),
+  compliBeh: required('遵医行为不能为空'),
+  treatment: required('治疗方式不能为空'),
+  medicCompli: required('服药依从性不能为空'),
+  followupClass: required('此次随访分类不能为空'),
+}
+
+export function getDiabetesVisitRules(form: Form): Rules {
+  const { record } = form
+  const switched = switchesOf(form, 'diabetesVisitRules')
+  const isIntermittent = record.medicCompli === INTERMITTENT
+  const limits = switched('reasonRef') ?? {}
+  const isOutside =
+    isAtLeast(record.fasBdGluMg, limits.fasBdGluMgGt) || isAtMost(record.fasBdGluMg, limits.fasBdGluMgLt)
+  return {
+    ...withoutDropped(form, {
+      ...EVERY_VISIT,
+      ...OWN,
+      // The doctor can ask for the other of the two values instead; records that don't say ask for the first.
+      fasBdGluMg: String(record.fasBdGluMgRequired) !== 'false' && required('空腹血糖值不能为空'),
+      posBdGluMg: String(record.posBdGluMgRequired) === 'true' && required('餐后血糖值不能为空'),
+      medicineNot: isIntermittent && required('不规律服药原因不能为空'),
+      adverseReactions: [
+        required('药物不良反应不能为空'),
+        oneOf(form.options('sfBBadList'), '药物不良反应不能为空'),
+      ],
+      advDrugReacDescr: record.adverseReactions === '2' && required('药物不良反应描述不能为空'),
+    }),
+    ...(isOutside && {
+      reasonRef: required(
+        `空腹血糖大于${limits.fasBdGluMgGt ?? ''} 小于${limits.fasBdGluMgLt ?? ''} 转诊原因不能为空`,
+      ),
+      refHosp: required('转诊机构及类别不能为空'),
+    }),
+    ...(switched('hypReac') && { hypReac: required('低血糖反应不能为空') }),
+    ...(switched('diabatesFollowUpCurdrugstatList') &&
+      isChosen(form, 'treatment', 'treatList', '服药') && {
+        diabatesFollowUpCurdrugstatList: required('治疗方式选用药时,请至少输入一个用药用量'),
+      }),
+    ...(switched('medicineNot') &&
+      isIntermittent && { medicineNot: required('服药依从性为间断时，请选择不规律原因') }),
+  }
+}

@@ -1,0 +1,33 @@
+import { numberWithin, type Rules, required } from '@/forms/checks'
+import { getDicVal } from '@/forms/codes'
+import type { Form } from '@/forms/types'
+import { EVERY_VISIT, withoutDropped } from './every-visit'
+
+const OWN: Rules = {
+  systolicPressure: [required('收缩压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],
+  diastolicPressure: [required('舒张压不能为空'), numberWithin(40, 160, '舒张压要在40-160')],
+  heartRate: required('心率不能为空'),
+  height: required('身高不能为空'),
+  weight: required('体重不能为空'),
+  smokingStatus: required('请选择吸烟情况'),
+  drinkingStatus: required('请选择饮酒情况'),
+  exerciseFrequency: required('请选择运动频率'),
+  dietStatus: required('请选择饮食情况'),
+  sleepStatus: required('请选择睡眠情况'),
+  mentalState: required('请选择心理调整'),
+  obeyDoctor: required('请选择遵医行为'),
+  discomfortSymptoms: required('请选择近期不适症状'),
+}
+
+/** What the server doesn't take is not on the form, and so nothing is asked of it. */
+export function getCommonVisitRules(form: Form): Rules {
+  const { smokingStatus, drinkingStatus } = form.record
+  const smokes = getDicVal(form.options('smokeStatus'), '吸烟') || '2'
+  const neverDrinks = getDicVal(form.options('drinkStatus'), '从不') || '1'
+  return withoutDropped(form, {
+    ...EVERY_VISIT,
+    ...OWN,
+    dailySmokNum: String(smokingStatus) === smokes && required('日吸烟量不能为空'),
+    drinkDaily: String(drinkingStatus ?? neverDrinks) !== neverDrinks && required('日饮酒量不能为空'),
+  })
+}

@@ -1,0 +1,67 @@
+import { numberWithin, oneOf, type Rules, required } from '@/forms/checks'
+import type { Form } from '@/forms/types'
+import { EVERY_VISIT, INTERMITTENT, isAtLeast, isChosen, switchesOf, withoutDropped } from './every-visit'
+
+const OWN: Rules = {
+  hyptensSymptoms: required('请选择症状'),
+  systolicPress: [required('收缩压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],
+  diastolicPress: [required('舒张压不能为空'), numberWithin(40, 160, '舒张压要在40-160')],
+  rate: required('心率不能为空'),
+  bodyMassIndex: required('体质不能为空'),
+  targetBmi: required('体质不能为空'),
+  weight: required('体重不能为空'),
+  targetWeight: required('体重目标不能为空'),
+  height: required('身高不能为空'),
+  dailySmokingNum: required('吸烟量不能为空'),
+  targetSmokeCount: required('吸烟量不能为空'),
+  dailySmk: required('饮酒量不能为空'),
+  targetDrinkCount: required('饮酒量不能为空'),
+  motionFrequency: required('运动不能为空'),
+  exerDura: required('运动不能为空'),
+  targetTrainTimesWeek: required('运动不能为空'),
+  targetTrainMinute: required('运动不能为空'),
+  sltIntake: required('摄盐不能为空'),
+  targetSalt: required('摄盐目标不能为空'),
+  psychFeat: required('心理调整不能为空'),
+  compliBeh: required('遵医行为不能为空'),
+  treatment: required('治疗方式不能为空'),
+  medicCompli: required('服药依从性不能为空'),
+  followupClass: required('此次随访分类不能为空'),
+}
+
+export function getHeightVisitRules(form: Form): Rules {
+  const { record } = form
+  const switched = switchesOf(form, 'heightVisitRules')
+  const isIntermittent = record.medicCompli === INTERMITTENT
+  const limits = switched('reasonRef') ?? {}
+  const isHigh =
+    isAtLeast(record.systolicPress, limits.systolicPress) ||
+    isAtLeast(record.diastolicPress, limits.diastolicPress)
+  return {
+    ...withoutDropped(form, {
+      ...EVERY_VISIT,
+      ...OWN,
+      medicineNot: isIntermittent && required('不规律服药原因不能为空'),
+      advDrugReac: [
+        required('药物不良反应不能为空'),
+        oneOf(form.options('sfBadList'), '药物不良反应不能为空'),
+      ],
+    }),
+    ...(isHigh && {
+      reasonRef: required(
+        `收缩压大于${limits.systolicPress ?? ''} 舒张压大于${limits.diastolicPress ?? ''} 转诊原因不能为空`,
+      ),
+      refHosp: required('转诊机构及类别不能为空'),
+    }),
+    ...(switched('advDrugReac') &&
+      isChosen(form, 'advDrugReac', 'sfBadList', '有') && {
+        advDrugReacDescr: required('不良反应不能为空'),
+      }),
+    ...(switched('hyptensFollowUpCurdrugstatList') &&
+      isChosen(form, 'treatment', 'treatList', '服药') && {
+        hyptensFollowUpCurdrugstatList: required('治疗方式选用药时,请至少输入一个用药用量'),
+      }),
+    ...(switched('medicineNot') &&
+      isIntermittent && { medicineNot: required('服药依从性为间断时，请选择不规律原因') }),
+  }
+}
