@@ -21,7 +21,7 @@ export interface BusinessTable<
   /** Has `syncOrphanRevertedToNotUploadedAt`. */
   hasRevertMark: boolean
   hasLastTime: boolean
-  /** What tells a downloaded record from others. The second set counts where the first is empty. */
+  /** What tells a downloaded record from others. Where the first column of a set is empty, the next set counts. */
   identity?: readonly (readonly Column[])[]
   /** Ties a row without a server identifier to a downloaded record; `day` counts by its calendar day. */
   linkKey?: { columns: readonly Column[]; day?: Column }
@@ -59,7 +59,7 @@ export const businessTables = {
     itemId: 'number',
     hasRevertMark: true,
     hasLastTime: true,
-    identity: [['type', 'itemId']],
+    identity: [['itemId', 'type']],
     linkKey: { columns: ['certNumId', 'type'], day: 'followupDate' },
     duplicateKey: ['itemId', 'type'],
   },

@@ -15,8 +15,8 @@ interface Copy {
  * latest that the server knows, else the latest that isn't deleted. The others are copies if they were uploaded;
  * a row that wasn't may be all there is of a record.
  */
-function findCopiesSql({ table, status, itemId, duplicateKey = [], headKey }: BusinessTable): string {
-  const key = headKey ? [`upper(trim(${headKey}))`] : duplicateKey
+function findCopiesSql({ table, status, itemId }: BusinessTable, keyColumns: readonly string[]): string {
+  const key = keyColumns.join()
   const isAlive = notDeletedCondition()
   const order = [
     `${isAlive} AND ${status} IS NOT '已上传'`,
@@ -27,11 +27,12 @@ function findCopiesSql({ table, status, itemId, duplicateKey = [], headKey }: Bu
   return `
     SELECT id, keptId, isAlive FROM (
       SELECT id, ${status} AS status, ${isAlive} AS isAlive, first_value(id) OVER (
-        PARTITION BY ${key.join()}
+        PARTITION BY ${key}
         ORDER BY ${order.filter(Boolean).join(' DESC, ')} DESC
       ) AS keptId
       FROM ${table}
-      WHERE ${key[0]} != '' AND ${key.map((column) => `${column} IS NOT NULL`).join(' AND ')}
+      WHERE ${keyColumns[0]} != '' AND ${keyColumns.map((column) => `${column} IS NOT NULL`).join(' AND ')}
+        AND (${key}) IN (SELECT ${key} FROM ${table} GROUP BY ${key} HAVING count(*) > 1)
     )
     WHERE id != keptId AND status = '已上传'`
 }
@@ -61,11 +62,14 @@ async function isSameHousehold(tx: Tx, table: string, { id, keptId }: Copy): Pro
   return one !== undefined && one === other
 }
 
+const usualKey = ({ headKey, duplicateKey = [] }: BusinessTable) =>
+  headKey ? [`upper(trim(${headKey}))`] : duplicateKey
+
 /** Answers how many rows went. Households that differ stay, for the doctor to decide. */
-export const removeDuplicates = (entry: BusinessTable): Promise<number> =>
+export const removeDuplicates = (entry: BusinessTable, key = usualKey(entry)): Promise<number> =>
   runInTransaction(async (tx) => {
     const spare: Copy[] = []
-    for (const copy of await tx.sqlModel<Copy>(findCopiesSql(entry))) {
+    for (const copy of await tx.sqlModel<Copy>(findCopiesSql(entry, key))) {
       if (!entry.headKey || !copy.isAlive || (await isSameHousehold(tx, entry.table, copy))) spare.push(copy)
     }
     return tx.runMany(

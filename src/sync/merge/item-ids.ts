@@ -1,0 +1,34 @@
+import { untilShort } from '@/database/batches'
+import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { platform } from '@/platform'
+import type { SyncedTable } from './types'
+
+const ROWS_PER_ROUND = 500
+
+/** SQLite reads long numbers out of the JSON digit by digit. */
+const ID_IN_DATA = `CASE WHEN json_valid(data) THEN CAST(data ->> '$.id' AS TEXT) END`
+const NO_ID = `IN ('', 'null', '0')`
+
+/**
+ * Uploaded rows of earlier versions may lack the server's identifier, though the record in `data` has it. Runs once
+ * for each table and device; what fails is tried again at the next synchronisation.
+ */
+export async function backfillSyncItemId({ table }: SyncedTable): Promise<void> {
+  const done = `syncItemidBackfillCompleted_${table}`
+  if (platform.storage.get(done)) return
+  const rounds = untilShort(ROWS_PER_ROUND, () =>
+    runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET itemId = ${ID_IN_DATA} WHERE id IN (
+        SELECT id FROM ${table}
+        WHERE uploadStatus = '已上传' AND ifnull(itemId, '') ${NO_ID} AND ${ID_IN_DATA} NOT ${NO_ID}
+        LIMIT ${ROWS_PER_ROUND}
+      )`,
+    ),
+  )
+  try {
+    for await (const _ of rounds);
+    platform.storage.set(done, Date.now())
+  } catch (error) {
+    console.warn(`回填 itemId 失败(${table})`, error)
+  }
+}

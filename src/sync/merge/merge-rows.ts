@@ -1,0 +1,106 @@
+/** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
+import { inBatches } from '@/database/batches'
+import { logDataOp } from '@/database/journal'
+import type { Tx } from '@/database/operations'
+import { updateRows } from '@/database/update-rows'
+import { runInTransaction } from '@/database/write-queue'
+import { identityOf, linkKeyOf } from './keys'
+import { findKnownRows, findUnconfirmedRows, indexKeys, type KnownRows } from './lookups'
+import { settle } from './settle'
+import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
+
+/** The screen answers between two chunks. */
+const CHUNK_SIZE = 25
+
+/** Gives stored rows that the server never confirmed the identifier of the record that they are. */
+async function linkRows(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  known: KnownRows,
+): Promise<number> {
+  const unknown = records.filter((record) => record.itemId && !known.has(identityOf(entry, record)))
+  const unconfirmed = await findUnconfirmedRows(tx, entry, unknown)
+  const linked = unknown.flatMap((record) => {
+    const linkKey = linkKeyOf(entry, record) ?? ''
+    const row = unconfirmed.get(linkKey)
+    if (!row) return []
+    unconfirmed.delete(linkKey)
+    known.set(identityOf(entry, record), row)
+    return [{ id: row.id, itemId: record.itemId }]
+  })
+  return updateRows(entry.table, linked, tx)
+}
+
+async function replaceRows(tx: Tx, table: string, rows: readonly LocalRow[]): Promise<void> {
+  if (!rows[0]) return
+  const columns = Object.keys(rows[0])
+  await tx.runMany(
+    `REPLACE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`,
+    rows.map((row) => columns.map((column) => row[column])),
+  )
+}
+
+/** These hold what the server returned, although they counted as not sent. */
+const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonly number[]) =>
+  updateRows(
+    table,
+    ids.map((id) => ({
+      id,
+      uploadStatus: '已上传',
+      reason: '',
+      ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
+    })),
+    tx,
+  )
+
+/** Adds to the result, and answers the rows that it wrote. */
+async function mergeChunk(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  result: MergeResult,
+): Promise<LocalRow[]> {
+  const known = await findKnownRows(tx, entry, records)
+  result.businessKeyLinked += await linkRows(tx, entry, records, known)
+
+  const written = new Map<string, LocalRow>()
+  const confirmed: number[] = []
+  for (const record of records) {
+    const identity = identityOf(entry, record)
+    const decision = settle(entry, record, known.get(identity))
+    result[decision.outcome]++
+    if (decision.outcome === 'kept') {
+      if (decision.confirmed) confirmed.push(decision.confirmed)
+      if (decision.conflict) result.memberShrinkConflicts.push(decision.conflict)
+    } else if (decision.outcome !== 'unchanged') {
+      written.set(identity, decision.row)
+      known.set(identity, decision.row)
+    }
+  }
+  await replaceRows(tx, entry.table, [...written.values()])
+  await confirmRows(tx, entry, confirmed)
+  return [...written.values()]
+}
+
+/** A page is merged as a whole or not at all. */
+export async function mergeSyncRows(entry: SyncedTable, records: readonly ServerRow[]): Promise<MergeResult> {
+  const { result, written } = await runInTransaction(async (tx) => {
+    const result: MergeResult = {
+      inserted: 0,
+      updated: 0,
+      kept: 0,
+      unchanged: 0,
+      businessKeyLinked: 0,
+      memberShrinkConflicts: [],
+    }
+    const written: LocalRow[] = []
+    if (records.length) await indexKeys(tx, entry)
+    for await (const chunk of inBatches(records, CHUNK_SIZE)) {
+      written.push(...(await mergeChunk(tx, entry, chunk, result)))
+    }
+    return { result, written }
+  })
+  if (written.length) logDataOp(entry.table, 'update', written)
+  return result
+}

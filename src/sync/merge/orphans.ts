@@ -1,0 +1,43 @@
+/** Uploaded rows that the server no longer returns. They stay on the device, to be looked at and sent again. */
+import { IN_LIST } from '@/database/batches'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { platform } from '@/platform'
+import type { SyncedTable } from './types'
+
+/**
+ * Turns them back to "未上传", with a mark that says why, and answers how many they were. `seenIds` are all the
+ * identifiers of a complete download; the condition leaves out rows of which it brings none.
+ */
+export async function revertSyncedOrphansToNotUploaded(
+  { table }: SyncedTable,
+  seenIds: ReadonlySet<string>,
+  condition = 'true',
+): Promise<number> {
+  // A server that returned nothing has more likely failed than lost everything.
+  if (!seenIds.size) return 0
+  try {
+    return await runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET uploadStatus = '未上传', syncOrphanRevertedToNotUploadedAt = ?
+       WHERE uploadStatus = '已上传' AND itemId != '' AND CAST(itemId AS TEXT) NOT ${IN_LIST}
+         AND ${condition} AND ${notDeletedCondition()}`,
+      [Date.now(), [...seenIds]],
+    )
+  } catch (error) {
+    console.warn(`[同步回退] ${table} 回退失败`, error)
+    return 0
+  }
+}
+
+export const buildSyncOrphanRevertSummaryContent = (count: number) =>
+  `本次同步有 ${count} 条记录未在后台查到，已由「已上传」转回「未上传」。
+
+数据仍在本机（未删除），可在列表中筛选「未上传」查看并重新上传。
+若后台确实存在这些记录，请核对当前登录的机构/账号后重新同步。`
+
+/** For the end of a synchronisation, with the rows that it turned back. */
+export async function notifySyncedOrphanRevertedSummary(count: number): Promise<void> {
+  if (!count) return
+  const content = buildSyncOrphanRevertSummaryContent(count)
+  await platform.feedback.ask({ title: '同步完成', content, confirm: '知道了', cancel: false })
+}

@@ -1,0 +1,49 @@
+/** Decides what a downloaded record means for the stored row that it belongs to. */
+import { deepEqual, sameVal } from './compare'
+import { addPreservedFields, readForm } from './form'
+import { countMembers, hasUnsentEdits } from './households'
+import type { LocalRow, MemberShrinkConflict, ServerRow, SyncedTable } from './types'
+
+export type Decision =
+  | { outcome: 'inserted' | 'updated'; row: LocalRow }
+  | { outcome: 'unchanged' }
+  /** `confirmed` is the id of a row that holds exactly what the server returned. */
+  | { outcome: 'kept'; confirmed?: number | null; conflict?: MemberShrinkConflict }
+
+/** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
+const NOT_COMPARED = ['data', 'uploadStatus', 'lastTime', 'createDate']
+
+/** The record as it is to be stored, and whether the row holds it already. */
+function combine(table: string, local: LocalRow, server: ServerRow): { data: unknown; isSame: boolean } {
+  const hasSameColumns = Object.keys(server).every(
+    (column) => NOT_COMPARED.includes(column) || sameVal(server[column], local[column]),
+  )
+  const serverForm = server.data === local.data ? undefined : readForm(server.data)
+  if (!serverForm) return { data: local.data, isSame: hasSameColumns }
+  const localForm = readForm(local.data) ?? {}
+  const form = addPreservedFields(table, serverForm, localForm)
+  return {
+    data: form === serverForm ? server.data : JSON.stringify(form),
+    isSame: hasSameColumns && deepEqual(form, localForm),
+  }
+}
+
+/** Nothing when the server's household may replace the uploaded one. */
+function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | undefined {
+  const local = readForm(localRow.data) ?? {}
+  const server = readForm(serverRow.data) ?? {}
+  if (hasUnsentEdits(local, server)) return { outcome: 'kept' }
+  const localMemberCount = countMembers(local)
+  const serverMemberCount = countMembers(server)
+  if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
+  return { outcome: 'kept', conflict: { localRow, serverRow, localMemberCount, serverMemberCount } }
+}
+
+export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: LocalRow): Decision {
+  if (!local) return { outcome: 'inserted', row: { id: null, ...record } }
+  const { data, isSame } = combine(table, local, record)
+  if (local.uploadStatus !== '已上传') return { outcome: 'kept', confirmed: isSame ? local.id : null }
+  if (isSame) return { outcome: 'unchanged' }
+  const kept = headKey && local.id && keepHousehold(local, record)
+  return kept || { outcome: 'updated', row: { ...record, id: local.id, data } }
+}

@@ -1,0 +1,36 @@
+import type { BusinessTable } from '@/database/business-tables'
+
+/** A table whose records come from the server. */
+export type SyncedTable = BusinessTable & Required<Pick<BusinessTable, 'identity' | 'duplicateKey'>>
+
+/** A downloaded record as its table keeps it: the table's columns, and the whole record as JSON in `data`. */
+export interface ServerRow {
+  uploadStatus: '已上传'
+  data: string
+  [column: string]: unknown
+}
+
+/** A stored row with the columns that downloaded ones have. One that came with the same page has no id yet. */
+export interface LocalRow {
+  id: number | null
+  [column: string]: unknown
+}
+
+/** An uploaded household of which the server returned fewer members. The local one stays until somebody decides. */
+export interface MemberShrinkConflict {
+  localRow: LocalRow
+  serverRow: ServerRow
+  localMemberCount: number
+  serverMemberCount: number
+}
+
+export interface MergeResult {
+  inserted: number
+  updated: number
+  /** Stored rows that stayed because they hold what the server hasn't seen. */
+  kept: number
+  unchanged: number
+  /** Of the kept rows, those that got the server's identifier. */
+  businessKeyLinked: number
+  memberShrinkConflicts: MemberShrinkConflict[]
+}
