@@ -10,9 +10,11 @@ import { offerLostRecords } from './app/recovery-offer'
 import { readSystemInfo, recordLaunch } from './app/start'
 import { waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
+import { initAuditLogSystem } from './database/audit/start'
 import { installSqliteGuard } from './database/guard'
 import { checkDatabaseFile } from './database/health'
 import { prepareDatabase, waitForSqliteReady } from './database/ready'
+import { restoreWronglyRevertedRowsToUploaded } from './database/repair'
 import { fileLogger } from './logging/file-logger'
 import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './navigation/stack-rules'
@@ -56,4 +58,6 @@ void refreshHostSettings()
 await fileLogger.init()
 await fileLogger.purgeDiagnosticLogs()
 await waitForSqliteReady()
+await restoreWronglyRevertedRowsToUploaded()
+await initAuditLogSystem()
 offerLostRecords()

@@ -1,10 +1,10 @@
 import { getSystemConfig } from '@/config/system-config'
-import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '../audit-table'
 import { createIndex } from '../connection'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 import { cleanupAuditArchives } from './archives'
 import { cleanupAuditLogs, LAST_CLEANUP_KEY } from './clean-up'
 import { DAY_MS, loadAuditConfig } from './config'
+import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from './table'
 
 const CLEANUP_DELAY = 5_000
 

@@ -1,5 +1,5 @@
 /** Every change of the schema since the first version, oldest first. */
-import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit-table'
+import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
 import { businessTables } from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
 import { SOFT_DELETE_COLUMNS } from './columns'
