@@ -1,5 +1,10 @@
 /** Holds the database files. */
-import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import sqlite3InitModule, {
+  type Database,
+  type Sqlite3Static,
+  type sqlite3_io_methods,
+  type WasmPointer,
+} from '@sqlite.org/sqlite-wasm'
 import { writeFile } from './documents'
 import type { SqliteService } from './index'
 import { queryRows, runStatement } from './sqlite-engine'
@@ -45,23 +50,29 @@ async function openPool() {
 }
 
 /**
- * The pool's files always say that somebody is writing to them. SQLite then leaves the journal of an interrupted
- * transaction alone, and a database whose writer was killed stays half written. With one connection a file,
- * nobody else can be writing when SQLite asks.
+ * Sets right what the pool's files answer to SQLite in two cases.
+ *
+ * Asked whether somebody is writing, they always say yes. SQLite then leaves the journal of an interrupted
+ * transaction alone, and a database whose writer was killed stays half written. With one connection a file, nobody
+ * else can be writing. And a full device is an "I/O error" to them, which reads like a damaged file.
  */
-function allowRecovery({ capi, wasm, vfs }: Sqlite3Static, db: Database): void {
+function correctFiles({ capi, wasm, vfs }: Sqlite3Static, db: Database): void {
   const found = wasm.allocPtr(1)
   try {
     db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
-    const file = new capi.sqlite3_file(wasm.peekPtr(found))
+    const { $pMethods } = new capi.sqlite3_file(wasm.peekPtr(found))
+    const struct = new capi.sqlite3_io_methods($pMethods) as sqlite3_io_methods & { $xWrite: WasmPointer }
+    const write = wasm.functionEntry(struct.$xWrite)!
     vfs.installVfs({
       io: {
-        struct: new capi.sqlite3_io_methods(file.$pMethods),
+        struct,
         methods: {
           xCheckReservedLock(_file, answer) {
             wasm.poke32(answer, 0)
             return 0
           },
+          xWrite: (file, content, size, position) =>
+            write(file, content, size, position) === 0 ? 0 : capi.SQLITE_FULL,
         },
       },
     })
@@ -72,15 +83,15 @@ function allowRecovery({ capi, wasm, vfs }: Sqlite3Static, db: Database): void {
 
 const ready = openPool()
 const connections = new Map<string, { path: string; db: Database }>()
-let recoveryAllowed = false
+let filesCorrected = false
 
 const fileName = (path: string) => `/${path}`
 
 async function connect(path: string): Promise<Database> {
   const { sqlite3, pool } = await ready
   const db = new pool.OpfsSAHPoolDb(fileName(path))
-  if (!recoveryAllowed) allowRecovery(sqlite3, db)
-  recoveryAllowed = true
+  if (!filesCorrected) correctFiles(sqlite3, db)
+  filesCorrected = true
   return db
 }
 

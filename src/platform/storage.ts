@@ -98,7 +98,7 @@ export async function openStorage(): Promise<StorageService> {
       await write(keys.map((key) => [key, values.get(key)]))
     } catch (error) {
       if (keys.length > 1) {
-        await Promise.all(keys.map((key) => saveKeys([key])))
+        for (const key of keys) await saveKeys([key])
         return
       }
       console.error('本机存储写入失败', keys, error)
