@@ -1,0 +1,62 @@
+/** Choices of the COPD forms that no dictionary replaces. */
+import { type OptionItem, options } from '@/dictionary/options/option'
+
+/** The active visit: how it took place. */
+export const visitWayList = options('1 门诊', '2 家庭', '3 视频', '4 电话')
+
+export const symptomsList = options(
+  '1 无症状',
+  '2 气短',
+  '3 喘息',
+  '4 胸闷',
+  '5 咳嗽',
+  '6 咳痰',
+  '7 发热',
+  '8 咯血',
+  '9 打喷嚏、流鼻涕',
+  '99 其他',
+)
+
+export const visitEvaluateList = options('1 控制满意', '2 控制不满意', '3 不良反应', '4 并发症')
+
+/** Diseases beside COPD. The active visit keeps their names. */
+export const comorbidityList: OptionItem[] = ['冠心病', '高血压', '心律失常', '感染', '糖尿病', '其他'].map(
+  (name) => ({ value: name, text: name }),
+)
+
+/** The same in the regular visit, which keeps codes. */
+export const complicationsList = options(
+  '0 无',
+  '1 冠心病',
+  '2 高血压',
+  '3 心律失常',
+  '4 骨质疏松',
+  '5 焦虑抑郁',
+  '6 肺癌',
+  '7 感染',
+  '8 糖尿病',
+  '9 过敏性鼻炎',
+  '10 其他',
+)
+
+export const smokingStatusList = options('1 从不吸烟', '2 已戒烟', '3 吸烟')
+
+export const respiratoryDrugSideEffectsList = options(
+  '1 无',
+  '2 心悸、心慌',
+  '3 头晕、头痛',
+  '4 口干',
+  '5 便秘',
+  '6 口腔黏膜白斑',
+  '7 声音嘶哑',
+  '8 尿潴留',
+  '9 其他',
+)
+
+export const drugChangeReasonList = options(
+  '1 症状控制不满意',
+  '2 药物不良反应',
+  '3 缺乏药物',
+  '4 自行停药',
+  '5 其他',
+)

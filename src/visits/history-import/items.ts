@@ -1,0 +1,91 @@
+/** What an open form can take over from one earlier visit. */
+import { safeDeepClone } from '@/common/clone'
+import { isEmptyFor } from '@/common/emptiness'
+import type { Form, FormRecord } from '@/forms/types'
+import { newMedicationRows } from '../medication'
+import { IMPORT_FIELDS, type ImportField } from './fields'
+import { HISTORY_MODULES, type HistoryModuleKey } from './modules'
+import { fieldOf, previewOf } from './preview'
+import { RESERVED_FIELDS } from './reserved'
+import { shownKeys, transfer } from './transfer'
+
+export interface ImportItem {
+  /** A field of `IMPORT_FIELDS`, or "same:" and the key of what only this kind of visit has. */
+  canonical: string
+  label: string
+  group: string
+  /** What the form's record takes over. */
+  data: FormRecord
+  preview: string
+  /** The form holds a value there already. */
+  overwrite: boolean
+  /** Ticked before the doctor has looked. */
+  ticked: boolean
+}
+
+/** These would date a new visit back, or pass an old photograph off as today's. */
+const UNTICKED: readonly string[] = ['followupDate', 'nextFlupDate', 'photo', 'signature']
+
+/** What a visit notes without showing it on its form. */
+const UNSEEN_LABELS: Record<string, string> = {
+  auxiExamCode: '辅助检查编码',
+  registerUser: '登记人员',
+  registerUnit: '登记机构',
+  inputUnit: '录入机构',
+}
+
+interface Names {
+  canonical: string
+  label: string
+  group: string
+}
+
+const toItem = (form: Form, names: Names, data: FormRecord, keys: readonly string[]): ImportItem => ({
+  ...names,
+  data,
+  preview: keys.map((key) => (key in data ? previewOf(form, key, data[key]) : '')).join('/'),
+  overwrite: keys.some((key) => !isEmptyFor.import(form.record[key])),
+  ticked: !UNTICKED.includes(names.canonical),
+})
+
+interface Resolution {
+  sourceModule: HistoryModuleKey
+  targetModule: HistoryModuleKey
+  sourceData: FormRecord
+  /** The open form. */
+  form: Form
+}
+
+export function resolveImportFields(resolution: Resolution): ImportItem[] {
+  const { sourceModule, targetModule, sourceData, form } = resolution
+  const source = HISTORY_MODULES[sourceModule].places
+  const target = HISTORY_MODULES[targetModule].places
+  const shared = Object.entries(IMPORT_FIELDS).flatMap(([group, fields]) =>
+    Object.entries(fields).flatMap(([canonical, label]) => {
+      const place = target[canonical as ImportField]
+      const data = transfer(sourceData, source[canonical as ImportField], place)
+      if (!Object.keys(data).length) return []
+      return [toItem(form, { canonical, label, group }, data, shownKeys(place))]
+    }),
+  )
+  if (sourceModule !== targetModule) return shared
+
+  const covered = new Set(shared.flatMap(({ data }) => Object.keys(data)))
+  const own = Object.entries(sourceData)
+    .filter(([key, value]) => !RESERVED_FIELDS.has(key) && !covered.has(key) && !isEmptyFor.import(value))
+    .map(([key, value]) => {
+      const label = fieldOf(form, key)?.label || UNSEEN_LABELS[key] || key
+      return toItem(form, { canonical: `same:${key}`, label, group: '其他' }, { [key]: value }, [key])
+    })
+  return [...shared, ...own]
+}
+
+/** What the ticked items put into the form's record: copies, because the doctor goes on to edit them there. */
+export function buildImportData(items: readonly ImportItem[], ticked: readonly string[]) {
+  const fields = items.filter(({ canonical }) => ticked.includes(canonical))
+  const values = fields.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
+  const data: FormRecord = Object.fromEntries(
+    values.map(([key, value]) => [key, Array.isArray(value) ? newMedicationRows(value) : value]),
+  )
+  return { data, count: fields.length, fields }
+}

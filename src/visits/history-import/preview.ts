@@ -1,0 +1,30 @@
+import { codesOf } from '@/forms/conditions'
+import { type Field, type Form, keysOf } from '@/forms/types'
+
+const LONGEST_PREVIEW = 24
+const LONGEST_TEXT = 512
+const BASE64_START = /^[A-Za-z\d+/=]{64}/
+
+const isImage = (text: string) =>
+  text.startsWith('data:image/') || (text.length > LONGEST_TEXT && BASE64_START.test(text))
+
+/** Enough of a value to recognise it. */
+export function formatValuePreview(value: unknown): string {
+  if (Array.isArray(value)) return `${value.length} 项`
+  if (typeof value === 'object' && value !== null) return '已填写'
+  const text = String(value ?? '')
+  if (isImage(text)) return '已上传（图片）'
+  return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text || '空'
+}
+
+export const fieldOf = (form: Form, key: string): Field | undefined =>
+  form.table.cards.flatMap(({ fields }) => fields).find((field) => keysOf(field).includes(key))
+
+/** What the form would show for the value: the texts of its choices instead of their codes. */
+export function previewOf(form: Form, key: string, value: unknown): string {
+  const field = fieldOf(form, key)
+  if (!field || !('options' in field)) return formatValuePreview(value)
+  const options = form.options(field.options)
+  const texts = codesOf(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
+  return formatValuePreview(texts.join('、'))
+}

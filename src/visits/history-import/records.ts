@@ -1,0 +1,101 @@
+/** A resident's earlier visits of all kinds. */
+import dayjs from 'dayjs'
+import { timeToDay } from '@/common/dates'
+import { safeParse } from '@/common/text'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { FormRecord } from '@/forms/types'
+import { HISTORY_MODULE_KEYS, HISTORY_MODULES, type HistoryModule, type HistoryModuleKey } from './modules'
+
+export interface HistoryRecord {
+  /** Unique across the tables. */
+  key: string
+  id: number
+  moduleKey: HistoryModuleKey
+  residentName: string
+  dateText: string
+  /** Epoch milliseconds; 0 for a date that can't be read. */
+  sortTime: number
+}
+
+interface VisitRow {
+  id: number
+  type: number | string | null
+  followupDate: unknown
+  residentName: string | null
+}
+
+const DEFAULT_LIMIT = 50
+const MAX_LIMIT = 200
+
+/** Times below this are seconds. */
+const FIRST_MILLISECONDS = 1e12
+
+/** As ID numbers are stored, however this one was typed. */
+const normalizeCertNumId = (certNumId: string) => certNumId.replace(/[\s']/g, '').toUpperCase()
+
+function toTimestamp(value: unknown): number {
+  if (value === null || value === undefined || value === '') return 0
+  const number = Number(value)
+  if (!Number.isNaN(number)) return number < FIRST_MILLISECONDS ? number * 1000 : number
+  const date = dayjs(String(value))
+  return date.isValid() ? date.valueOf() : 0
+}
+
+function toHistoryRecord(table: HistoryModule['table'], row: VisitRow): HistoryRecord[] {
+  const moduleKey = HISTORY_MODULE_KEYS.find((key) => {
+    const module = HISTORY_MODULES[key]
+    return module.table === table && (module.type === undefined || module.type === Number(row.type))
+  })
+  if (!moduleKey) return []
+  const sortTime = toTimestamp(row.followupDate)
+  return [
+    {
+      key: `${moduleKey}#${row.id}`,
+      id: row.id,
+      moduleKey,
+      residentName: row.residentName ?? '',
+      dateText: sortTime ? timeToDay(sortTime, 'local') : String(row.followupDate || '未知日期'),
+      sortTime,
+    },
+  ]
+}
+
+async function readTable(table: HistoryModule['table'], certNumId: string, limit: number) {
+  const types = Object.values(HISTORY_MODULES).flatMap((module) =>
+    module.table === table ? (module.type ?? []) : [],
+  )
+  const rows = await sqlModel<VisitRow>(
+    `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
+      WHERE certNumId = ? AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
+      ORDER BY followupDate DESC LIMIT ?`,
+    [certNumId, limit],
+  )
+  return rows.flatMap((row) => toHistoryRecord(table, row))
+}
+
+/** Newest first. What can't be read from one table doesn't keep the other's visits from the doctor. */
+export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Promise<HistoryRecord[]> {
+  const resident = normalizeCertNumId(certNumId)
+  if (!resident) return []
+  const rowsOfEach = Math.min(Math.max(limit || DEFAULT_LIMIT, 1), MAX_LIMIT)
+  const lists = await Promise.all(
+    (['followUp', 'commonFollowUp'] as const).map((table) =>
+      readTable(table, resident, rowsOfEach).catch((error) => {
+        console.error(`历史随访读取失败：${table}`, error)
+        return []
+      }),
+    ),
+  )
+  return lists.flat().sort((a, b) => b.sortTime - a.sortTime)
+}
+
+/** The visit itself; an empty record when it can't be read. */
+export async function readHistoryData({ moduleKey, id }: HistoryRecord): Promise<FormRecord> {
+  const { table, adapt } = HISTORY_MODULES[moduleKey]
+  const [row] = await sqlModel<{ data: unknown }>(`SELECT data FROM ${table} WHERE id = ?`, [id])
+  const data: unknown = safeParse(row?.data)
+  if (typeof data !== 'object' || data === null || Array.isArray(data)) return {}
+  const record = data as FormRecord
+  return adapt ? adapt(record) : record
+}

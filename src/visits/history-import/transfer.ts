@@ -1,0 +1,43 @@
+import { isEmptyFor } from '@/common/emptiness'
+import { partten } from '@/dictionary'
+import { translateCodes } from '@/forms/codes'
+import { type MapRow, mapRecord } from '@/forms/map-record'
+import type { FormRecord } from '@/forms/types'
+import type { ImportField } from './fields'
+import type { Place, Places } from './place'
+
+const isEmpty = isEmptyFor.import
+
+const partsOf = (place: Places[ImportField]): Place[] =>
+  [place ?? []].flat().map((part) => (typeof part === 'string' ? { keys: [part] } : part))
+
+const listOf = (options: NonNullable<Place['options']>) =>
+  typeof options === 'string' ? partten[options] : options
+
+/** The value as the other place would put it; undefined when it has no words for it. */
+function reword(value: unknown, from: Place, to: Place): unknown {
+  if (from.options !== to.options) {
+    if (!from.options || !to.options) return undefined
+    return translateCodes(value, listOf(from.options), listOf(to.options)) || undefined
+  }
+  const common = from.read && from.read !== to.read ? from.read(value) : value
+  return to.write && from.write !== to.write ? to.write(common) : common
+}
+
+function transferPart(source: FormRecord, from: Place, to: Place): FormRecord {
+  const key = from.keys.find((name) => !isEmpty(source[name]))
+  if (!key) return {}
+  const rows: MapRow[] = to.keys.map((name) => [key, name, (value) => reword(value, from, to)])
+  const beside: MapRow[] = Object.entries(to.beside ?? {}).map(([name, convert]) => [key, name, convert])
+  return mapRecord(source, [...rows, ...beside], { isEmpty })
+}
+
+/** What a visit holds at one place, under the keys of another place. */
+export function transfer(source: FormRecord, from: Places[ImportField], to: Places[ImportField]): FormRecord {
+  const parts = partsOf(from)
+  return Object.assign({}, ...partsOf(to).map((part, i) => parts[i] && transferPart(source, parts[i], part)))
+}
+
+/** The keys that the form shows for a place. */
+export const shownKeys = (place: Places[ImportField]): string[] =>
+  partsOf(place).flatMap(({ keys }) => keys.slice(0, 1))
