@@ -22,10 +22,12 @@ import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/navigation'
 import { useUserStore } from './store/user'
+import { replaceStoredPasswords } from './sync/stored-passwords'
 
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
 await waitForTheDevice()
 await installBrowserPlatform()
+replaceStoredPasswords()
 
 fileLogger.setEnabled(false)
 fileLogger.setDataOpEnabled(false)

@@ -1,7 +1,8 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
-import { HOME, MISSING, type PageEntry, WEB_VIEW } from '@/navigation/registry'
+import { HOME, LOGIN, MISSING, type PageEntry, WEB_VIEW } from '@/navigation/registry'
 
 export const pages: PageEntry[] = [
+  { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('@/modules/login/page.vue') },
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },

@@ -18,7 +18,7 @@ const post =
   }
 
 const upload = post('pwd')
-const fetch = post('password')
+const query = post('password')
 
 const get =
   (url: string) =>
@@ -44,9 +44,9 @@ const uploadOrders = upload('/upload/tcmset/uploadTcmSetFollowUp')
 export const uploadTcmSetFollowUp = <Data = unknown>(fields: Fields): Promise<ApiReply<Data> | undefined> =>
   uploadOrders(fields, { returnFullResponse: true })
 
-export const fetchBodyCheck = fetch('/tj/fetchBodyCheck')
-export const getParamsList = fetch('/app/down/params/list')
-export const pullSuifangData = fetch('/publichealth/suifang')
+export const fetchBodyCheck = query('/tj/fetchBodyCheck')
+export const getParamsList = query('/app/down/params/list')
+export const pullSuifangData = query('/publichealth/suifang')
 
 /** These take the resident's ID number alone and no credentials. */
 export const downloadLastCheck = get('/download/check')

@@ -1,0 +1,20 @@
+import type { Credentials } from '@/sync/credentials'
+import type { SyncForm } from '@/sync/form'
+
+export type Errors<Fields> = { [Field in keyof Fields]?: string }
+
+const LONGEST_ACCOUNT = 30
+
+export function checkCredentials({ account, password, passwordMd5 }: Credentials): Errors<Credentials> {
+  const errors: Errors<Credentials> = {}
+  if (!account) errors.account = '请输入用户名'
+  else if (account.length > LONGEST_ACCOUNT) errors.account = `账户长度在1到${LONGEST_ACCOUNT}个字符`
+  if (!password && !passwordMd5) errors.password = '请输入正确的密码'
+  return errors
+}
+
+export function checkSyncForm(form: SyncForm): Errors<SyncForm> {
+  const errors: Errors<SyncForm> = checkCredentials(form)
+  if (!form.posturl) errors.posturl = '请输入服务器地址'
+  return errors
+}

@@ -1,0 +1,29 @@
+/** What is told of a household without opening it. */
+
+type Form = Record<string, unknown>
+
+const formsOf = (list: unknown): Form[] =>
+  Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : []
+
+/** "王秀英@02，李强@10": each member's name and relationship to the head. */
+export function buildFamilySignMembersText(members: unknown): string {
+  if (!Array.isArray(members)) return ''
+  return members.map((member) => `${member?.residentName ?? ''}@${member?.relationship ?? ''}`).join('，')
+}
+
+const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : Number.NaN)
+
+/** The contract that was signed last; the first one when nobody knows when they were signed. */
+export function findLatestFamilyContractForm(contracts: unknown): Form | undefined {
+  return formsOf(contracts).reduce<Form | undefined>((latest, contract) => {
+    if (!latest) return contract
+    const signed = timeOf(contract.signaTime)
+    const isLater =
+      signed > timeOf(latest.signaTime) || (!Number.isNaN(signed) && Number.isNaN(timeOf(latest.signaTime)))
+    return isLater ? contract : latest
+  }, undefined)
+}
+
+/** When the household's latest contract ends, 0 when there is none. */
+export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
+  timeOf(findLatestFamilyContractForm(contracts)?.validTermYear) || 0

@@ -1,0 +1,29 @@
+/** The password lives only while it is typed. What is kept and sent is its digest. */
+import { md5, sha1 } from '@noble/hashes/legacy.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+
+export interface Credentials {
+  account: string
+  /** What stands in the password field. */
+  password: string
+  /** The digest that is remembered for the account; a typed password counts before it. */
+  passwordMd5: string
+}
+
+const toMd5 = (text: string) => bytesToHex(md5(utf8ToBytes(text)))
+
+export const digestOf = ({ password, passwordMd5 }: Credentials): string =>
+  password ? toMd5(password) : passwordMd5
+
+/** The platform's user list has the digest only as a digest of its own. */
+export const toListedPassword = (digest: string): string => bytesToHex(sha1(utf8ToBytes(digest)))
+
+/** A record that an earlier version stored with the password itself, with its digest instead. */
+export function withDigest<T extends object>(stored: T): Omit<T, 'password'> {
+  if (!('password' in stored)) return stored
+  const { password, ...rest } = stored
+  return {
+    ...rest,
+    ...(password && !('passwordMd5' in rest) ? { passwordMd5: toMd5(String(password)) } : {}),
+  }
+}

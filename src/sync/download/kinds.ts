@@ -1,0 +1,73 @@
+/** The records that a synchronisation can bring, in the order in which their progress is shown. */
+import { businessTables } from '@/database/business-tables'
+import type { SyncedTable } from '../merge/types'
+import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './rows'
+
+export interface RecordKind {
+  /** The choice in the synchronisation form. */
+  code: string
+  title: string
+  /** What a failure calls it. */
+  subject: string
+  /** Asked below the platform's context root. */
+  path: string
+  entry: SyncedTable
+  /** Where a page has its records, which may be the page itself, and what row each becomes. */
+  lists: readonly { name?: string; toRow: ToRow; mayBeMissing?: true }[]
+  /** Its records lack what the resident's archive on this device knows. */
+  needsArchives?: true
+  /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
+  covers?: string
+}
+
+export const recordKinds: readonly RecordKind[] = [
+  {
+    code: '2',
+    title: '个人档案',
+    subject: '个人档案',
+    path: 'app/down/sys/baseInfoData',
+    entry: businessTables.profile,
+    lists: [{ toRow: toProfile }],
+    covers: 'true',
+  },
+  {
+    code: '4',
+    title: '随访',
+    subject: '随访数据',
+    path: 'app/down/sys/followUpData',
+    entry: businessTables.followUp,
+    lists: [
+      { name: 'hyptensFollowUp', toRow: toFollowUp(1) },
+      { name: 'diabatesFollowUp', toRow: toFollowUp(2) },
+    ],
+    needsArchives: true,
+    covers: 'type IN (1, 2)',
+  },
+  {
+    code: '3',
+    title: '家庭档案',
+    subject: '家庭档案',
+    path: 'app/down/sys/famContractFormData',
+    entry: businessTables.familyFile,
+    lists: [{ toRow: toFamilyFile }],
+    covers: 'true',
+  },
+  {
+    code: '5',
+    title: '个人签约',
+    subject: '个人签约',
+    path: 'app/down/sys/perContractFormData',
+    entry: businessTables.personSign,
+    lists: [{ name: 'pcfList', toRow: toPersonSign }],
+  },
+  {
+    code: '6',
+    title: '一般人群随访',
+    subject: '一般人群随访数据',
+    path: 'app/down/sys/commonFollowUpData',
+    entry: businessTables.commonFollowUp,
+    lists: [{ name: 'records', toRow: toCommonFollowUp, mayBeMissing: true }],
+    needsArchives: true,
+    covers: 'true',
+  },
+]

@@ -1,0 +1,97 @@
+/** Turns the platform's records into rows of the local tables. */
+import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
+import type { ServerRow } from '../merge/types'
+
+export type ServerRecord = Readonly<Record<string, unknown>>
+
+/** What the resident's archive on this device knows better than the record. */
+export interface LocalArchive {
+  residentName: string
+  divisionId: string
+}
+
+export type ToRow = (record: ServerRecord, archive: LocalArchive | undefined) => ServerRow
+
+const isMissing = (value: unknown) => value === undefined || value === null || value === ''
+
+/** Milliseconds. A day without a time begins in UTC, as everywhere in these columns. */
+function toTime(value: unknown): number | null {
+  const time = typeof value === 'number' ? value : new Date(String(value)).getTime()
+  return Number.isFinite(time) ? time : null
+}
+
+const toTimeOrBlank = (value: unknown) => (isMissing(value) ? '' : toTime(value))
+const toTimeOrNow = (value: unknown) => (isMissing(value) ? undefined : toTime(value)) ?? Date.now()
+
+const pick = (record: ServerRecord, ...names: string[]) =>
+  Object.fromEntries(names.map((name) => [name, record[name]]))
+
+const uploaded = (record: ServerRecord): ServerRow => ({
+  uploadStatus: '已上传',
+  data: JSON.stringify(record),
+})
+
+export const toProfile: ToRow = (record) => ({
+  ...uploaded(record),
+  ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
+  itemId: record.id,
+  residentName:
+    record.residentName || record.name || record.realName || record.personName || record.userName || '',
+  reason: '',
+  lastTime: toTimeOrNow(record.updateTime),
+})
+
+/** 1 is a visit for hypertension, 2 one for diabetes. */
+export const toFollowUp =
+  (type: 1 | 2): ToRow =>
+  (record, archive) => {
+    const divisionId = record.divisionId || archive?.divisionId || ''
+    return {
+      ...uploaded(divisionId ? { ...record, divisionId } : record),
+      ...pick(record, 'certNumId', 'residentName', 'compeleteRate'),
+      itemId: record.id,
+      type,
+      followupDate: toTime(record.followupDate),
+      nextFlupDate: toTimeOrBlank(record.nextFlupDate),
+      reason: '',
+      lastTime: toTimeOrNow(record.updateTime || record.followupDate),
+      divisionId,
+    }
+  }
+
+export const toCommonFollowUp: ToRow = (record, archive) => {
+  const divisionId = record.divisionId || archive?.divisionId || ''
+  const residentName = archive?.residentName || record.residentName || ''
+  return {
+    ...uploaded({ ...record, residentName, ...(divisionId ? { divisionId } : {}) }),
+    ...pick(record, 'residentId', 'visitId'),
+    itemId: record.id,
+    residentName,
+    certNumId: record.certNumId || '',
+    followupDate: toTimeOrBlank(record.followupDate),
+    followupDatePlan: toTimeOrBlank(record.followupDatePlan),
+    nextFlupDate: toTimeOrBlank(record.nextFlupDate || record.nextFollowupDate),
+    divisionId,
+    lastTime: toTimeOrNow(record.updateTime || record.followupDate),
+  }
+}
+
+export const toFamilyFile: ToRow = (record) => ({
+  ...uploaded(record),
+  ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
+  ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
+  itemId: record.id,
+  familyMembers: buildFamilySignMembersText(record.familyMemberList),
+  createDate: toTimeOrNow(record.handeTime || record.updateTime),
+  signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),
+  reason: '',
+})
+
+export const toPersonSign: ToRow = (record) => ({
+  ...uploaded(record),
+  ...pick(record, 'certNumId', 'residentName', 'contractDocId', 'divisionId', 'residentType'),
+  signaTime: toTime(record.signaTime),
+  validTermYear: toTime(record.validTermYear),
+  lastTime: toTimeOrNow(record.updateTime),
+  reason: '',
+})

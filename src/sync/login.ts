@@ -1,0 +1,59 @@
+/** Logs in without a network, against the user list of the last synchronisation. */
+import dayjs from 'dayjs'
+import { getStorageSyncFormat } from '@/common/storage'
+import { $toast } from '@/common/toast'
+import type { UserInfo } from '@/config/records'
+import { journal } from '@/database/journal'
+import { HOME } from '@/navigation/registry'
+import { platform } from '@/platform'
+import { useAppStore } from '@/store/app'
+import { useUserStore } from '@/store/user'
+import { type Credentials, digestOf, toListedPassword } from './credentials'
+import { accounts } from './recent'
+
+const LOGIN_DAYS = 3
+
+/** As the platform sends it; the password is a digest of the digest. */
+interface ListedUser extends UserInfo {
+  password?: string
+}
+
+export function readUsers(): ListedUser[] {
+  const users = getStorageSyncFormat('userInfoList')
+  return Array.isArray(users) ? users : []
+}
+
+function keepLogin(account: string, passwordMd5: string, user: ListedUser): void {
+  accounts.add({ account, passwordMd5, name: user.doctorInfo?.name ?? '' })
+  useUserStore().setToken({
+    token: `offline:${account}`,
+    tokenExpired: dayjs().add(LOGIN_DAYS, 'day').valueOf(),
+  })
+  const app = useAppStore()
+  app.setLoginInfo({ account, passwordMd5 })
+  app.setUserInfo(user)
+  journal.refreshAccountCache()
+}
+
+async function openHome(): Promise<void> {
+  await platform.navigation.replace(HOME)
+  const app = useAppStore()
+  app.clearActiveMenuList()
+  app.setPageActive('0')
+  app.detailMenu({ show: false })
+}
+
+export async function logIn(credentials: Credentials): Promise<void> {
+  const users = readUsers()
+  if (!users.length) return $toast('请先同步用户数据再进行登录')
+
+  const { account } = credentials
+  const digest = digestOf(credentials)
+  const password = toListedPassword(digest)
+  const user = users.findLast((one) => one.account === account && one.password === password)
+  if (!user) return $toast('用户名或密码错误')
+
+  $toast('登录成功')
+  keepLogin(account, digest, user)
+  await openHome()
+}

@@ -1,0 +1,48 @@
+/** How far the synchronisation is, for whoever shows it. It goes on whether or not anyone looks. */
+import { reactive } from 'vue'
+
+export interface Step {
+  title: string
+  state: 'waiting' | 'running' | 'done' | 'failed'
+  /** What came of it, in the doctor's words. */
+  text: string
+}
+
+/** One kind of records. */
+export interface KindProgress extends Step {
+  /** The highest page that brought records, and how many pages there are when the platform tells. */
+  current: number
+  pages?: number
+  downloaded: number
+  saved: number
+  saveFail: number
+  /** Why the last page that wasn't saved wasn't. */
+  failMsg: string
+}
+
+export const startStep = (title: string): Step => ({ title, state: 'waiting', text: '' })
+
+export const startKind = (title: string): KindProgress => ({
+  ...startStep(title),
+  current: 0,
+  downloaded: 0,
+  saved: 0,
+  saveFail: 0,
+  failMsg: '',
+})
+
+interface SyncProgress {
+  running: boolean
+  /** The latest run's, also after it has ended. */
+  reference: Step[]
+  records: KindProgress[]
+  /** The records' progress covers the page while they are being downloaded. */
+  coversPage: boolean
+}
+
+export const syncProgress = reactive<SyncProgress>({
+  running: false,
+  reference: [],
+  records: [],
+  coversPage: false,
+})

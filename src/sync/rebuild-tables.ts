@@ -1,0 +1,67 @@
+/** The way out when the records on a device are past repair: empty tables, to be filled by a synchronisation. */
+import { type BusinessTable, businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { escapeSqliteStringLiteral as quote } from '@/database/literals'
+import { model } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { createTableSql } from '@/database/table-sql'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import { clearResumeCursor } from './download/resume-cursor'
+
+const { profile, familyFile, followUp, commonFollowUp } = businessTables
+
+const tables = [
+  { name: '个人档案', entry: profile },
+  { name: '家庭档案', entry: familyFile },
+  { name: '随访', entry: followUp },
+  { name: '一般人群随访', entry: commonFollowUp },
+]
+
+/** "个人档案 3 条", nothing when all were sent. */
+async function describeUnsent(name: string, { table, status }: BusinessTable): Promise<string> {
+  try {
+    const [row] = await sqlModel<{ unsent: number }>(
+      `SELECT count(*) AS unsent FROM ${table} WHERE ${status} IS NOT '已上传' AND ${notDeletedCondition()}`,
+    )
+    return row?.unsent ? `${name} ${row.unsent} 条` : ''
+  } catch (error) {
+    console.warn(`读取 ${table} 失败`, error)
+    return `${name}（无法读取）`
+  }
+}
+
+/** Says what would be lost for good; everything else comes back with the next synchronisation. */
+async function describeLoss(): Promise<string> {
+  const unsent = await Promise.all(tables.map(({ name, entry }) => describeUnsent(name, entry)))
+  const lost = unsent.filter(Boolean).join('，')
+  return lost ? `以下记录从未上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
+}
+
+/** With the indexes, which go with their table. */
+async function rebuild({ table }: BusinessTable): Promise<void> {
+  await runInTransaction(async (tx) => {
+    const indexes = await tx.sqlModel<{ sql: string }>(
+      `SELECT sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`,
+      [table],
+    )
+    await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
+    await tx.execSql(createTableSql(table, model[table]))
+    for (const { sql } of indexes) await tx.execSql(sql)
+  })
+  // The next download has to begin at its first page.
+  clearResumeCursor(table)
+}
+
+export async function dropAllModel(): Promise<void> {
+  const loss = await describeLoss()
+  const confirmed = await platform.feedback.ask({
+    title: '操作',
+    content: `删除表，重新建表\n\n${loss}`,
+    confirm: '确认',
+  })
+  if (!confirmed) return
+  for (const { entry } of tables) {
+    await rebuild(entry).catch((error) => console.error(`重新建表失败: ${entry.table}`, error))
+  }
+}

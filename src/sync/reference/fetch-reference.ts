@@ -1,0 +1,33 @@
+import { $toast } from '@/common/toast'
+import type { Step } from '../progress'
+import { explainFailure, explainRefusal, type Server } from '../server'
+import { type ReferenceRequest, referenceRequests } from './requests'
+import { keepRegions } from './system-data'
+
+async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, server: Server, step: Step) {
+  const end = (state: Step['state'], text: string, toast?: string) => {
+    step.state = state
+    step.text = text
+    if (toast) $toast(toast)
+  }
+  step.state = 'running'
+  try {
+    const answer = await server.call(path, { timeout })
+    if (!answer.ok) {
+      const reason = explainRefusal(answer)
+      return end('failed', reason, toasts.refused?.(answer, reason))
+    }
+    if (await keep(answer.data, server)) end('done', '已同步完成', toasts.done)
+    else end('failed', '服务器没有返回数据，继续使用原有的')
+  } catch (error) {
+    console.error('同步失败', path, error)
+    const reason = explainFailure(error)
+    end('failed', reason, toasts.failed(reason))
+  }
+}
+
+/** One after the other; what fails doesn't keep the next from being fetched. */
+export async function fetchReference(server: Server, steps: readonly Step[]): Promise<void> {
+  for (const [i, request] of referenceRequests.entries()) await fetchOne(request, server, steps[i]!)
+  await keepRegions()
+}

@@ -1,0 +1,21 @@
+/** The platform's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
+import { safeParse } from '@/common/text'
+import { useAppStore } from '@/store/app'
+import { isRecord } from '../request'
+
+export function keepParameters(list: unknown): boolean {
+  if (!Array.isArray(list) || !list.length) return false
+  const values = Object.fromEntries(list.map((parameter) => [parameter?.paramKey, parameter?.paramValue]))
+  const app = useAppStore()
+  app.setSignBookData({
+    stampImgUrl: values.electronic_chop_img,
+    hospital: values.BASE_HOS_NAME,
+    hosNameCode: values.BASE_HOS_CODE,
+  })
+  const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
+  app.toSetOptions({
+    ...safeParse<object>(values.appSetting),
+    ...(isRecord(optionConfig) ? { appOptionConfig: optionConfig } : {}),
+  })
+  return true
+}

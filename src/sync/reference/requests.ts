@@ -1,0 +1,97 @@
+/** The platform's reference data, in the order in which it is fetched. */
+import { setCachedConfig } from '@/config/cache'
+import type { Dictionary, DictionaryItem, ServiceData } from '@/config/records'
+import { setDictionaryMap } from '@/dictionary/mapping'
+import { platform } from '@/platform'
+import { isRecord } from '../request'
+import type { Answer, Server } from '../server'
+import { keepParameters } from './parameters'
+import { keepSystemData } from './system-data'
+
+export interface ReferenceRequest {
+  title: string
+  path: string
+  timeout?: number
+  /** False when the answer had nothing to keep: then the earlier data stays. */
+  keep(data: unknown, server: Server): boolean | Promise<boolean>
+  /** What is said above the page. Every outcome also stands in the list of steps. */
+  toasts: {
+    done?: string
+    refused?(answer: Answer, reason: string): string
+    /** There was no answer. */
+    failed(reason: string): string
+  }
+}
+
+const SHORT_TIMEOUT_MS = 15_000
+
+/** Nobody could log in offline any more without the list. */
+function keepUsers(users: unknown, { addressKey, posturl }: Server): boolean {
+  if (!Array.isArray(users) || !users.length) return false
+  platform.storage.set('userInfoList', JSON.stringify(users))
+  setCachedConfig(addressKey, posturl)
+  return true
+}
+
+function keepDictionaries(dictionaries: unknown): boolean {
+  if (!Array.isArray(dictionaries) || !dictionaries.length) return false
+  const asOption = (item: DictionaryItem) => ({ ...item, value: item.dictKey, text: item.dictValue })
+  setCachedConfig(
+    'dictionaryMap',
+    (dictionaries as Dictionary[]).map((one) => ({ ...one, children: (one.children ?? []).map(asOption) })),
+  )
+  setDictionaryMap()
+  return true
+}
+
+function keepServicePackages(packages: unknown): boolean {
+  if (!isRecord(packages) || !Object.keys(packages).length) return false
+  setCachedConfig('serviceData', packages as ServiceData)
+  return true
+}
+
+const connectionFailed = (reason: string) => `连接失败: ${reason}`
+
+export const referenceRequests: readonly ReferenceRequest[] = [
+  {
+    title: '登录用户',
+    path: 'app/down/user/list',
+    timeout: SHORT_TIMEOUT_MS,
+    keep: keepUsers,
+    toasts: {
+      done: '用户同步完成',
+      refused: (_answer, reason) => reason,
+      failed: (reason) => `登录用户信息：${reason}`,
+    },
+  },
+  {
+    title: '字典',
+    path: 'app/down/dictionary-map',
+    keep: keepDictionaries,
+    toasts: { failed: (reason) => `字典数据: ${reason}` },
+  },
+  {
+    title: '系统数据',
+    path: 'app/down/sys/data',
+    keep: keepSystemData,
+    toasts: {
+      refused: ({ msg, status }) =>
+        `系统数据同步失败${msg ? `: ${msg}` : status === 200 ? '' : `: HTTP ${status}`}`,
+      failed: () => '系统数据同步失败: 网络错误',
+    },
+  },
+  {
+    title: '机构设置',
+    path: 'app/down/params/list',
+    timeout: SHORT_TIMEOUT_MS,
+    keep: keepParameters,
+    toasts: { failed: connectionFailed },
+  },
+  {
+    title: '签约服务包',
+    path: 'app/down/sys/famContractSerData',
+    timeout: SHORT_TIMEOUT_MS,
+    keep: keepServicePackages,
+    toasts: { failed: connectionFailed },
+  },
+]

@@ -1,0 +1,68 @@
+/** The platform that a synchronisation talks to: the one whose address was just typed, not the stored one. */
+import { translateError } from '@/common/errors'
+import { platform } from '@/platform'
+import { digestOf } from './credentials'
+import type { SyncForm } from './form'
+import { isRecord } from './request'
+
+export interface Server {
+  posturl: string
+  /** Where its address is kept for later calls. */
+  addressKey: 'sysWebUrl' | 'pcWebUrl'
+  account: string
+  call(path: string, options?: CallOptions): Promise<Answer>
+}
+
+interface CallOptions {
+  fields?: Record<string, unknown>
+  timeout?: number
+}
+
+export interface Answer {
+  ok: boolean
+  data: unknown
+  /** The platform's own words. */
+  msg: string
+  status: number
+}
+
+/** By the form's choice. */
+const platforms = [
+  { contextRoot: 'korvel-sys', addressKey: 'sysWebUrl' },
+  { contextRoot: 'korvel-pc', addressKey: 'pcWebUrl' },
+] as const
+
+export function toServer(form: SyncForm): Server {
+  const { posturl, account, tongbType } = form
+  const { contextRoot, addressKey } = platforms[tongbType === 1 ? 1 : 0]
+  const credentials = { account, password: digestOf(form) }
+  return {
+    posturl,
+    addressKey,
+    account,
+    async call(path, { fields, timeout } = {}) {
+      if (!URL.canParse(posturl)) throw new Error('服务器地址不完整，请核对后重试')
+      const { status, data: body } = await platform.http.request({
+        url: `${posturl}/${contextRoot}/${path}`,
+        method: 'POST',
+        body: { ...credentials, ...fields },
+        timeout,
+      })
+      const { code, msg, data } = isRecord(body) ? body : {}
+      return { ok: String(code) === '200', data, msg: msg ? String(msg) : '', status }
+    },
+  }
+}
+
+/** Why the platform didn't give what it was asked for. */
+export function explainRefusal({ msg, status }: Answer): string {
+  if (msg) return translateError(msg)
+  const answered = status === 200 ? '服务器的答复无法识别' : translateError({ statusCode: status })
+  return `${answered}，请核对服务器地址`
+}
+
+/** Why there was no answer. The host tells a platform that it can't reach from a network that is gone. */
+export function explainFailure(error: unknown): string {
+  const text = translateError(error)
+  return /unreachable/.test(String(error)) ? `${text}；网络正常时请核对服务器地址` : text
+}

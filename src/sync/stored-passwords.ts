@@ -1,0 +1,25 @@
+import { getStorageSyncFormat } from '@/common/storage'
+import { getLoginInfo, setCachedConfig } from '@/config/cache'
+import { saveSystemConfig } from '@/config/system-config'
+import { waitForSqliteReady } from '@/database/ready'
+import { platform } from '@/platform'
+import { withDigest } from './credentials'
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
+
+const hasPassword = (record: unknown) => isObject(record) && 'password' in record
+
+/** Earlier versions kept the password itself. At the start, before anything reads the login, digests take its place. */
+export function replaceStoredPasswords(): void {
+  const syncInfo = getStorageSyncFormat('syncInfo')
+  if (isObject(syncInfo) && hasPassword(syncInfo)) platform.storage.set('syncInfo', withDigest(syncInfo))
+
+  const accounts = getStorageSyncFormat('accountList')
+  if (Array.isArray(accounts) && accounts.some(hasPassword)) {
+    platform.storage.set('accountList', accounts.filter(isObject).map(withDigest))
+  }
+
+  if (!hasPassword(getLoginInfo())) return
+  setCachedConfig('loginInfo', withDigest(getLoginInfo()))
+  void waitForSqliteReady().then(() => saveSystemConfig('loginInfo', getLoginInfo()))
+}

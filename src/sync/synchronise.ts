@@ -1,0 +1,52 @@
+/** One run: the reference data and every chosen kind of records, side by side. */
+import { runPostSyncSoftDeletePurge } from '@/database/purge'
+import { downloadKind } from './download/download-kind'
+import { recordKinds } from './download/kinds'
+import type { SyncForm } from './form'
+import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
+import { startKind, startStep, syncProgress } from './progress'
+import { fetchReference } from './reference/fetch-reference'
+import { referenceRequests } from './reference/requests'
+import { type Server, toServer } from './server'
+
+const REFERENCE_DATA = '1'
+/** Long enough to read what came of it. */
+const RESULT_SHOWN_MS = 2_500
+
+let closing: ReturnType<typeof setTimeout> | undefined
+
+async function downloadRecords(server: Server, chosen: readonly string[]): Promise<void> {
+  const kinds = recordKinds.filter(({ code }) => chosen.includes(code))
+  syncProgress.records = kinds.map(({ title }) => startKind(title))
+  syncProgress.coversPage = kinds.length > 0
+  if (!kinds.length) return
+  try {
+    const results = await Promise.all(
+      kinds.map((kind, i) => downloadKind(kind, server, syncProgress.records[i]!)),
+    )
+    void runPostSyncSoftDeletePurge()
+    void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
+  } finally {
+    closing = setTimeout(() => {
+      syncProgress.coversPage = false
+    }, RESULT_SHOWN_MS)
+  }
+}
+
+/** Does nothing while another run is under way. */
+export async function synchronise(form: SyncForm): Promise<void> {
+  if (syncProgress.running) return
+  syncProgress.running = true
+  clearTimeout(closing)
+  const server = toServer(form)
+  const withReference = form.dataType.includes(REFERENCE_DATA)
+  syncProgress.reference = withReference ? referenceRequests.map(({ title }) => startStep(title)) : []
+  try {
+    await Promise.all([
+      withReference && fetchReference(server, syncProgress.reference),
+      downloadRecords(server, form.dataType),
+    ])
+  } finally {
+    syncProgress.running = false
+  }
+}
