@@ -12,6 +12,8 @@ export interface BusinessTable<
   Column extends string = string,
 > {
   table: Table
+  /** What doctors call its records. */
+  label: string
   /** The row's address on this device. */
   key: 'id' | 'appId'
   /** Holds "未上传", "已上传" or "上传失败". */
@@ -23,7 +25,7 @@ export interface BusinessTable<
   hasLastTime: boolean
   /** What tells a downloaded record from others. Where the first column of a set is empty, the next set counts. */
   identity?: readonly (readonly Column[])[]
-  /** Ties a row without a server identifier to a downloaded record; `day` counts by its calendar day. */
+  /** Finds a record that the server hasn't given an identifier; `day` counts by its calendar day. */
   linkKey?: { columns: readonly Column[]; day?: Column }
   /** Rows that agree in these are copies of one record. */
   duplicateKey?: readonly Column[]
@@ -43,6 +45,7 @@ type Entries = {
 export const businessTables = {
   profile: {
     table: 'profile',
+    label: '个人档案',
     key: 'id',
     status: 'uploadStatus',
     itemId: 'number',
@@ -54,6 +57,7 @@ export const businessTables = {
   },
   followUp: {
     table: 'followUp',
+    label: '随访记录',
     key: 'id',
     status: 'uploadStatus',
     itemId: 'number',
@@ -65,6 +69,7 @@ export const businessTables = {
   },
   commonFollowUp: {
     table: 'commonFollowUp',
+    label: '一般人群随访',
     key: 'id',
     status: 'uploadStatus',
     itemId: 'text',
@@ -76,6 +81,7 @@ export const businessTables = {
   },
   familyFile: {
     table: 'familyFile',
+    label: '家庭档案',
     key: 'id',
     status: 'uploadStatus',
     itemId: 'text',
@@ -87,6 +93,7 @@ export const businessTables = {
   },
   personSign: {
     table: 'personSign',
+    label: '个人签约',
     key: 'id',
     status: 'uploadStatus',
     hasRevertMark: false,
@@ -96,6 +103,7 @@ export const businessTables = {
   },
   pushDatas: {
     table: 'pushDatas',
+    label: '健康问诊',
     key: 'id',
     status: 'statusName',
     hasRevertMark: false,
@@ -103,9 +111,11 @@ export const businessTables = {
   },
   chineseMedicine: {
     table: 'chineseMedicine',
+    label: '老年人中医药',
     key: 'appId',
     status: 'statusName',
     hasRevertMark: false,
     hasLastTime: false,
+    linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries

@@ -9,20 +9,11 @@ const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280
 const SLOW_COUNT_MS = 1_000
 
-interface Restorable {
-  entry: BusinessTable
-  label: string
-}
-
-const households: Restorable = { entry: businessTables.familyFile, label: '家庭档案' }
-const visits: Restorable = { entry: businessTables.followUp, label: '随访记录' }
-const generalVisits: Restorable = { entry: businessTables.commonFollowUp, label: '一般人群随访' }
-const archives: Restorable = { entry: businessTables.profile, label: '个人档案' }
-const contracts: Restorable = { entry: businessTables.personSign, label: '个人签约' }
+const { familyFile, followUp, commonFollowUp, profile, personSign } = businessTables
 
 /** In the order in which they are counted, restored and reported. */
-const RESTORED = [households, visits, generalVisits, archives, contracts]
-const CHECKED_FOR_CONFLICTS = [archives, visits, generalVisits]
+const RESTORED: readonly BusinessTable[] = [familyFile, followUp, commonFollowUp, profile, personSign]
+const CHECKED_FOR_CONFLICTS: readonly BusinessTable[] = [profile, followUp, commonFollowUp]
 
 interface Named {
   tableKey: BusinessTableName
@@ -41,7 +32,7 @@ export interface RestoreProgress extends Named {
   percent: number
 }
 
-const nameOf = ({ entry, label }: Restorable): Named => ({ tableKey: entry.table, label })
+const nameOf = ({ table, label }: BusinessTable): Named => ({ tableKey: table, label })
 
 /** A date that wasn't given is stored as -1. */
 const exact = (column: string) => `ifnull(nullif(${column}, -1), '')`
@@ -75,12 +66,12 @@ function restorableRows(entry: BusinessTable): string {
   return `${entry.table} WHERE is_deleted = 1 AND ${hasIdentity} AND NOT ${existsAgain(entry)}`
 }
 
-async function count({ entry, label }: Restorable, rows: string): Promise<number> {
+async function count({ table, label }: BusinessTable, rows: string): Promise<number> {
   try {
     const [result] = await sqlModel<{ count: number }>(`SELECT count(*) AS count FROM ${rows}`)
     return result?.count ?? 0
   } catch (error) {
-    console.error(`[数据恢复] 统计 ${label}(${entry.table}) 失败`, error)
+    console.error(`[数据恢复] 统计 ${label}(${table}) 失败`, error)
     return 0
   }
 }
@@ -90,12 +81,12 @@ export async function countRestorableDeletedRowsByTable(
   onProgress?: (at: Named & { index: number; total: number }) => void,
 ): Promise<RestorableCount[]> {
   const counts: RestorableCount[] = []
-  for (const [done, table] of RESTORED.entries()) {
-    onProgress?.({ ...nameOf(table), index: done + 1, total: RESTORED.length })
+  for (const [done, entry] of RESTORED.entries()) {
+    onProgress?.({ ...nameOf(entry), index: done + 1, total: RESTORED.length })
     const startedAt = Date.now()
-    counts.push({ ...nameOf(table), count: await count(table, restorableRows(table.entry)) })
+    counts.push({ ...nameOf(entry), count: await count(entry, restorableRows(entry)) })
     const costMs = Date.now() - startedAt
-    if (costMs > SLOW_COUNT_MS) console.error(`[数据恢复] 统计 ${table.label} 较慢：${costMs}ms`)
+    if (costMs > SLOW_COUNT_MS) console.error(`[数据恢复] 统计 ${entry.label} 较慢：${costMs}ms`)
   }
   return counts
 }
@@ -103,10 +94,10 @@ export async function countRestorableDeletedRowsByTable(
 /** How many restorable rows would stand beside one of the same resident and day. */
 export async function countRestoreIdentityConflictsByTable(): Promise<(Named & { conflictCount: number })[]> {
   const conflicts = []
-  for (const table of CHECKED_FOR_CONFLICTS) {
-    const occasion = occasionOf(table.entry).map(ignoringCase)
-    const rows = `${restorableRows(table.entry)} AND ${occasion[0]} != '' AND ${isTaken(table.entry.table, occasion)}`
-    conflicts.push({ ...nameOf(table), conflictCount: await count(table, rows) })
+  for (const entry of CHECKED_FOR_CONFLICTS) {
+    const occasion = occasionOf(entry).map(ignoringCase)
+    const rows = `${restorableRows(entry)} AND ${occasion[0]} != '' AND ${isTaken(entry.table, occasion)}`
+    conflicts.push({ ...nameOf(entry), conflictCount: await count(entry, rows) })
   }
   return conflicts
 }
@@ -136,18 +127,18 @@ async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Pr
 /** Small steps with pauses: slow, but the pages stay quick meanwhile. Reports after each of them. */
 export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestoreProgress) => void) {
   const found = []
-  for (const table of RESTORED) found.push({ table, ids: await readRestorableIds(table.entry) })
+  for (const entry of RESTORED) found.push({ entry, ids: await readRestorableIds(entry) })
   const grandTotal = found.reduce((total, { ids }) => total + ids.length, 0)
   let grandRestored = 0
   const tables: (Named & { restored: number; total: number })[] = []
-  for (const { table, ids } of found) {
-    const result = { ...nameOf(table), restored: 0, total: ids.length }
+  for (const { entry, ids } of found) {
+    const result = { ...nameOf(entry), restored: 0, total: ids.length }
     for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
-      const restored = await restoreRows(table.entry, batch)
+      const restored = await restoreRows(entry, batch)
       result.restored += restored
       grandRestored += restored
       onProgress?.({
-        ...nameOf(table),
+        ...nameOf(entry),
         tableRestored: result.restored,
         tableTotal: result.total,
         grandRestored,
