@@ -29,6 +29,7 @@ const UNTICKED: readonly string[] = ['followupDate', 'nextFlupDate', 'photo', 's
 /** What a visit notes without showing it on its form. */
 const UNSEEN_LABELS: Record<string, string> = {
   auxiExamCode: '辅助检查编码',
+  rate: '心率(次/分钟)',
   registerUser: '登记人员',
   registerUnit: '登记机构',
   inputUnit: '录入机构',
