@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { checkDatabaseFile } from './file-check'
+import { readDatabaseCorruptionMarker } from './guard'
+import { BACKUP_PATH } from './vacuum'
+
+const MAIN = '_doc/korvel.db'
+
+let device: ReturnType<typeof installTestPlatform>
+
+beforeEach(() => {
+  device = installTestPlatform()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+async function run(path: string, ...statements: string[]): Promise<void> {
+  await platform.sqlite.open('test', path)
+  for (const sql of statements) await platform.sqlite.run('test', sql)
+  await platform.sqlite.close('test')
+}
+
+async function rows(): Promise<unknown> {
+  await platform.sqlite.open('test', MAIN)
+  const found = await platform.sqlite.query('test', 'SELECT a FROM t ORDER BY id').catch(() => 'no table')
+  await platform.sqlite.close('test')
+  return found
+}
+
+const loseTable = () =>
+  run(MAIN, 'PRAGMA writable_schema = ON', "UPDATE sqlite_schema SET rootpage = 99 WHERE name = 't'")
+const mixUpIndexes = () =>
+  run(
+    MAIN,
+    'PRAGMA writable_schema = ON',
+    "UPDATE sqlite_schema SET rootpage = 7 - rootpage WHERE type = 'index'",
+  )
+const markDamage = () => platform.storage.set('__db_corruption_detected__', '{"count":1}')
+
+const [one, both] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
+
+it.each([
+  { name: 'keeps what was written since a backup that was left behind', backup: true, left: both },
+  {
+    name: 'restores the backup over a damaged file',
+    backup: true,
+    damage: loseTable,
+    left: one,
+    told: '完整备份',
+  },
+  {
+    name: 'mends damaged indexes without losing a row',
+    damage: mixUpIndexes,
+    left: both,
+    told: '能读出的数据',
+  },
+  { name: 'begins anew when nothing can be read', damage: loseTable, left: 'no table', told: '已新建数据库' },
+])('$name', async ({ backup, damage, left, told }) => {
+  await run(
+    MAIN,
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    'CREATE INDEX i ON t (a)',
+    'CREATE INDEX j ON t (id)',
+    "INSERT INTO t (a) VALUES ('one')",
+  )
+  if (backup) await platform.sqlite.copy(MAIN, BACKUP_PATH)
+  await run(MAIN, "INSERT INTO t (a) VALUES ('two')")
+  await damage?.()
+  if (damage) markDamage()
+
+  await checkDatabaseFile()
+  expect(await rows()).toEqual(left)
+  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
+  expect(readDatabaseCorruptionMarker()).toBeUndefined()
+  expect(device.feedback.questions.map(({ content }) => content)).toEqual(
+    told ? [expect.stringContaining(told)] : [],
+  )
+  expect([...device.documents.keys()]).toEqual(
+    told ? [expect.stringMatching(/^damaged\/korvel-.*\.db$/)] : [],
+  )
+})
+
+it('finishes putting a backup in place', async () => {
+  await run(
+    BACKUP_PATH,
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    "INSERT INTO t (a) VALUES ('one')",
+  )
+  await checkDatabaseFile()
+  expect(await rows()).toEqual(one)
+})
+
+it('touches nothing when the device is full', async () => {
+  await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
+  await loseTable()
+  const remove = vi.spyOn(platform.sqlite, 'remove')
+  vi.spyOn(platform.sqlite, 'run').mockRejectedValue(new Error('database or disk is full'))
+  await expect(checkDatabaseFile()).rejects.toThrow('full')
+  expect(remove).not.toHaveBeenCalled()
+  expect(device.documents.size).toBe(0)
+})

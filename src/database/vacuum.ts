@@ -1,0 +1,113 @@
+/** Gives the space of deleted records back to the device. */
+import { errorText } from '@/common/errors'
+import { fileLogger } from '@/logging/file-logger'
+import { platform } from '@/platform'
+import { sqlModel } from './connection'
+import { connection } from './operations'
+import { enqueueSqliteWriteTask } from './write-queue'
+
+/** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
+export const BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
+
+const LAST_ATTEMPT_KEY = 'dbVacuumAttemptAt'
+const LAST_DONE_KEY = 'dbVacuumDoneAt'
+/** It rewrites the whole file twice, which flash memory and battery feel, for the deletions of a few days. */
+const MIN_INTERVAL_MS = 7 * 24 * 3_600_000
+const MIN_BYTES = 50 * 1_048_576
+
+export async function getDbSize(): Promise<{ totalPages: number; pageSize: number }> {
+  const [pages] = await sqlModel('PRAGMA page_count')
+  const [size] = await sqlModel('PRAGMA page_size')
+  return { totalPages: Number(pages?.page_count ?? 0), pageSize: Number(size?.page_size ?? 0) }
+}
+
+/** 0 when it can't be told. */
+export async function getDbFileBytes(): Promise<number> {
+  try {
+    const { totalPages, pageSize } = await getDbSize()
+    return totalPages * pageSize
+  } catch {
+    return 0
+  }
+}
+
+async function vacuum(): Promise<void> {
+  const { sqlite } = platform
+  // SQLite would otherwise build the new file in memory, which a tablet may not have.
+  await sqlite.run(connection.name, 'PRAGMA temp_store = FILE')
+  try {
+    await sqlite.run(connection.name, 'VACUUM')
+  } finally {
+    await sqlite.run(connection.name, 'PRAGMA temp_store = DEFAULT')
+  }
+}
+
+async function quickCheck(): Promise<string> {
+  const [row] = await platform.sqlite.query(connection.name, 'PRAGMA quick_check;')
+  return String(Object.values(row ?? {})[0] ?? 'quick_check 无返回')
+}
+
+function reportDamage(answer: string): void {
+  fileLogger.error(
+    'DB-HEALTH',
+    `VACUUM 后 quick_check 未通过：${answer}（已保留 korvel.db.pre-vacuum-backup，重启后自动还原）`,
+  )
+  void platform.feedback.ask({
+    title: '数据库维护未完成',
+    content:
+      '检测到空间回收后数据校验未通过，已保留维护前的完整备份。\n请完全退出并重新打开应用，应用会自动恢复数据。',
+    confirm: '知道了',
+    cancel: false,
+  })
+}
+
+/** Runs as one task of the write queue, so that the backup holds every write and none falls in between. */
+async function compact(): Promise<boolean> {
+  const { sqlite, storage } = platform
+  try {
+    await sqlite.copy(connection.path, BACKUP_PATH)
+  } catch (error) {
+    fileLogger.error('DB-HEALTH', 'VACUUM 前备份失败，已跳过本次 VACUUM（主库未动）', {
+      message: errorText(error),
+    })
+    storage.remove(LAST_ATTEMPT_KEY)
+    return false
+  }
+  await vacuum()
+  const answer = await quickCheck()
+  if (answer.toLowerCase() !== 'ok') {
+    reportDamage(answer)
+    return false
+  }
+  storage.set(LAST_DONE_KEY, Date.now())
+  await sqlite.remove(BACKUP_PATH)
+  return true
+}
+
+interface VacuumOptions {
+  /** Whenever it last ran, and however small the file is. */
+  force?: boolean
+  minBytes?: number
+}
+
+/** True when the file was compacted and passed its check; never fails. */
+export async function vacuumDatabase({
+  force = false,
+  minBytes = MIN_BYTES,
+}: VacuumOptions = {}): Promise<boolean> {
+  const { storage } = platform
+  const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
+  if (!force && Date.now() - lastAttempt < MIN_INTERVAL_MS) return false
+  storage.set(LAST_ATTEMPT_KEY, Date.now())
+  const bytes = await getDbFileBytes()
+  if (!force && bytes > 0 && bytes < minBytes) return false
+  try {
+    return await enqueueSqliteWriteTask(compact)
+  } catch (error) {
+    fileLogger.error('DB-HEALTH', 'VACUUM 失败（若已复制备份，重启后启动预检会自动还原）', {
+      message: errorText(error),
+    })
+    storage.remove(LAST_ATTEMPT_KEY)
+    return false
+  }
+}
