@@ -3,6 +3,7 @@
  * a mistyped key doesn't compile.
  */
 import type { OptionItem, OptionListName } from '@/dictionary'
+import type { Resident } from '@/widgets/residents'
 
 /** The record that a form fills: texts as they were typed, codes, lists. */
 export type FormRecord = Record<string, unknown>
@@ -61,6 +62,8 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   digitsFirst?: true
   /** Decimals that are kept. */
   decimals?: number
+  /** Stands in for anything larger. */
+  maximum?: number
 }
 
 export interface DateField<K extends string = string> extends FieldBase<K> {
@@ -101,6 +104,8 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
   kind: 'resident'
   key: K
   by: 'residentName' | 'certNumId'
+  /** Runs when it is certain whom the field means: a resident with an archive, else the text that names nobody. */
+  settle?: (form: Form, found: Resident | string) => void
 }
 
 export interface PhotoField<K extends string = string> extends FieldBase<K> {
@@ -158,6 +163,8 @@ export interface Form {
   holds(condition: Condition): boolean
   /** Puts another record in place of the open one. Runs no rules. */
   load(record: FormRecord): void
+  /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
+  fill(values: FormRecord): void
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void

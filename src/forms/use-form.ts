@@ -46,6 +46,10 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       Object.assign(record, next)
       for (const key of Object.keys(errors)) delete errors[key]
     },
+    fill(values) {
+      Object.assign(record, values)
+      for (const key of Object.keys(values)) delete errors[key]
+    },
     set(field, key, value, event) {
       if (record[key] === value) return
       record[key] = value

@@ -1,0 +1,79 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { addModel, connect, initTable } from '@/database/connection'
+import { partten } from '@/dictionary'
+import { installTestPlatform } from '@/platform/testing'
+import { getDietaryConfig, mapUnit } from './catalogue'
+
+const { unitList, dietaryConfig } = partten
+
+const described = (fields: Record<string, string>) =>
+  Object.entries(fields)
+    .map(([label, value]) => `<p><strong>${label}</strong></p><p>${value}</p>`)
+    .join('')
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+})
+
+it.each([
+  ['克', '4'],
+  ['g', '4'],
+  ['毫克', '7'],
+  ['ml', '6'],
+  ['碗', ''],
+  ['', ''],
+])('knows the unit %j', (name, code) => {
+  expect(mapUnit(name, unitList)).toBe(code)
+})
+
+it('uses the built-in advice while there is no catalogue, or none for a disease', async () => {
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  expect(await getDietaryConfig(unitList)).toBe(dietaryConfig)
+  await initTable('tcm_product')
+  await initTable('tcm_category')
+  await addModel('tcm_category', { id: 1 })
+  await addModel('tcm_product', { id: 1, cate_id: 1, store_name: '山药' })
+  expect(await getDietaryConfig(unitList)).toBe(dietaryConfig)
+})
+
+it('reads the foods out of their descriptions', async () => {
+  await initTable('tcm_product')
+  await initTable('tcm_category')
+  await addModel('tcm_category', [
+    { id: 1, diseaseType: '高血压' },
+    { id: 2, diseaseType: '痛风' },
+  ])
+  const descriptions = [
+    described({ 疾病名称: '<b>肝阳</b>上亢', 次数: '每周两次', 剂量: '一次10.5毫克' }),
+    described({ 剂量: '各5' }),
+    described({ 剂量: '2碗' }),
+    described({ 剂量: '适量' }),
+    null,
+  ]
+  await addModel(
+    'tcm_product',
+    descriptions.map((description, i) => ({
+      id: i + 1,
+      cate_id: i < 4 ? 1 : 2,
+      store_name: `食物${i + 1}`,
+      description,
+    })),
+  )
+  const config = await getDietaryConfig(unitList)
+  expect(config.map(({ value, text }) => [value, text])).toEqual([
+    ['高血压', '高血压'],
+    ['痛风', '痛风'],
+  ])
+  expect(
+    config.flatMap(({ foods }) =>
+      foods.map(({ id, frequency, amount, unit, description }) => [id, frequency, amount, unit, description]),
+    ),
+  ).toEqual([
+    [1, '每周两次', '10.5', '7', '肝阳上亢'],
+    [2, '每日', '5', '4', '剂量 各5'],
+    [3, '每日', '2', '', '剂量 2碗'],
+    [4, '每日', '', '4', '剂量 适量'],
+    [5, '每日', '', '4', ''],
+  ])
+})

@@ -1,0 +1,91 @@
+/** What a doctor can advise residents to eat, from the downloaded catalogue. */
+import { sqlModel } from '@/database/connection'
+import { type OptionItem, partten } from '@/dictionary'
+import type { DietaryAdvice, DietaryFood } from '@/dictionary/tables/dietary-advice'
+
+export interface CatalogueFood extends DietaryFood {
+  /** The built-in advice has none. */
+  id?: number
+}
+
+export interface DietaryGroup extends DietaryAdvice {
+  foods: CatalogueFood[]
+}
+
+interface Product {
+  id: number
+  store_name: string
+  description: string | null
+  diseaseType: string
+}
+
+type Units = readonly OptionItem[]
+
+const plain = (html: string, betweenTags = '') =>
+  html
+    .replace(/<[^>]*>/g, betweenTags)
+    .replace(/(?:\s|&nbsp;)+/g, ' ')
+    .trim()
+
+/** Descriptions are pages: a bold label closes its paragraph, and the next paragraph is the value. */
+function valueAfter(label: string, html: string): string {
+  const [, value = ''] = new RegExp(`${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`).exec(html) ?? []
+  return plain(value)
+}
+
+/** The code of the unit that is called so, or nearly so. */
+export function mapUnit(name: string, units: Units): string {
+  if (!name) return ''
+  const unit =
+    units.find(({ text }) => text === name) ??
+    units.find(({ text }) => text && (text.includes(name) || name.includes(text)))
+  return unit?.value ?? ''
+}
+
+/** "一次10克" is 10 and 克. What names no unit is weighed; a unit that we don't have stays open. */
+function readDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
+  const [amount = ''] = /\d+(?:\.\d+)?/.exec(dosage) ?? []
+  const unit =
+    amount &&
+    dosage
+      .replace(amount, '')
+      .replace(/一次|各/g, '')
+      .trim()
+  return { amount, unit: mapUnit(unit || '克', units) }
+}
+
+function toFood({ id, store_name, description }: Product, units: Units): CatalogueFood {
+  const html = description ?? ''
+  return {
+    id,
+    foodName: store_name,
+    frequency: valueAfter('次数', html) || '每日',
+    ...readDosage(valueAfter('剂量', html), units),
+    description: valueAfter('疾病名称', html) || plain(html, ' '),
+  }
+}
+
+function groupByDisease(products: Product[], units: Units): DietaryGroup[] {
+  const groups: Record<string, DietaryGroup> = {}
+  for (const product of products) {
+    const { diseaseType } = product
+    groups[diseaseType] ??= { value: diseaseType, text: diseaseType, foods: [] }
+    groups[diseaseType].foods.push(toFood(product, units))
+  }
+  return Object.values(groups)
+}
+
+/** Foods by the disease that they are for; the built-in advice while there is no catalogue. */
+export async function getDietaryConfig(units: Units): Promise<DietaryGroup[]> {
+  try {
+    const products = await sqlModel<Product>(
+      `SELECT product.id, store_name, description, diseaseType
+         FROM tcm_product product JOIN tcm_category category ON cate_id = category.id
+        WHERE diseaseType IS NOT NULL`,
+    )
+    if (products.length) return groupByDisease(products, units)
+  } catch (error) {
+    console.warn('药食同源目录读取失败，使用内置建议', error)
+  }
+  return partten.dietaryConfig
+}

@@ -1,0 +1,74 @@
+import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
+import type { Form } from '@/forms/types'
+import { buildImportData, type ImportItem, resolveImportFields } from './items'
+import { HISTORY_MODULE_KEYS, type HistoryModuleKey } from './modules'
+import { type HistoryRecord, readHistory, readHistoryData } from './records'
+
+/** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
+export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId: () => string) {
+  const visits = shallowRef<readonly HistoryRecord[]>([])
+  const isLoading = ref(false)
+  const chosen = shallowRef<HistoryRecord>()
+  const items = shallowRef<readonly ImportItem[]>()
+  const ticked = ref<string[]>([])
+  /** How much a visit has to offer, once it was looked at. */
+  const counts = shallowReactive(new Map<string, number>())
+  let latestLoad = 0
+
+  /** The open form's own kind comes first. */
+  const modules = computed(() => {
+    const known = HISTORY_MODULE_KEYS.filter((key) => visits.value.some(({ moduleKey }) => moduleKey === key))
+    return known.toSorted((a, b) => Number(b === module) - Number(a === module))
+  })
+
+  const newestOf = (key: HistoryModuleKey) => visits.value.find(({ moduleKey }) => moduleKey === key)
+
+  async function choose(visit: HistoryRecord | undefined) {
+    chosen.value = visit
+    items.value = undefined
+    ticked.value = []
+    if (!visit) return
+    const sourceData = await readHistoryData(visit).catch((error) => {
+      console.error('历史随访读取失败', error)
+      return {}
+    })
+    if (chosen.value !== visit) return
+    const offered = resolveImportFields({
+      sourceModule: visit.moduleKey,
+      targetModule: module,
+      sourceData,
+      form,
+    })
+    items.value = offered
+    ticked.value = offered.filter((item) => item.ticked).map(({ canonical }) => canonical)
+    counts.set(visit.key, offered.length)
+  }
+
+  async function load() {
+    const thisLoad = ++latestLoad
+    isLoading.value = true
+    const found = await readHistory(certNumId())
+    if (thisLoad !== latestLoad) return
+    isLoading.value = false
+    visits.value = found
+    await choose(newestOf(module) ?? found[0])
+  }
+
+  function forget() {
+    latestLoad++
+    isLoading.value = false
+    visits.value = []
+    counts.clear()
+    void choose(undefined)
+  }
+  watch(certNumId, forget)
+
+  /** Lays what is ticked over the form's record; answers how many fields that were. */
+  function take(): number {
+    const { data, count } = buildImportData(items.value ?? [], ticked.value)
+    form.fill(data)
+    return count
+  }
+
+  return { visits, isLoading, modules, newestOf, chosen, choose, items, ticked, counts, load, take }
+}

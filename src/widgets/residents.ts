@@ -1,0 +1,64 @@
+/** Finds residents by their archives on this device. */
+import { safeParse } from '@/common/text'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { platform } from '@/platform'
+
+const COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
+
+/** Empty texts stand for what the archive lacks. */
+type ArchiveRow = Record<(typeof COLUMNS)[number], string>
+
+export interface Resident extends ArchiveRow {
+  sex: string
+}
+
+const MOST_SUGGESTIONS = 20
+
+/** Of archives with the same ID number the newest counts. Those without one are different people. */
+function onePerIdNumber(rows: ArchiveRow[]): ArchiveRow[] {
+  const seen = new Set<string>()
+  return rows.filter(({ certNumId }) => {
+    const number = certNumId.trim().toUpperCase()
+    if (number && seen.has(number)) return false
+    seen.add(number)
+    return true
+  })
+}
+
+/** The archives themselves, which may hold photographs, are read only for the rows that are answered. */
+async function readArchives(condition: string, text: string): Promise<Resident[]> {
+  const rows = await sqlModel<ArchiveRow>(
+    `SELECT ${COLUMNS.map((column) => `COALESCE(${column}, '') AS ${column}`)} FROM profile WHERE id IN (
+       SELECT id FROM profile WHERE ${notDeletedCondition()} AND (${condition})
+       ORDER BY lastTime DESC LIMIT ?2
+     ) ORDER BY lastTime DESC`,
+    [text, MOST_SUGGESTIONS],
+  )
+  return onePerIdNumber(rows).map((row) => ({ ...row, sex: safeParse<{ sex?: string }>(row.data).sex ?? '' }))
+}
+
+/** Those whose name or ID number contains the text, the one that changed last first. */
+export const searchResidents = (text: string): Promise<Resident[]> =>
+  readArchives('instr(residentName, ?1) OR instr(upper(certNumId), upper(?1))', text.trim())
+
+/**
+ * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers
+ * the text when it names nobody, and nothing when the doctor doesn't decide.
+ */
+export async function identifyResident(text: string): Promise<Resident | string | undefined> {
+  const name = text.trim()
+  if (!name) return text
+  const residents = await readArchives('residentName = ?1 OR upper(certNumId) = upper(?1)', name).catch(
+    (error) => {
+      console.error('查找居民失败', error)
+      return []
+    },
+  )
+  if (residents.length < 2) return residents[0] ?? text
+  const choice = await platform.feedback.choose(
+    residents.map(({ residentName, certNumId }) => `${residentName} ${certNumId}`),
+    `有${residents.length}位居民叫“${name}”，请选择`,
+  )
+  return residents[choice]
+}
