@@ -119,3 +119,7 @@ export const businessTables = {
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries
+
+/** For a table whose name comes from a stored record. */
+export const findBusinessTable = (table: string): BusinessTable | undefined =>
+  Object.values<BusinessTable>(businessTables).find((entry) => entry.table === table)

@@ -92,6 +92,16 @@ function update(table: string, data: DataRecord, condition: string, values: Valu
   ])
 }
 
+/**
+ * The rows that a condition names. Changes seldom repeat their id, and without it the journal couldn't tell whose
+ * they are.
+ */
+function namedRows(where = '', values: Values = []): DataRecord {
+  const [, key] = /^\s*(id|appId)\s*(?:=\s*\?|IN\s*\(.*\?\)+)\s*$/.exec(where) ?? []
+  const ids = values.flat()
+  return key ? { [key]: ids.length > 1 ? ids : ids[0] } : {}
+}
+
 interface RecordWrite {
   action: 'add' | 'edit' | 'delete'
   table: string
@@ -170,7 +180,10 @@ export function operations(inTurn: InTurn) {
         writeRecord({
           action: 'edit',
           table,
-          journaled: [isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update', data],
+          journaled: [
+            isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update',
+            isRecord(data) ? { ...data, ...namedRows(where, values) } : data,
+          ],
           async write() {
             if (!isRecord(args[0]) && typeof args[0] !== 'string')
               throw new Error('The second parameter of Model.update should be "Object" or "String".')
@@ -187,7 +200,7 @@ export function operations(inTurn: InTurn) {
         writeRecord({
           action: 'delete',
           table,
-          journaled: ['physical_delete', { where }],
+          journaled: ['physical_delete', { where, ...namedRows(where, values) }],
           async write() {
             if (where !== undefined && typeof where !== 'string')
               throw new Error('The second parameter "String".')

@@ -1,0 +1,48 @@
+/** How a journaled record is recognised: by its id on this device, else by what the registry says of its table. */
+import dayjs from 'dayjs'
+import { type BusinessTable, findBusinessTable } from '../business-tables'
+import type { DataRecord } from '../journal-snapshot'
+
+/** Tables outside the registry go by the identifier alone. */
+const entryOf = (table: string): Partial<BusinessTable> =>
+  findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
+
+export const keyOf = (table: string): string => entryOf(table).key ?? 'id'
+
+/** Holds the ID number of the resident, or of the household's head. */
+export const ownerColumnOf = (table: string): string => entryOf(table).headKey ?? 'certNumId'
+
+/** A row without these would be nobody's, and no list would show it. */
+export function essentialsOf(table: string): string[] {
+  const { linkKey } = entryOf(table)
+  return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()
+}
+
+export const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
+
+interface Mark {
+  condition: string
+  values: unknown[]
+}
+
+/** None when the record lacks one of the values. */
+function markOf(record: DataRecord, columns: readonly string[] = [], day?: string): Mark[] {
+  const values = columns.map((column) => record[column])
+  const conditions = columns.map((column) => `${column} = ?`)
+  if (day) {
+    const time = dayjs(Number(record[day] || Number.NaN))
+    values.push(time.startOf('day').valueOf(), time.endOf('day').valueOf())
+    conditions.push(`${day} BETWEEN ? AND ?`)
+  }
+  const isBorne = values.length > 0 && !values.some((value) => isEmpty(value) || Number.isNaN(value))
+  return isBorne ? [{ condition: conditions.join(' AND '), values }] : []
+}
+
+/** What the record can be found by, the surest first. */
+export function marksOf(table: string, record: DataRecord) {
+  const { duplicateKey, linkKey } = entryOf(table)
+  return {
+    rowIds: ['appId', 'id'].flatMap((column) => markOf(record, [column])),
+    others: [...markOf(record, duplicateKey), ...markOf(record, linkKey?.columns, linkKey?.day)],
+  }
+}

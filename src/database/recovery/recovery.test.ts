@@ -1,0 +1,206 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fileLogger } from '@/logging/file-logger'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { IN_LIST } from '../batches'
+import { type BusinessTableName, businessTables } from '../business-tables'
+import { addModel, close, connect, editModel, findModel, initTable } from '../connection'
+import { getDataVersion } from '../data-version'
+import { journal } from '../journal'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
+import { findMissingSnapshotRecords, restoreFromLogs } from './index'
+
+const PATH = '_doc/korvel.db'
+const DAY_MS = 86_400_000
+const day = new Date(2026, 4, 1, 8).getTime()
+const zhang = { certNumId: '11010519491231002X', residentName: '张三' }
+const li = { certNumId: '440524188001010014', residentName: '李四' }
+const visit = { ...zhang, type: 1, followupDate: day, data: '{"systolicPress":"150"}' }
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect({ name: 'korvel', path: PATH })
+  for (const table of Object.keys(businessTables)) await initTable(table)
+})
+// Lines that still wait would reach the next test's journal.
+afterEach(fileLogger.flushAllAndWait)
+
+it('brings back exactly what was lost', async () => {
+  await addModel('profile', { id: 1, ...zhang, data: '{}' })
+  await addModel('followUp', { id: 2, ...visit })
+  await platform.sqlite.copy(PATH, 'earlier copy')
+
+  const later = { id: 3, ...visit, followupDate: day + DAY_MS, uploadStatus: '未上传', is_deleted: 0 }
+  await addModel('followUp', later)
+  await editModel('followUp', 'id = ?', { itemId: '1734567890123456789', uploadStatus: '已上传' }, [3])
+  await addModel('profile', { id: 4, ...li, data: '{}', is_deleted: 0 })
+  vi.spyOn(platform.sqlite, 'run').mockRejectedValueOnce(new Error('disk I/O error'))
+  const failed = { id: 8, ...visit, type: 2, data: '{"systolicPress":"510"}' }
+  await expect(addModel('followUp', failed)).rejects.toThrow('disk')
+  await addModel('followUp', { ...failed, id: 9, data: '{"systolicPress":"150"}', is_deleted: 0 })
+  const visits = await findModel('followUp')
+  const archives = await findModel('profile')
+  for (const id of [5, 6]) await addModel('commonFollowUp', { id, ...li, followupDate: id, data: '{}' })
+  await editModel('commonFollowUp', `id ${IN_LIST}`, { is_deleted: 1 }, [[5, 6]])
+
+  await close()
+  await platform.sqlite.open('korvel', 'earlier copy')
+  const missing = await findMissingSnapshotRecords()
+  expect(missing.map(({ table, recordId }) => table + recordId)).toEqual([
+    'followUp3',
+    'followUp8',
+    'followUp9',
+    'profile4',
+  ])
+  const version = getDataVersion()
+  expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 3, skipped: 5, failed: 0 })
+  expect(getDataVersion()).toBe(version + 1)
+  expect(await findModel('followUp')).toEqual(visits)
+  expect(await findModel('profile')).toEqual(archives)
+  expect(await findModel('commonFollowUp')).toEqual([])
+
+  expect(await findMissingSnapshotRecords()).toEqual([])
+  expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 0, skipped: 8 })
+})
+
+interface Case {
+  what: string
+  table?: BusinessTableName
+  /** What the journal holds of one record. */
+  journaled: object[]
+  /** What an earlier recovery wrote of it. */
+  recovered?: object
+  stored?: object[]
+  result: object
+  rows: object[]
+}
+
+const inserted = { status: 'inserted' }
+const nothingToDo = { status: 'noop', reason: '已存在且无缺失字段' }
+
+it.each<Case>([
+  {
+    what: 'a visit beside others of the resident',
+    journaled: [{ id: 1, ...visit }],
+    stored: [
+      { id: 2, ...visit, followupDate: day + DAY_MS },
+      { id: 3, ...visit, type: 2 },
+    ],
+    result: inserted,
+    rows: [{ id: 1, ...visit }, { id: 2 }, { id: 3 }],
+  },
+  {
+    what: 'a visit that was saved again',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 2, ...visit, followupDate: day + 60_000 }],
+    result: nothingToDo,
+    rows: [{ id: 2 }],
+  },
+  {
+    what: 'a visit in place of a deleted one',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 2, ...visit, is_deleted: 1 }],
+    result: inserted,
+    rows: [{ id: 1, is_deleted: 0 }, { id: 2 }],
+  },
+  {
+    what: 'a deleted row',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 1, ...visit, is_deleted: 1 }],
+    result: nothingToDo,
+    rows: [{ id: 1, is_deleted: 1 }],
+  },
+  {
+    what: 'a row with an empty field',
+    journaled: [{ id: 1, ...visit, residentName: '张山', nextFlupDate: 5 }],
+    stored: [{ id: 1, ...visit, nextFlupDate: '' }],
+    result: { status: 'patched', reason: '补全 1 个字段' },
+    rows: [{ id: 1, residentName: '张三', nextFlupDate: 5 }],
+  },
+  {
+    what: 'a record whose id a rebuilt database gave to another resident',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 1, ...visit, ...li }],
+    result: inserted,
+    rows: [
+      { id: 1, ...li },
+      { id: 2, ...zhang },
+    ],
+  },
+  {
+    what: 'a record whose ID number was corrected',
+    journaled: [
+      { id: 1, ...visit },
+      { id: 1, ...visit, ...li },
+    ],
+    stored: [{ id: 1, ...visit }],
+    result: nothingToDo,
+    rows: [{ id: 1, ...zhang }],
+  },
+  {
+    what: 'a constitution record that has the id of the server since its upload',
+    table: 'chineseMedicine',
+    journaled: [{ id: '1', ...zhang, assesTime: '2026-05-01' }],
+    stored: [{ appId: 1, id: 'S1', ...zhang, assesTime: '2026-05-01' }],
+    result: nothingToDo,
+    rows: [{ id: 'S1' }],
+  },
+  {
+    what: 'only what an upload changed',
+    journaled: [{ id: 1, itemId: 9, uploadStatus: '已上传', data: '{}' }],
+    result: { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' },
+    rows: [],
+  },
+  {
+    what: 'a form without its pictures',
+    journaled: [{ id: 1, ...visit, data: JSON.stringify({ photo: 'data:image/png;base64,AA', rate: '70' }) }],
+    result: inserted,
+    rows: [{ data: '{"photo":"","rate":"70"}' }],
+  },
+  {
+    what: 'a record whose form was too long for the journal',
+    journaled: [
+      { id: 1, ...visit, itemId: '1734567890123456789', data: JSON.stringify({ memo: '长'.repeat(20_000) }) },
+    ],
+    result: { status: 'incomplete' },
+    rows: [{ ...visit, compeleteRate: '0', data: expect.stringContaining('"followupDate":"2026-05-01"') }],
+  },
+  {
+    what: "the doctor's version rather than that of a recovery",
+    journaled: [{ id: 1, ...visit }],
+    recovered: { id: 1, residentName: '?', itemId: 9 },
+    result: inserted,
+    rows: [{ id: 1, ...visit, itemId: 9 }],
+  },
+])('restores $what', async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
+  for (const row of stored) {
+    await runQueuedSqliteWriteStatement(
+      `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map(() => '?')})`,
+      Object.values(row),
+    )
+  }
+  for (const version of journaled) journal.appendOp(table, 'update', version)
+  journal.drainPending()
+  if (recovered) {
+    journal.setRestoreMode(true)
+    journal.appendOp(table, 'add', recovered)
+    journal.drainPending()
+    journal.setRestoreMode(false)
+  }
+  const { results } = await restoreFromLogs()
+  expect(results).toMatchObject([result])
+  expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
+})
+
+it('reports a failed look-up instead of taking the record for lost', async () => {
+  await addModel('followUp', { id: 1, ...visit })
+  vi.spyOn(platform.sqlite, 'query').mockRejectedValue(new Error('disk I/O error'))
+  expect(await findMissingSnapshotRecords()).toEqual([])
+  expect(await restoreFromLogs()).toMatchObject({
+    recovered: 0,
+    failed: 1,
+    results: [{ reason: 'disk I/O error' }],
+  })
+  vi.restoreAllMocks()
+  expect(await findModel('followUp')).toHaveLength(1)
+})

@@ -1,0 +1,120 @@
+/** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
+import { timeToDay } from '@/common/dates'
+import type { DataRecord } from '../journal-snapshot'
+import { escapeSqliteStringLiteral as quote } from '../literals'
+import type { Tx } from '../operations'
+import { notDeletedCondition } from '../soft-delete'
+import { essentialsOf, isEmpty, keyOf, marksOf, ownerColumnOf } from './marks'
+import { type JournaledRecord, mergeVersions } from './records'
+
+type Reads = Pick<Tx, 'sqlModel'>
+
+/** A journaled record in the columns of its table. */
+export interface LostRow {
+  table: string
+  columns: readonly string[]
+  values: DataRecord
+  /** Whether the journal had no room for some of it. */
+  isIncomplete: boolean
+  owners: readonly string[]
+}
+
+export interface Outcome {
+  status: 'skipped' | 'noop' | 'patched' | 'inserted' | 'incomplete' | 'failed'
+  reason?: string
+}
+
+/** They tell what happened to a row, not what the doctor wrote. */
+const FATE = ['is_deleted', 'delete_time', 'log_data', 'syncOrphanRevertedToNotUploadedAt']
+
+const INCOMPLETE = '表单内容未能从日志完整找回，请核对补填后保存'
+
+/** Undefined when the table doesn't exist. */
+export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): Promise<LostRow | undefined> {
+  const { table } = record
+  const info = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
+  if (!info.length) return undefined
+  const columns = info.map(({ name }) => name)
+  const { values, lost, owners } = mergeVersions(record)
+  const known = columns.filter((column) => column in values && !FATE.includes(column))
+  return {
+    table,
+    columns,
+    values: Object.fromEntries(known.map((column) => [column, values[column]])),
+    isIncomplete: columns.some((column) => lost.has(column) || (column === 'data' && isEmpty(values.data))),
+    owners,
+  }
+}
+
+/** Whether the journal has more of the record than what an upload changed in it. */
+export const isRestorable = ({ table, columns, values }: LostRow): boolean =>
+  essentialsOf(table).every((column) => column in values || !columns.includes(column))
+
+/** The key of the row, deleted or not; undefined when the record is missing. */
+export async function findRow({ sqlModel }: Reads, { table, values, owners }: LostRow): Promise<unknown> {
+  const find = async (condition: string, bound: unknown[]) => {
+    const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner`
+    const [row] = await sqlModel<{ key: unknown; owner: string | null }>(
+      `SELECT ${columns} FROM ${quote(table)} WHERE ${condition} LIMIT 1`,
+      bound,
+    )
+    return row
+  }
+  const { rowIds, others } = marksOf(table, values)
+  for (const mark of rowIds) {
+    const row = await find(mark.condition, mark.values)
+    // A database that was built anew has given the id to another resident's record.
+    if (row && (!row.owner || !owners.length || owners.includes(row.owner.toUpperCase()))) return row.key
+  }
+  // A deleted row with another id is one that this record took the place of.
+  const isCandidate = rowIds.length ? notDeletedCondition() : 'true'
+  for (const mark of others) {
+    const row = await find(`${mark.condition} AND ${isCandidate}`, mark.values)
+    if (row) return row.key
+  }
+  return undefined
+}
+
+/** Overwrites nothing that is there. */
+export async function fillRow(tx: Tx, key: unknown, { table, values }: LostRow): Promise<Outcome> {
+  const isRow = `${keyOf(table)} = ?`
+  const known = Object.keys(values).filter((column) => !isEmpty(values[column]))
+  const flags = known.map((column) => `ifnull(${column}, '') = '' AS ${column}`)
+  const [isOpen = {}] = await tx.sqlModel(`SELECT ${flags.join()} FROM ${quote(table)} WHERE ${isRow}`, [key])
+  const open = known.filter((column) => isOpen[column])
+  if (!open.length) return { status: 'noop', reason: '已存在且无缺失字段' }
+  await tx.editModel(table, isRow, Object.fromEntries(open.map((column) => [column, values[column]])), [key])
+  return { status: 'patched', reason: `补全 ${open.length} 个字段` }
+}
+
+/**
+ * Stands in for a form that was lost. A page can open it, so that the doctor can fill it in again, and because it
+ * says that it isn't complete no list uploads it meanwhile.
+ */
+function beginForm(values: DataRecord): string {
+  const fields = Object.entries(values).flatMap(([column, value]) => {
+    if (column === 'itemId') return [['id', value]]
+    if (typeof value === 'string') return [[column, value]]
+    const isDay = column.endsWith('Date') && typeof value === 'number' && value > 0
+    return isDay ? [[column, timeToDay(value, 'local')]] : []
+  })
+  return JSON.stringify({ ...Object.fromEntries(fields), compeleteRate: '0' })
+}
+
+export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
+  const { table, columns, isIncomplete } = lost
+  if (!isRestorable(lost)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
+  const row: DataRecord = { ...lost.values, is_deleted: 0 }
+  const key = keyOf(table)
+  const [other] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${key} = ?`, [row[key]])
+  if (other) delete row[key]
+  if (columns.includes('data') && isEmpty(row.data)) {
+    Object.assign(row, { data: beginForm(row), compeleteRate: '0' })
+  }
+  if (isIncomplete) row.reason = INCOMPLETE
+  await tx.addModel(
+    table,
+    Object.fromEntries(Object.entries(row).filter(([column]) => columns.includes(column))),
+  )
+  return isIncomplete ? { status: 'incomplete', reason: INCOMPLETE } : { status: 'inserted' }
+}
