@@ -6,4 +6,12 @@ export const pages: PageEntry[] = [
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
+  {
+    path: '/pages/demo/fang/heightVisit',
+    title: '高血压随访',
+    detailTitle: '高血压随访',
+    module: '/followvisit',
+    savesOnSwitch: true,
+    load: () => import('@/modules/hypertension/page.vue'),
+  },
 ]

@@ -108,6 +108,8 @@ export interface SetOptions extends FromServer {
   usePlatformRegion?: boolean
   followUpNextDateInterval?: number | string
   followupNavPhysical?: boolean
+  /** Drugs go along when a visit is turned into one of another kind. */
+  syncDrugstat?: boolean
   appOptionConfig?: Record<string, OptionEntry | undefined>
 }
 

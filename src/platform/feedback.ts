@@ -1,6 +1,7 @@
 /** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
 import { reactive, shallowRef } from 'vue'
 import type { Decision, FeedbackService, Question, ToastOptions } from './index'
+import { addLayer } from './layers'
 
 interface Waiting {
   title: string
@@ -20,14 +21,20 @@ const TOAST_MS = 2000
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
-function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDialog): Promise<Answer> {
+/** The back key gives the answer that changes nothing. */
+function openDialog<Answer>(
+  unchanged: Answer,
+  build: (answer: (value: Answer) => void) => OpenDialog,
+): Promise<Answer> {
   return new Promise((resolve) => {
     const dialog = build((value) => {
       const position = dialogs.findIndex((open) => open.answer === dialog.answer)
       if (position < 0) return
       dialogs.splice(position, 1)
+      removeLayer()
       resolve(value)
     })
+    const removeLayer = addLayer(() => dialog.answer(unchanged as never))
     dialogs.push(dialog)
   })
 }
@@ -44,10 +51,11 @@ export function createFeedback(): FeedbackService {
       toastTimer = setTimeout(closeToast, options.duration ?? TOAST_MS)
     },
     closeToast,
-    ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
-    choose: (items, title = '') => openDialog((answer) => ({ kind: 'choice', items, title, answer })),
+    ask: (question) =>
+      openDialog(question.cancel === false, (answer) => ({ kind: 'question', question, answer })),
+    choose: (items, title = '') => openDialog(-1, (answer) => ({ kind: 'choice', items, title, answer })),
     decide: <Answer extends string>(decision: Decision<Answer>) =>
-      openDialog<Answer | 'cancel'>((answer) => ({
+      openDialog<Answer | 'cancel'>('cancel', (answer) => ({
         kind: 'decision',
         decision,
         answer: (chosen) =>
@@ -56,6 +64,7 @@ export function createFeedback(): FeedbackService {
     wait(title) {
       const box = reactive({ title })
       waitingBoxes.push(box)
+      const removeLayer = addLayer(() => {})
       return {
         title: (text) => {
           box.title = text
@@ -63,6 +72,7 @@ export function createFeedback(): FeedbackService {
         close() {
           const position = waitingBoxes.indexOf(box)
           if (position >= 0) waitingBoxes.splice(position, 1)
+          removeLayer()
         },
       }
     },

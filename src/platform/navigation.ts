@@ -7,6 +7,7 @@
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
 import { parseAddress } from './address'
 import { type NavigationService, type OpenPage, type PageHooks, type PageLoader, platform } from './index'
+import { closeTopLayer } from './layers'
 
 export interface StackedPage extends OpenPage {
   component: Component
@@ -93,7 +94,7 @@ function guardHistory(): void {
 
 function pressBack(): void {
   const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
-  if (backPressHandled('backbutton')) guardHistory()
+  if (closeTopLayer() || backPressHandled('backbutton')) guardHistory()
   else if (leaves) history.back()
   else {
     guardHistory()

@@ -1,4 +1,4 @@
-import { computed, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import type { Form } from '@/forms/types'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
 import { HISTORY_MODULE_KEYS, type HistoryModuleKey } from './modules'
@@ -11,8 +11,6 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
   const chosen = shallowRef<HistoryRecord>()
   const items = shallowRef<readonly ImportItem[]>()
   const ticked = ref<string[]>([])
-  /** How much a visit has to offer, once it was looked at. */
-  const counts = shallowReactive(new Map<string, number>())
   let latestLoad = 0
 
   /** The open form's own kind comes first. */
@@ -41,7 +39,6 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
     })
     items.value = offered
     ticked.value = offered.filter((item) => item.ticked).map(({ canonical }) => canonical)
-    counts.set(visit.key, offered.length)
   }
 
   async function load() {
@@ -58,7 +55,6 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
     latestLoad++
     isLoading.value = false
     visits.value = []
-    counts.clear()
     void choose(undefined)
   }
   watch(certNumId, forget)
@@ -70,5 +66,5 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
     return count
   }
 
-  return { visits, isLoading, modules, newestOf, chosen, choose, items, ticked, counts, load, take }
+  return { visits, isLoading, modules, newestOf, chosen, choose, items, ticked, load, take }
 }

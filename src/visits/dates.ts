@@ -1,0 +1,50 @@
+/** When a visit took place and when the next one is due. */
+import { addMonths, getAppendFollowUpDate, today } from '@/common/dates'
+import type { SetOptions } from '@/config/records'
+import { isOn } from '@/forms/conditions'
+import type { FormRecord, Rule } from '@/forms/types'
+import { platform } from '@/platform'
+
+const MONTHS_BETWEEN = 3
+/** The class of a visit whose values were not satisfactory. */
+const NOT_SATISFACTORY = '2'
+
+const text = (value: unknown) => String(value ?? '')
+
+const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
+
+/** A new visit takes place today. */
+export function newVisitDates(hidesCheckDate: boolean): FormRecord {
+  const followupDate = today()
+  return {
+    followupDate,
+    checkDate: hidesCheckDate ? '' : followupDate,
+    nextFlupDate: usualNextDate(followupDate),
+  }
+}
+
+/** A stored visit keeps its dates; only what is missing is added. */
+export function storedVisitDates({ followupDate, nextFlupDate }: FormRecord): FormRecord {
+  const date = text(followupDate) || today()
+  return { followupDate: date, nextFlupDate: text(nextFlupDate) || usualNextDate(date) }
+}
+
+export const proposeNextDate: Rule = (form) =>
+  form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
+
+/** An additional visit, some days after this one. */
+export const appendNextDate: Rule = (form) => {
+  const followupDate = text(form.record.followupDate)
+  form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings() as SetOptions) })
+  if (isOn(form.state.editing) && followupDate && followupDate < today()) {
+    const text = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
+    platform.feedback.toast({ text, duration: 3000 })
+  }
+}
+
+/** After the visit's date or class changed. */
+export const renewNextDate: Rule = (form, value) => {
+  const isAdditional = form.settings().isAutoAddVisit && form.record.followupClass === NOT_SATISFACTORY
+  const renew = isAdditional ? appendNextDate : proposeNextDate
+  renew(form, value)
+}

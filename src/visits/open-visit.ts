@@ -1,0 +1,114 @@
+/** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
+import { safeParse } from '@/common/text'
+import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
+import { settingAt } from '@/forms/conditions'
+import type { FormRecord } from '@/forms/types'
+import type { PageQuery } from '@/platform'
+import { newVisitDates, storedVisitDates } from './dates'
+import type { VisitKind } from './kind'
+import { newMedicationRows } from './medication'
+import { formOf, isOnDay, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
+
+export interface OpenedVisit {
+  record: FormRecord
+  /** The row that a save changes; none yet for a new visit. */
+  id?: number
+  /** The resident's first visit of this kind, whose save opens the special archive. */
+  isFirst: boolean
+  /** The record took over values of another kind. */
+  isConverted?: true
+}
+
+export interface Surroundings {
+  settings: SetOptions
+  signBookData: SignBookData
+  userInfo: UserInfo
+}
+
+/** By these the server knows one particular visit. */
+export const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId'] as const
+
+/** Its message is for the doctor. */
+export class CannotOpenVisit extends Error {}
+
+const unreadable = () => new CannotOpenVisit('数据解析失败')
+
+const text = (value: unknown) => String(value ?? '')
+
+function readForm(visit: StoredVisit): FormRecord {
+  const form = formOf(visit)
+  if (!form) throw unreadable()
+  return form
+}
+
+/** The mark of a first visit says something about the page, not about the visit. */
+function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: FormRecord; isFirst: boolean } {
+  return { record, isFirst: firstFollowUp === true }
+}
+
+export async function openVisit(
+  kind: VisitKind,
+  query: PageQuery,
+  surroundings: Surroundings,
+): Promise<OpenedVisit> {
+  const { settings, signBookData, userInfo } = surroundings
+  const emptied = (keys: readonly string[]) =>
+    Object.fromEntries(keys.map((key) => [key, kind.blank[key] ?? '']))
+  const hidden = settingAt(settings, kind.form.hiddenFields ?? '') as Record<string, unknown> | undefined
+  const visitUnit = { visitUnit: text(signBookData.hosNameCode) }
+  const resident = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
+  const doctor = { flupDoc: text(userInfo.doctorInfo?.name), flupDocId: text(userInfo.doctorInfo?.doctorNo) }
+  const today = () => newVisitDates(hidden?.checkDate === true)
+  const firstVisit = (values: FormRecord = resident): OpenedVisit => ({
+    record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...today() },
+    isFirst: true,
+  })
+
+  /** What stays true of the resident from one visit to the next. */
+  const copyOf = (form: FormRecord): FormRecord => ({
+    ...kind.blank,
+    ...form,
+    ...emptied([...SERVER_KEYS, 'photo', kind.signature]),
+    ...(hidden?.noVisitReason === true && emptied(['noVisitReason', 'noVisitReasonOtherNot'])),
+    [kind.medication]: newMedicationRows(form[kind.medication]),
+    ...visitUnit,
+  })
+
+  async function edit(): Promise<OpenedVisit> {
+    const visit = await visitWithId(query.id)
+    if (!visit) throw new CannotOpenVisit('找不到这条随访，可能已被删除')
+    const { record, isFirst } = takeFirstMark(readForm(visit))
+    return { record: { ...record, ...visitUnit, ...storedVisitDates(record) }, id: Number(visit.id), isFirst }
+  }
+
+  async function create(): Promise<OpenedVisit> {
+    const chosen = query.id ? await visitWithId(query.id) : undefined
+    const template = chosen ?? (await visitsOf(kind.type, resident.certNumId))[0]
+    if (!template) return firstVisit()
+    const { record, isFirst } = takeFirstMark(readForm(template))
+    return { record: { ...copyOf(record), ...emptied(kind.measured), ...today() }, isFirst }
+  }
+
+  async function convert(): Promise<OpenedVisit> {
+    const source = safeParse<FormRecord | null>(query.data, null)
+    if (!source) throw unreadable()
+    const converted = kind.convert(source, settings)
+    const visits = await visitsOf(kind.type, text(source.certNumId))
+    const [latest] = visits
+    if (!latest) return { ...firstVisit(converted), isConverted: true }
+
+    const sameDay = visits.find((visit) => isOnDay(visit, text(source.followupDate)))
+    const { record, isFirst } = takeFirstMark(formOf(sameDay ?? latest) ?? {})
+    if (!sameDay) return { record: { ...copyOf(record), ...converted }, isFirst, isConverted: true }
+    const withoutPictures = emptied(['photo', kind.signature])
+    return {
+      record: { ...kind.blank, ...record, ...converted, ...withoutPictures, ...visitUnit },
+      id: Number(sameDay.id),
+      isFirst,
+      isConverted: true,
+    }
+  }
+
+  const openings: Record<string, (() => Promise<OpenedVisit>) | undefined> = { edit, create, switch: convert }
+  return openings[text(query.type)]?.() ?? firstVisit()
+}

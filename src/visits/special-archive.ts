@@ -1,0 +1,71 @@
+/** The archive that a resident's first visit for a disease opens. */
+import { formatTime, today } from '@/common/dates'
+import {
+  parseSpecialArchiveStorageRows,
+  touchSpecialArchiveEntryToTop,
+  upsertSpecialArchiveStorageEntry,
+} from '@/common/special-archives'
+import { safeParse } from '@/common/text'
+import type { UserInfo } from '@/config/records'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
+import type { VisitKind } from './kind'
+
+interface Archive {
+  basicInfoHistoryList?: { historyName?: string; definiteDate?: string }[]
+}
+
+export async function readArchive(certNumId: string): Promise<Archive | undefined> {
+  if (!certNumId) return undefined
+  const [profile] = await findModel<{ data: string | null }>(
+    'profile',
+    `certNumId = ? AND ${notDeletedCondition()}`,
+    [certNumId],
+  )
+  return profile && safeParse<Archive>(profile.data)
+}
+
+const isFilled = (value: unknown) => value !== '' && value !== null && value !== undefined
+
+/** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
+export async function openSpecialArchive(
+  { archive }: VisitKind,
+  visit: FormRecord,
+  { doctorInfo }: UserInfo,
+): Promise<void> {
+  const certNumId = String(visit.certNumId)
+  const history = (await readArchive(certNumId))?.basicInfoHistoryList
+  const diagnosed = history?.find(({ historyName }) => historyName === archive.diseaseCode)?.definiteDate
+  const stored = parseSpecialArchiveStorageRows(platform.storage.get(archive.key), archive.key)
+  const existing = stored.find((entry) => String(entry.certNumId) === certNumId)
+  const doctorNo = doctorInfo?.doctorNo ?? ''
+  const opening: FormRecord = {
+    ...archive.blank,
+    checkoutSrc: '1',
+    viability: '1',
+    clinicAddress: '1',
+    clinicalDate: diagnosed || today(),
+    documentDate: today(),
+    createTime: formatTime(Date.now()),
+    respDocId: doctorNo,
+    createPer: doctorNo,
+  }
+  const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => isFilled(value)))
+  const fromVisit = Object.fromEntries(
+    archive.fromVisit.flatMap((key) => (isFilled(visit[key]) ? [[key, visit[key]]] : [])),
+  )
+  const { blank } = archive
+  upsertSpecialArchiveStorageEntry(archive.key, {
+    ...opening,
+    ...keptByHand,
+    ...fromVisit,
+    certNumId,
+    uploadStatus: blank.uploadStatus,
+    reason: '',
+  })
+}
+
+export const touchSpecialArchive = ({ archive }: VisitKind, visit: FormRecord): boolean =>
+  touchSpecialArchiveEntryToTop(archive.key, String(visit.certNumId))
