@@ -148,6 +148,16 @@ export interface Question {
   cancel?: string | false
 }
 
+/** A question with more than two ways on, each explained. */
+export interface Decision<Answer extends string = string> {
+  badge?: string
+  title: string
+  content?: string
+  options: { answer: Answer; label: string; tip?: string; tone?: 'primary' | 'warning' }[]
+  /** "取消" when left out. */
+  cancel?: string
+}
+
 export interface WaitingBox {
   title(text: string): void
   close(): void
@@ -160,6 +170,7 @@ export interface FeedbackService {
   ask(question: Question): Promise<boolean>
   /** The position of the chosen item, -1 when none was chosen. */
   choose(items: string[], title?: string): Promise<number>
+  decide<Answer extends string>(decision: Decision<Answer>): Promise<Answer | 'cancel'>
   /** Covers the screen until closed; the title may change meanwhile. */
   wait(title: string): WaitingBox
 }

@@ -2,6 +2,7 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { createEvents } from './events'
 import {
+  type Decision,
   type FeedbackService,
   type FilesService,
   type HttpReply,
@@ -15,19 +16,11 @@ import {
   type StorageService,
 } from './index'
 import { queryRows, runStatement } from './sqlite-engine'
+import { createValues } from './storage'
 
 const sqlite3 = await sqlite3InitModule()
 
-function memoryStorage(): StorageService {
-  const values = new Map<string, unknown>()
-  return {
-    get: (key) => values.get(key),
-    set: (key, value) => void values.set(key, value),
-    remove: (key) => void values.delete(key),
-    keys: () => [...values.keys()],
-    flush: async () => {},
-  }
-}
+const memoryStorage = (): StorageService => ({ ...createValues(), flush: async () => {} })
 
 /** Each test platform has a disk of its own, so tests can't see each other's databases. */
 function memorySqlite(disk: string, documents: Map<string, string>): SqliteService {
@@ -62,6 +55,7 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
     exists: async (path) => files.has(path),
     async copy(from, to) {
       if (!files.has(from)) throw new Error(`${from} is missing`)
+      files.delete(to)
       const db = new sqlite3.oo1.DB(fileName(from))
       try {
         runStatement(db, 'VACUUM INTO ?', [[fileName(to)]])
@@ -131,10 +125,10 @@ function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
 /** What the tested code showed, and what the person in front of it will answer. */
 export interface TestFeedback extends FeedbackService {
   toasts: string[]
-  questions: Question[]
+  questions: (Question | Decision)[]
   waits: string[]
   /** Taken in order; with none left every question is declined. */
-  answers: (boolean | number)[]
+  answers: (boolean | number | string)[]
 }
 
 function scriptedFeedback(): TestFeedback {
@@ -153,6 +147,11 @@ function scriptedFeedback(): TestFeedback {
       feedback.questions.push({ title })
       const answer = feedback.answers.shift()
       return typeof answer === 'number' ? answer : -1
+    },
+    async decide<Answer extends string>(decision: Decision<Answer>) {
+      feedback.questions.push(decision)
+      const answer = feedback.answers.shift()
+      return decision.options.find((option) => option.answer === answer)?.answer ?? 'cancel'
     },
     wait(title) {
       feedback.waits.push(title)
