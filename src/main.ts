@@ -12,7 +12,6 @@ import { waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { installSqliteGuard } from './database/guard'
-import { checkDatabaseFile } from './database/health'
 import { prepareDatabase, waitForSqliteReady } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/repair'
 import { fileLogger } from './logging/file-logger'
@@ -48,7 +47,7 @@ app.config.errorHandler = recordComponentError
 app.mount('#app')
 
 // The database opens behind the first page, so that the application is there at once.
-const databaseOpen = checkDatabaseFile().then(prepareDatabase)
+const databaseOpen = prepareDatabase()
 databaseOpen.catch((error) => console.error('数据库打开失败', error))
 
 await readSystemInfo()
