@@ -14,4 +14,9 @@ export const pages: PageEntry[] = [
     savesOnSwitch: true,
     load: () => import('@/modules/hypertension/page.vue'),
   },
+  {
+    path: '/pages/demo/followList/highblood-followList',
+    title: '高血压随访列表',
+    load: () => import('@/modules/hypertension/list.vue'),
+  },
 ]

@@ -254,4 +254,28 @@ export const migrations: readonly Migration[] = [
       ),
     ],
   },
+  {
+    version: '1.1.5',
+    description: 'followUp 表新增列表索引：随访列表按保存时间取一页并统计人数时，不再逐行读取表数据',
+    steps: [
+      {
+        index: 'followUp_list',
+        on: 'followUp',
+        // The order of the lists, then everything that their filters ask for.
+        columns: [
+          'type',
+          'lastTime DESC',
+          'followupDate DESC',
+          'certNumId',
+          'is_deleted',
+          'uploadStatus',
+          'divisionId',
+          'nextFlupDate',
+          'residentName',
+        ],
+        failure: 'V1.1.5: 创建索引失败（可忽略，仅影响性能）:',
+        afterFailure: 'end',
+      },
+    ],
+  },
 ]

@@ -1,0 +1,58 @@
+/** How many records fall on each day, for the calendar above a list. */
+import dayjs from 'dayjs'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { readUnlessUnchanged } from '../query/unchanged'
+import type { CountedRecords, DayRange } from '../types'
+
+const DAY_MS = 86_400_000
+const FORMAT = 'YYYY-MM-DD'
+
+/** "YYYY-MM-DD" to the number of records. */
+export type DayCounts = ReadonlyMap<string, number>
+
+/** From the beginning of last year on. */
+export async function readDayCounts(
+  { tableName, type }: CountedRecords,
+  dateField: string,
+  divisionId: string,
+): Promise<DayCounts> {
+  const offset = new Date().getTimezoneOffset() * 60_000
+  const conditions = [notDeletedCondition(), `${dateField} >= ?2`, `${dateField} <> ''`]
+  const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
+  for (const [column, value] of Object.entries({ type, divisionId: divisionId || undefined })) {
+    if (value !== undefined) conditions.push(`${column} = ?${values.push(value)}`)
+  }
+  const rows = await readUnlessUnchanged<{ day: number; records: number }>(
+    `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records FROM ${tableName}
+     WHERE ${conditions.join(' AND ')} GROUP BY day`,
+    values,
+  )
+  return new Map(rows.map(({ day, records }) => [dayjs(day * DAY_MS + offset).format(FORMAT), records]))
+}
+
+export const countIn = (counts: DayCounts, [first = '', last = first]: DayRange): number =>
+  [...counts].reduce((sum, [day, records]) => sum + (day >= first && day <= last ? records : 0), 0)
+
+const wholeMonth = (months: number): DayRange => {
+  const day = dayjs().add(months, 'month')
+  return [day.startOf('month').format(FORMAT), day.endOf('month').format(FORMAT)]
+}
+
+/** Ranges that a tap chooses, seen from today. */
+export const quickRanges = {
+  week: {
+    label: '本周',
+    range: (): DayRange => {
+      // A week ends on Sunday, which dayjs takes for its first day.
+      const monday = dayjs().subtract(1, 'day').startOf('week').add(1, 'day')
+      return [monday.format(FORMAT), monday.add(6, 'day').format(FORMAT)]
+    },
+  },
+  month: { label: '本月', range: () => wholeMonth(0) },
+  nextMonth: { label: '下月', range: () => wholeMonth(1) },
+  lastMonth: { label: '上月', range: () => wholeMonth(-1) },
+  currentYear: {
+    label: '本年度',
+    range: (): DayRange => [dayjs().startOf('year').format(FORMAT), dayjs().endOf('year').format(FORMAT)],
+  },
+}

@@ -1,0 +1,20 @@
+/** A list opens again with the filters of its last query. The grid is the same for all lists. */
+import { platform } from '@/platform'
+import type { Filters } from './types'
+
+const GRID_KEY = 'divisionId'
+
+const ownGrid = (filters: Filters): Filters =>
+  GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}
+
+export function loadCache<Chosen extends Filters>(filters: Chosen, key = ''): Chosen {
+  const stored = platform.storage.get(key)
+  const kept = typeof stored === 'object' && stored !== null ? Object.entries(stored) : []
+  const known = kept.filter(([field, value]) => typeof value === typeof filters[field])
+  return { ...filters, ...Object.fromEntries(known), ...ownGrid(filters) }
+}
+
+export function saveCache({ divisionId, ...filters }: Filters, key = ''): void {
+  if (key) platform.storage.set(key, filters)
+  if (divisionId !== undefined) platform.storage.set(GRID_KEY, divisionId)
+}

@@ -1,0 +1,84 @@
+/** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
+import type { Component } from 'vue'
+import type { UploadKind } from '@/upload/upload'
+
+/** Days are "YYYY-MM-DD"; a range is empty or holds its first and last day. */
+export type DayRange = readonly string[]
+
+export type FilterValue = string | number | boolean | DayRange
+/** `searchText` and `divisionId`, the grid that all lists share, have their places at the top of the page. */
+export type Filters = Readonly<Record<string, FilterValue>>
+
+export interface FilterOption {
+  value: string
+  text: string
+}
+
+/** The records that a filter counts for its choices. */
+export interface CountedRecords {
+  tableName: string
+  /** Left out for a table that holds records of one kind only. */
+  type?: number
+}
+
+/** How a filter is set; its fields are those of the list's filters. */
+export type FilterControl =
+  /** The first option stands for all records and names the filter. */
+  | { control: 'choice'; field: string; options: readonly FilterOption[] }
+  | { control: 'switch'; field: string; label: string }
+  /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
+  | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
+  | { control: 'calendar'; field: string; counted: CountedRecords }
+  /** In the popup for what is seldom asked. `and` says what else changes with the range. */
+  | { control: 'days'; field: string; label: string; and?: (range: DayRange) => Filters }
+
+export interface PageWindow {
+  /** Counts from 1. */
+  number: number
+  size: number
+}
+
+export interface ListPage<Row> {
+  rows: readonly Row[]
+  /** Of all pages. */
+  total: number
+}
+
+export interface ListRow {
+  id: number
+  residentName: string | null
+  certNumId: string | null
+}
+
+export interface Column {
+  title: string
+  /** Gets the row as `row`. */
+  cell: Component
+  /** Where it stands on a phone, where a row is a card: left and right share a line. */
+  card?: 'left' | 'right'
+  /** Hidden until the arrow beside the title before it is tapped; never on a phone. */
+  onDemand?: boolean
+}
+
+export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
+  /** Under which the server grants buttons. */
+  pageCode: string
+  /** With nothing chosen. */
+  filters: Chosen
+  /** Where they are kept for the next time. */
+  filterStorageKey?: string
+  controls: readonly FilterControl[]
+  load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>
+  columns: readonly Column[]
+  /** What the buttons do, by their key. Buttons that the page can't answer are not shown. */
+  toolbar: Readonly<Record<string, () => unknown>>
+  actions: Readonly<Record<string, (row: Row) => unknown>>
+  upload?: {
+    kind: UploadKind
+    accepts: (row: Row) => boolean
+    /** Why rows can't be ticked. */
+    refusal: (count: number) => string
+  }
+  /** What to do when there are no records at all. */
+  emptyHint: string
+}

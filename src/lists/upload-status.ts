@@ -1,0 +1,6 @@
+/** The text may be composed: "随访-上传失败". */
+export function resolveUploadStatusColorClass(status: unknown): 'status-red' | 'status-yellow' | '' {
+  const text = String(status ?? '')
+  if (text.includes('上传失败')) return 'status-red'
+  return text.includes('未上传') ? 'status-yellow' : ''
+}

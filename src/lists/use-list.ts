@@ -1,0 +1,111 @@
+/** The state of a list page: what is asked for, which rows are there, and which of them are ticked. */
+import { computed, ref, shallowRef } from 'vue'
+import { $toast } from '@/common/toast'
+import { getSysWebUrl } from '@/config/cache'
+import { uploadKind } from '@/upload/upload'
+import { loadCache, saveCache } from './kept-filters'
+import type { FilterControl, Filters, ListConfig, ListRow } from './types'
+
+const PAGE_SIZE = 20
+
+/** The field in which a control keeps what narrows the list. */
+const narrowingField = (control: FilterControl) =>
+  control.control === 'quarter' ? `${control.field}Range` : control.field
+
+export function useList<Row extends ListRow, Chosen extends Filters>(config: ListConfig<Row, Chosen>) {
+  const { filters, filterStorageKey, controls, upload } = config
+  const formData = shallowRef(loadCache(filters, filterStorageKey))
+  const listData = shallowRef<readonly Row[]>([])
+  const totalRowCount = ref(0)
+  const pageCurrent = ref(1)
+  const loading = ref(true)
+  const selectedList = shallowRef<readonly Row[]>([])
+  const uploadLoading = ref(false)
+  let latestQuery = 0
+
+  /** Rows stay until others arrive. An answer that a later question has overtaken is dropped. */
+  async function getDataList(): Promise<void> {
+    const query = ++latestQuery
+    saveCache(formData.value, filterStorageKey)
+    selectedList.value = []
+    loading.value = true
+    try {
+      const page = await config.load(formData.value, { number: pageCurrent.value, size: PAGE_SIZE })
+      if (query !== latestQuery) return
+      listData.value = page.rows
+      totalRowCount.value = page.total
+    } catch (error) {
+      console.error('列表查询失败', error)
+      if (query === latestQuery) $toast('查询失败，请重试')
+    }
+    if (query === latestQuery) loading.value = false
+  }
+
+  async function changePage(current: number): Promise<void> {
+    if (current === pageCurrent.value) return
+    pageCurrent.value = current
+    await getDataList()
+  }
+
+  /** After records have changed: the last page may have lost its only row. */
+  async function initData(): Promise<void> {
+    await getDataList()
+    if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
+  }
+
+  async function btnSearch(changes: Filters = {}): Promise<void> {
+    formData.value = { ...formData.value, ...changes }
+    pageCurrent.value = 1
+    await getDataList()
+  }
+
+  /** The grid and the switches say how the doctor works, not what is looked for, and stay. */
+  async function btnReset(): Promise<void> {
+    const staying = ['divisionId', ...controls.flatMap((one) => (one.control === 'switch' ? one.field : []))]
+    await btnSearch(Object.fromEntries(Object.entries(filters).filter(([field]) => !staying.includes(field))))
+  }
+
+  const activeFilterCount = computed(() => {
+    const narrowing = controls.filter(({ control }) => control !== 'switch').map(narrowingField)
+    const fields = new Set(['searchText', ...narrowing])
+    return [...fields].filter((field) => String(formData.value[field]) !== String(filters[field])).length
+  })
+
+  /** Says once why some can't be ticked. */
+  function selectionChange(rows: readonly Row[]): void {
+    const accepted = rows.filter((row) => upload?.accepts(row))
+    selectedList.value = accepted
+    if (upload && accepted.length < rows.length) $toast(upload.refusal(rows.length - accepted.length))
+  }
+
+  async function batchUpload(): Promise<void> {
+    if (!upload || uploadLoading.value) return
+    const rows = selectedList.value
+    if (!rows.length) return $toast('请先勾选需要上传的数据!')
+    if (!getSysWebUrl()) return $toast('请先设置上传地址!')
+    uploadLoading.value = true
+    const { message } = await uploadKind(upload.kind, rows)
+    uploadLoading.value = false
+    await initData()
+    $toast(message)
+  }
+
+  return {
+    formData,
+    listData,
+    totalRowCount,
+    pageCurrent,
+    pageCount: computed(() => Math.max(1, Math.ceil(totalRowCount.value / PAGE_SIZE))),
+    loading,
+    activeFilterCount,
+    selectedList,
+    uploadLoading,
+    getDataList,
+    initData,
+    changePage,
+    btnSearch,
+    btnReset,
+    selectionChange,
+    batchUpload,
+  }
+}

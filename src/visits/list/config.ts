@@ -1,0 +1,105 @@
+/** What the lists of visits have in common. */
+import PopulationTags from '@/lists/cells/PopulationTags.vue'
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { readPage } from '@/lists/query/page-query'
+import type { ListConfig } from '@/lists/types'
+import { findPage } from '@/navigation/registry'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import type { UploadKind } from '@/upload/upload'
+import { deleteVisit, FAMILY_PAGE, handleGoFamily, handleSwitch, type ListedKind, openVisit } from './actions'
+import {
+  appendList,
+  quarterStatusList,
+  uploadStatusList,
+  type VisitFilters,
+  visitConditions,
+  visitFilters,
+} from './filters'
+import { isComplete, toVisitRow, VISIT_COLUMNS, VISIT_FORM_FIELDS, type VisitRow } from './rows'
+import VisitDatesCell from './VisitDatesCell.vue'
+import VisitStatusCell from './VisitStatusCell.vue'
+
+export interface VisitList {
+  kind: ListedKind
+  /** Under which the server grants the list's buttons. */
+  pageCode: string
+  filterStorageKey: string
+  upload?: UploadKind
+  /** The pages that the tool bar leads to, by the key of the button. */
+  opens: Readonly<Record<string, string>>
+}
+
+const whereThereIsAPage = (opens: VisitList['opens']) =>
+  Object.fromEntries(
+    Object.entries(opens)
+      .filter(([, address]) => findPage(address))
+      .map(([key, address]) => [key, () => $goLevel2(address)]),
+  )
+
+export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilters> {
+  const { kind, pageCode, filterStorageKey, upload, opens } = list
+  const counted = { tableName: 'followUp', type: kind.type }
+  return {
+    pageCode,
+    filterStorageKey,
+    filters: visitFilters,
+    controls: [
+      { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
+      { control: 'choice', field: 'append', options: appendList },
+      { control: 'choice', field: 'quarterComplete', options: quarterStatusList },
+      { control: 'quarter', field: 'followupDate', label: '随访时间', counted },
+      { control: 'calendar', field: 'nextFlupDateRange', counted },
+      { control: 'switch', field: 'checked', label: '查看历史' },
+      { control: 'days', field: 'lastTime', label: '保存时间' },
+      {
+        control: 'days',
+        field: 'followupDateRange',
+        label: '随访时间',
+        and: (days) => ({
+          followupDateTitle: days.join(' 至 '),
+          followupDateQuarter: 0,
+          followupDateMonth: 0,
+        }),
+      },
+    ],
+    async load(filters, window) {
+      const { rows, total } = await readPage<VisitRow>(
+        {
+          table: 'followUp',
+          kind: [{ column: 'type', operator: '=', values: [kind.type] }],
+          conditions: visitConditions(filters),
+          columns: VISIT_COLUMNS,
+          formFields: VISIT_FORM_FIELDS,
+          order: ['lastTime', 'followupDate'],
+          latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
+        },
+        window,
+      )
+      return { rows: rows.map(toVisitRow), total }
+    },
+    columns: [
+      { title: '姓名', cell: ResidentCell, card: 'left' },
+      { title: '疾病分类', cell: PopulationTags, card: 'right' },
+      { title: '操作时间', cell: SavedTimeCell, onDemand: true },
+      { title: '随访 / 下次随访', cell: VisitDatesCell },
+      { title: '状态', cell: VisitStatusCell, card: 'left' },
+    ],
+    toolbar: whereThereIsAPage(opens),
+    actions: {
+      handleCreate: (row) => openVisit(kind, 'create', row),
+      handleEdit: (row) => openVisit(kind, 'edit', row),
+      handleDel: (row) => deleteVisit(kind, row),
+      ...(kind.turnsInto.some(({ page }) => findPage(page)) && {
+        handleSwitch: (row) => handleSwitch(kind, row),
+      }),
+      ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
+    },
+    upload: upload && {
+      kind: upload,
+      accepts: isComplete,
+      refusal: () => '请选择档案完整情况=100%',
+    },
+    emptyHint: '请先同步数据，或新建一条随访',
+  }
+}

@@ -1,0 +1,62 @@
+/** What the lists of visits show of a stored visit. */
+import { getAnalysisIdCard } from '@/common/id-card'
+import type { TableRow } from '@/database/schema'
+import { partten } from '@/dictionary'
+import type { WithForm } from '@/lists/query/page-query'
+import { getQuarterBounds } from './filters'
+
+export const VISIT_COLUMNS = [
+  'id',
+  'certNumId',
+  'residentName',
+  'followupDate',
+  'nextFlupDate',
+  'compeleteRate',
+  'reason',
+  'uploadStatus',
+  'lastTime',
+  'syncOrphanRevertedToNotUploadedAt',
+] as const
+
+export const VISIT_FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
+
+type StoredRow = WithForm<Pick<TableRow<'followUp'>, (typeof VISIT_COLUMNS)[number]>>
+
+export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
+  const [first, last] = getQuarterBounds()
+  const time = Number(followupDate)
+  return time >= first && time <= last ? '已随访' : '未随访'
+}
+
+/** The last quarter with additional visits, and how many it had. The list holds a number for each quarter. */
+export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number; followupQuarter: number } {
+  const times = Array.isArray(list) ? list.map(Number) : []
+  const position = times.findLastIndex((times) => times > 0)
+  return { addFollowUpTime: times[position] ?? 0, followupQuarter: position + 1 }
+}
+
+/** The codes are joined by commas. */
+const tagsOf = (specPopClass: unknown): string[] =>
+  String(specPopClass ?? '')
+    .split(',')
+    .flatMap((code) => partten.spopClassIcons[code] ?? [])
+
+export function toVisitRow({ form, ...row }: StoredRow) {
+  const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
+  return {
+    ...row,
+    form,
+    age: getAnalysisIdCard(row.certNumId, 'age'),
+    specClassIcons: tagsOf(form.specPopClass),
+    followupQuarter,
+    addFollowUpTimeShow: '★'.repeat(addFollowUpTime),
+  }
+}
+
+export type VisitRow = ReturnType<typeof toVisitRow>
+
+/** The visit didn't take place, so there is little to fill in. */
+const NOT_VISITED = ['2', '3']
+
+export const isComplete = ({ form }: VisitRow): boolean =>
+  Number.parseInt(String(form.compeleteRate), 10) === 100 || NOT_VISITED.includes(String(form.visitEffect))
