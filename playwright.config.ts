@@ -6,6 +6,9 @@ export default defineConfig({
   globalSetup: './tests/support/build.ts',
   outputDir: '.cache/browser-tests',
   reporter: [['dot'], ['json', { outputFile: '.cache/browser-tests.json' }]],
+  // For a busy machine; a test that passes takes a fraction of it.
+  timeout: 60_000,
+  expect: { timeout: 15_000 },
   fullyParallel: true,
   workers: '50%',
   forbidOnly: Boolean(process.env.CI),

@@ -1,0 +1,30 @@
+/** From opening the address to the first page being drawn, with the host stopped. */
+import { type BrowserContext, expect } from '@playwright/test'
+import type { Host } from '../server/host'
+
+export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
+  const first = await context.newPage()
+  await first.goto(host.url)
+  await first.evaluate(() => navigator.serviceWorker.ready)
+  await first.close()
+  await host.close()
+
+  const times: number[] = []
+  for (let round = 0; round < 5; round++) {
+    const page = await context.newPage()
+    await page.addInitScript(() => {
+      const observer = new MutationObserver(() => {
+        if (!document.querySelector('main')?.textContent) return
+        observer.disconnect()
+        requestAnimationFrame(() => performance.mark('usable'))
+      })
+      observer.observe(document, { childList: true, subtree: true })
+    })
+    await page.goto(host.url)
+    await expect(page.locator('main')).toBeVisible()
+    await page.waitForFunction(() => performance.getEntriesByName('usable').length)
+    times.push(await page.evaluate(() => performance.getEntriesByName('usable')[0]!.startTime))
+    await page.close()
+  }
+  return times.sort((a, b) => a - b)[2]!
+}

@@ -1,0 +1,23 @@
+/**
+ * The application's storage and database without its pages, for measurements and for tests that write directly.
+ * It is built on its own and never part of what a doctor gets.
+ */
+import { addModel, sqlModel } from '@/database/connection'
+import { connection } from '@/database/operations'
+import { prepareDatabase } from '@/database/ready'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import { installBrowserPlatform } from '@/platform/browser'
+
+await installBrowserPlatform()
+await prepareDatabase()
+
+const workbench = { addModel, connection, platform, runInTransaction, sqlModel }
+
+declare global {
+  interface Window {
+    workbench: typeof workbench
+  }
+}
+
+window.workbench = workbench

@@ -1,0 +1,59 @@
+import { type BrowserContext, chromium, expect, test } from '@playwright/test'
+import { buildIfNeeded } from '../scripts/build'
+import { startHost } from '../server/host'
+
+/** Ends the browser as a flat battery would: no process gets to tidy up. */
+async function kill(context: BrowserContext): Promise<void> {
+  const session = await context.browser()!.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  const closed = context.waitForEvent('close')
+  for (const { id } of processInfo) process.kill(id, 'SIGKILL')
+  await closed
+}
+
+test('a browser that dies while writing loses nothing that was answered', async ({
+  launchOptions,
+}, testInfo) => {
+  const host = await startHost({ folder: await buildIfNeeded('workbench'), port: 0, allowedOrigins: [] })
+  const open = async () => {
+    const context = await chromium.launchPersistentContext(testInfo.outputPath('profile'), launchOptions)
+    const page = await context.newPage()
+    await page.goto(host.url)
+    await page.waitForFunction(() => window.workbench)
+    return { context, page }
+  }
+
+  const first = await open()
+  await first.page.evaluate(async () => {
+    const { addModel, connection, platform, runInTransaction } = window.workbench
+    const record = (lastTime: number) => ({ lastTime, data: String(lastTime).repeat(50_000) })
+    await addModel(
+      'profile',
+      Array.from({ length: 20 }, () => record(1)),
+    )
+    // With so small a cache, a part of the transaction is in the file before its end, which never comes.
+    await platform.sqlite.run(connection.name, 'PRAGMA cache_size = 10')
+    await new Promise<void>((halfWritten) => {
+      runInTransaction(async (tx) => {
+        await tx.editModel('profile', 'id <= 15', record(2))
+        halfWritten()
+        await new Promise(() => {})
+      })
+    })
+  })
+  await kill(first.context)
+
+  const { context, page } = await open()
+  const kept = await page.evaluate(async () => {
+    const { sqlModel } = window.workbench
+    return [
+      await sqlModel('PRAGMA integrity_check'),
+      await sqlModel(
+        'SELECT lastTime, substr(data, -1) AS data, count(*) AS rows FROM profile GROUP BY 1, 2',
+      ),
+    ]
+  })
+  expect(kept).toEqual([[{ integrity_check: 'ok' }], [{ lastTime: 1, data: '1', rows: 20 }]])
+  await context.close()
+  await host.close()
+})
