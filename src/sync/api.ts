@@ -6,7 +6,7 @@ import { getLoginInfo } from '@/config/cache'
 import { type ApiReply, type RequestOptions, request } from './request'
 
 type Fields = Readonly<Record<string, unknown>>
-type Options = Pick<RequestOptions, 'silent' | 'returnFullResponse'>
+type Options = Pick<RequestOptions, 'silent' | 'tell' | 'returnFullResponse'>
 
 const post =
   (digestKey: 'pwd' | 'password') =>

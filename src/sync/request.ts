@@ -24,6 +24,8 @@ export interface RequestOptions {
   header?: Record<string, string>
   /** Shows nothing, and fails when there was no reply. */
   silent?: boolean
+  /** Takes the text of a failure, which is a toast otherwise. */
+  tell?: (text: string) => void
   /** Resolves with the whole reply instead of its data. */
   returnFullResponse?: boolean
 }
@@ -48,9 +50,7 @@ export async function request<Result = unknown>(
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
   const address = `${baseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
-  const tell = (text: string) => {
-    if (!silent) $toast(text)
-  }
+  const tell = silent ? () => {} : (options.tell ?? $toast)
   let body: unknown
   try {
     const reply = await platform.http.request({

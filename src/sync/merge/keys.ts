@@ -15,7 +15,7 @@ interface Identity {
 const DAYS = ['followupDate', 'signaTime']
 
 /** The local day of a time in milliseconds, as a number or a text, or of a date text; else the empty text. */
-function formatLocalSyncDateKey(time: unknown): string {
+export function formatLocalSyncDateKey(time: unknown): string {
   const date = dayjs(Number(time) || String(time))
   return date.isValid() ? date.format('YYYY-MM-DD') : ''
 }

@@ -1,0 +1,50 @@
+/** The platform's answer to an upload: one result for each record, in any order. */
+import type { Form } from '@/sync/merge/form'
+import { isRecord } from '@/sync/request'
+
+export interface UploadResultItem {
+  /** "1" is a refusal. */
+  code?: string | number | null
+  /** Counts only without a code. */
+  success?: boolean
+  failMsg?: string
+  msg?: string
+  message?: string
+  /** The record as the platform holds it now. */
+  data?: unknown
+  result?: unknown
+}
+
+export interface AdaptedUploadReply {
+  ok: boolean
+  msg: string
+  resultList: UploadResultItem[]
+}
+
+/** Takes a whole reply or its data alone. */
+export function adaptUploadResult(reply: unknown): AdaptedUploadReply {
+  let body = reply
+  let ok = true
+  let msg = ''
+  if (isRecord(reply) && ['code', 'success', 'msg', 'message'].some((name) => name in reply)) {
+    if ('code' in reply) ok = ['200', '0'].includes(String(reply.code))
+    if ('success' in reply) ok = Boolean(reply.success)
+    msg = String(reply.msg || reply.message || '')
+    if ('data' in reply) body = reply.data
+  }
+  const lists = isRecord(body) ? [body.resultList, body.list, body.data, body.records] : [body]
+  return { ok, msg, resultList: (lists.find(Array.isArray) ?? []).filter(isRecord) }
+}
+
+export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
+  code === undefined || code === null ? success === false : String(code) === '1'
+
+export function getItemData({ data, result }: UploadResultItem): Form {
+  const record = data ?? result
+  return isRecord(record) ? record : {}
+}
+
+export function extractUploadFailMsg(item: UploadResultItem): string {
+  const inner = isRecord(item.data) ? item.data.failMsg : ''
+  return String(inner || item.failMsg || item.msg || item.message || '')
+}

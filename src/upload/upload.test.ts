@@ -1,0 +1,207 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { dayToTime } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
+import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
+import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import { journal } from '@/database/journal'
+import { parseReply } from '@/platform/http'
+import { installTestPlatform } from '@/platform/testing'
+import { digestOf } from '@/sync/credentials'
+import type { Form } from '@/sync/merge/form'
+import { type Sample, startSample } from '../../sample/main'
+import { uploadKind } from './upload'
+
+const PEOPLE = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
+const [first, second] = PEOPLE
+const UPLOAD = 'appUploadHyptensFollowUp'
+const LOST = '网络请求失败，请检查网络连接后重试'
+
+let sample: Sample
+let device: ReturnType<typeof installTestPlatform>
+/** Happens between a request and its answer. */
+let meanwhile: () => Promise<unknown>
+
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  meanwhile = async () => {}
+  device = installTestPlatform(async ({ url, method, body }) => {
+    const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
+      throw new Error(`request:fail ${error}`)
+    })
+    await meanwhile()
+    return { status: reply.status, data: parseReply(await reply.text()) }
+  })
+  setActivePinia(createPinia())
+  invalidateBigDataCache()
+  const { account, password, url } = sample
+  setCachedConfig('sysWebUrl', url)
+  setCachedConfig('loginInfo', { account, passwordMd5: digestOf({ account, password, passwordMd5: '' }) })
+  await connect()
+  await initTable('followUp')
+  await fault({ reset: true })
+  return () => vi.restoreAllMocks()
+})
+
+const fault = (rule: object) =>
+  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+
+async function onPlatform(certNumId: string): Promise<Form[]> {
+  const reply = await fetch(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
+  return reply.json()
+}
+
+interface Stored {
+  id: number
+  itemId: unknown
+  uploadStatus: string
+  reason: string
+  data: string
+}
+
+async function record(certNumId: string, form: Form = {}, columns: object = {}): Promise<number> {
+  const id = generateLocalRowId()
+  const visit = { certNumId, followupDate: '2026-05-06', compeleteRate: '100', ...form }
+  await addModel('followUp', {
+    id,
+    certNumId,
+    type: 1,
+    followupDate: dayToTime(visit.followupDate, 'utc'),
+    uploadStatus: '未上传',
+    reason: '',
+    data: JSON.stringify(visit),
+    ...columns,
+  })
+  return id
+}
+
+const stored = () => sqlModel<Stored>('SELECT * FROM followUp ORDER BY id')
+const upload = async () => uploadKind('gxy', await stored())
+const statuses = async () => (await stored()).map((row) => row.uploadStatus)
+const sent = () =>
+  device.requests
+    .splice(0)
+    .flatMap(({ url, body }) => (url.includes(UPLOAD) ? (body as { followUpList: Form[] }).followUpList : []))
+
+const all = (status: string) => PEOPLE.map(() => status)
+
+it.each<[string, object | undefined, string[], string]>([
+  ['nothing goes wrong', undefined, all('已上传'), '成功：3条，失败：0条'],
+  ['the results come in another order', { answer: 'shuffle' }, all('已上传'), '成功：3条，失败：0条'],
+  [
+    'a record is refused',
+    { answer: 'refuse', certNumId: second, msg: '居民已迁出' },
+    ['已上传', '上传失败', '已上传'],
+    '成功：2条，失败：1条',
+  ],
+  [
+    'results are missing',
+    {
+      answer: 'reply',
+      body: { code: 200, data: [{ data: { id: 5, certNumId: second, followupDate: '2026-05-06' } }] },
+    },
+    ['未上传', '已上传', '未上传'],
+    '成功：1条，失败：0条，2条没有收到结果，仍为“未上传”',
+  ],
+  [
+    'there are no results',
+    { answer: 'reply', body: { code: 200, data: [] } },
+    all('未上传'),
+    '服务器没有返回上传结果，记录仍为“未上传”',
+  ],
+  ['the upload is refused', { answer: 'refuse', msg: '系统维护中' }, all('未上传'), '系统维护中'],
+  ['the connection breaks before', { answer: 'drop' }, all('未上传'), LOST],
+  ['the connection breaks after', { answer: 'lose' }, all('未上传'), LOST],
+])('when %s, a second upload brings everything there once', async (_what, rule, expected, message) => {
+  for (const certNumId of PEOPLE) await record(certNumId)
+  if (rule) await fault({ path: UPLOAD, times: 1, ...rule })
+
+  expect((await upload()).message).toBe(message)
+  expect(await statuses()).toEqual(expected)
+  expect(device.feedback.toasts).toEqual([])
+
+  expect((await upload()).message).toBe('成功：3条，失败：0条')
+  for (const [i, row] of (await stored()).entries()) {
+    const [visit, ...others] = await onPlatform(PEOPLE[i]!)
+    expect(others).toEqual([])
+    expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
+    expect(JSON.parse(row.data)).toMatchObject({ id: visit!.id, visitId: visit!.visitId, inputter: '周明慧' })
+  }
+})
+
+it('keeps what the doctor changes while the upload is under way', async () => {
+  const drug = { drugName: '氨氯地平' }
+  const id = await record(first, { rate: '70', hyptensFollowUpCurdrugstatList: [drug] })
+  const edited = { certNumId: first, followupDate: '2026-05-06', compeleteRate: '100', rate: '82' }
+  meanwhile = () =>
+    editModel('followUp', 'id = ?', { data: JSON.stringify(edited), uploadStatus: '未上传' }, [id])
+  await upload()
+  const [visit] = await onPlatform(first)
+  const [row] = await stored()
+  expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '未上传' })
+  const form = JSON.parse(row!.data)
+  expect(form).toMatchObject({ ...edited, id: visit!.id })
+  expect(form).not.toHaveProperty('hyptensFollowUpCurdrugstatList')
+
+  meanwhile = async () => {}
+  await upload()
+  expect(await onPlatform(first)).toMatchObject([{ id: visit!.id, rate: '82' }])
+  expect(await statuses()).toEqual(['已上传'])
+})
+
+it('sends a known visit under its exact identifier, wherever that is kept', async () => {
+  const itemId = '1672793146020962305'
+  await record(first, {}, { itemId })
+  await record(second, {}, { data: `{"id":${itemId.replace('5', '7')},"certNumId":"${second}"}` })
+  await upload()
+  expect(sent().map((form) => form.id)).toEqual([itemId, itemId.replace('5', '7')])
+})
+
+it.each([
+  ['damaged', '{"certNumId":"33', '记录的内容已损坏，无法上传'],
+  ['empty', null, '记录的内容已损坏，无法上传'],
+  ['recovered without its form', '{"compeleteRate":"0"}', '表单内容不完整，请补填并保存后再上传'],
+])('holds back a visit that is %s', async (_what, data, reason) => {
+  await record(first, {}, { data })
+  await record(second)
+  expect(await upload()).toEqual({
+    success: 1,
+    fail: 1,
+    message: `成功：1条，失败：1条，失败原因：${reason}`,
+  })
+  expect(sent()).toMatchObject([{ certNumId: second }])
+  expect(await stored()).toMatchObject([{ data, reason, uploadStatus: '未上传' }, { uploadStatus: '已上传' }])
+})
+
+it('asks for a synchronisation when nobody can tell whether a visit arrived', async () => {
+  await record(first)
+  await fault({ path: UPLOAD, answer: 'lose', times: 1 })
+  await upload()
+  const later = await record(first, { followupDate: '2026-05-20' })
+  await uploadKind('gxy', [{ id: later }])
+  expect((await upload()).message).toContain('请先同步数据再上传')
+  expect(await onPlatform(first)).toHaveLength(2)
+})
+
+it('sends nothing without a login', async () => {
+  await record(first)
+  setCachedConfig('loginInfo', { account: 'D0001' })
+  expect((await upload()).message).toBe('用户信息缺失，请重新登录')
+  expect(device.requests).toEqual([])
+})
+
+it('leaves the forms out of the journal', async () => {
+  for (const certNumId of PEOPLE) await record(certNumId)
+  const saved = (await journal.readOps()).length
+  await upload()
+  const written = (await journal.readOps()).slice(saved)
+  expect(written.map(({ snapshotObj }) => snapshotObj)).toEqual(
+    (await stored()).map(({ id, itemId }) => ({ id, itemId, reason: '', uploadStatus: '已上传' })),
+  )
+})
