@@ -6,7 +6,7 @@ import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { newVisitDates, storedVisitDates } from './dates'
 import type { VisitKind } from './kind'
-import { newMedicationRows } from './medication'
+import { newMedicationRows } from './medication/new-rows'
 import { formOf, isOnDay, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {

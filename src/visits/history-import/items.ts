@@ -2,7 +2,7 @@
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
 import type { Form, FormRecord } from '@/forms/types'
-import { newMedicationRows } from '../medication'
+import { newMedicationRows } from '../medication/new-rows'
 import { IMPORT_FIELDS, type ImportField } from './fields'
 import { HISTORY_MODULES, type HistoryModuleKey } from './modules'
 import { fieldOf, previewOf } from './preview'

@@ -1,0 +1,69 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { effectScope, nextTick, ref } from 'vue'
+import { addModel, connect, initTable } from '@/database/connection'
+import { useForm } from '@/forms/use-form'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { useEarlierVisits } from './use-earlier-visits'
+
+const RESIDENT = '11011919480315012X'
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+  await initTable('followUp')
+  await initTable('commonFollowUp')
+  const visit = (id: number, type: number, followupDate: number, data: object) => ({
+    ...{ id, type, followupDate, certNumId: RESIDENT, data: JSON.stringify(data) },
+  })
+  await addModel('followUp', [
+    visit(1, 1, 3e12, { weight: '61', followupDate: '2065-01-24' }),
+    visit(2, 2, 2e12, { currentWeight: '60', bloodPressure: '140' }),
+    visit(3, 2, 1e12, { currentWeight: '59' }),
+  ])
+})
+
+function open(module: 'diabetes' | 'common') {
+  const certNumId = ref(RESIDENT.toLowerCase())
+  const form = useForm({ table: { cards: [] }, record: { weight: '70' }, settings: () => ({}) })
+  const visits = effectScope().run(() => useEarlierVisits(form, module, () => certNumId.value))!
+  return { form, certNumId, ...visits }
+}
+
+it('begins with the last visit of the same kind, else with the last one', async () => {
+  const diabetes = open('diabetes')
+  await diabetes.load()
+  expect([diabetes.modules.value, diabetes.chosen.value?.id]).toEqual([['diabetes', 'height'], 2])
+  const general = open('common')
+  await general.load()
+  expect([general.modules.value, general.chosen.value?.id]).toEqual([['height', 'diabetes'], 1])
+})
+
+it('puts what is ticked into the form, and no old date unless asked to', async () => {
+  const { form, load, take } = open('common')
+  await load()
+  expect(take()).toBe(1)
+  expect(form.record).toEqual({ weight: '61' })
+})
+
+it('shows the visit that was chosen last, whichever answers first', async () => {
+  const { visits, choose, load, items } = open('diabetes')
+  await load()
+  const [newest, , oldest] = visits.value
+  const query = platform.sqlite.query
+  vi.spyOn(platform.sqlite, 'query').mockImplementationOnce(async (...statement) => {
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    return query(...statement)
+  })
+  await Promise.all([choose(newest), choose(oldest)])
+  expect(items.value?.map(({ preview }) => preview)).toEqual(['59'])
+})
+
+it('forgets the visits of a resident who is no longer the one', async () => {
+  const { certNumId, visits, items, load, take } = open('diabetes')
+  const loading = load()
+  certNumId.value = ''
+  await nextTick()
+  await loading
+  expect([visits.value, items.value, take()]).toEqual([[], undefined, 0])
+})

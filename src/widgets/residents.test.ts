@@ -1,0 +1,47 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { addModel, connect, initTable } from '@/database/connection'
+import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import { identifyResident, searchResidents } from './residents'
+
+let feedback: TestFeedback
+
+beforeEach(async () => {
+  feedback = installTestPlatform().feedback
+  await connect()
+  await initTable('profile')
+  await addModel('profile', [
+    { residentName: '李秀英', certNumId: '11011919480315012x', lastTime: 1 },
+    { residentName: '李秀英', certNumId: '11011919480315012X', lastTime: 4, data: '{"sex":"3"}' },
+    { residentName: '张伟', certNumId: '110119196003150158', lastTime: 3 },
+    { residentName: '张伟', certNumId: '110119197003150777', lastTime: 2, data: 'broken' },
+    { residentName: '王强', certNumId: '110119195103150021', lastTime: 5, is_deleted: 1 },
+    { residentName: '无证甲', certNumId: '', lastTime: 0 },
+  ])
+})
+
+const numbers = (residents: { certNumId: string }[]) => residents.map(({ certNumId }) => certNumId)
+
+it.each([
+  ['', ['11011919480315012X', '110119196003150158', '110119197003150777', '']],
+  ['012x', ['11011919480315012X']],
+  [' 伟', ['110119196003150158', '110119197003150777']],
+  ['%', []],
+])('suggests for %j the archives that changed last, each resident once', async (text, expected) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  expect(numbers(await searchResidents(text))).toEqual(expected)
+})
+
+it.each([
+  ['李秀英', [], expect.objectContaining({ certNumId: '11011919480315012X', sex: '3' })],
+  ['11011919480315012x', [], expect.objectContaining({ residentName: '李秀英' })],
+  ['张伟', [1], expect.objectContaining({ certNumId: '110119197003150777' })],
+  ['张伟', [], undefined],
+  ['王强', [], '王强'],
+  // Not the resident whose archive has no ID number.
+  [' ', [], ' '],
+])('finds out whom %j means', async (text, answers, found) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  feedback.answers.push(...answers)
+  expect(await identifyResident(text)).toEqual(found)
+  expect(feedback.questions).toHaveLength(text === '张伟' ? 1 : 0)
+})
