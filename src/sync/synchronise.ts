@@ -2,7 +2,7 @@
 import { runPostSyncSoftDeletePurge } from '@/database/purge'
 import { downloadKind } from './download/download-kind'
 import { recordKinds } from './download/kinds'
-import type { SyncForm } from './form'
+import { type SyncForm, storeSyncForm } from './form'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
 import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
@@ -38,6 +38,7 @@ export async function synchronise(form: SyncForm): Promise<void> {
   if (syncProgress.running) return
   syncProgress.running = true
   clearTimeout(closing)
+  storeSyncForm(form)
   const server = toServer(form)
   const withReference = form.dataType.includes(REFERENCE_DATA)
   syncProgress.reference = withReference ? referenceRequests.map(({ title }) => startStep(title)) : []

@@ -54,6 +54,7 @@ export async function downloadKind(
   progress.state = 'running'
 
   async function takePage(payload: unknown, page: number, pages?: number): Promise<boolean> {
+    await waitForSqliteReady()
     const records = readLists(kind, payload)
     const count = records.flat().length
     progress.pages = pages
@@ -75,7 +76,6 @@ export async function downloadKind(
   }
 
   try {
-    await waitForSqliteReady()
     await downloadPages(server, { kind: entry.table, path, takePage })
   } catch (error) {
     progress.state = 'failed'

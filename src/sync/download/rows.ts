@@ -10,7 +10,7 @@ export interface LocalArchive {
   divisionId: string
 }
 
-export type ToRow = (record: ServerRecord, archive: LocalArchive | undefined) => ServerRow
+export type ToRow = (record: ServerRecord, archive?: LocalArchive) => ServerRow
 
 const isMissing = (value: unknown) => value === undefined || value === null || value === ''
 

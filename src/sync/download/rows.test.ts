@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest'
+import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './rows'
+
+const archive = { residentName: '王秀英', divisionId: 'g1' }
+const day = Date.UTC(2026, 4, 1)
+const localTime = new Date(2026, 4, 1, 9, 30).getTime()
+
+it.each([
+  [
+    'takes the first name that an archive has',
+    toProfile({ id: '9', realName: '李强' }),
+    { residentName: '李强' },
+  ],
+  [
+    'files a visit under the list that it came from',
+    toFollowUp(2)({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }, archive),
+    { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: 'g1' },
+  ],
+  [
+    'prefers the name of the archive on this device',
+    toCommonFollowUp({ id: '9', residentName: '王', nextFollowupDate: '2026-05-01 09:30:00' }, archive),
+    { residentName: '王秀英', nextFlupDate: localTime, followupDate: '' },
+  ],
+  [
+    'knows when the latest contract of a household ends',
+    toFamilyFile({
+      id: '9',
+      familyMemberList: [{ residentName: '王秀英', relationship: '02' }, { residentName: '李强' }, null],
+      contractFormList: [
+        { signaTime: '2023-01-01', validTermYear: '2024-01-01' },
+        { signaTime: '2025-05-01', validTermYear: '2026-05-01' },
+      ],
+    }),
+    { familyMembers: '王秀英@02，李强@，@', signingTime: day },
+  ],
+  [
+    'leaves out what is no date',
+    toPersonSign({ signaTime: 'x', validTermYear: day }),
+    { signaTime: null, validTermYear: day },
+  ],
+])('%s', (_what, row, expected) => {
+  expect(row).toMatchObject({ uploadStatus: '已上传', ...expected })
+})
+
+it('keeps the whole record, with what the device knows better', () => {
+  const { data } = toFollowUp(1)({ id: '9', rate: '70' }, archive)
+  expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', divisionId: 'g1' })
+})

@@ -1,0 +1,35 @@
+import { expect, it, vi } from 'vitest'
+import { getLoginInfo } from '@/config/cache'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { restoreSyncForm, toServerAddress } from './form'
+import { accounts } from './recent'
+import { replaceStoredPasswords } from './stored-passwords'
+
+vi.mock('@/database/ready', () => ({ waitForSqliteReady: () => new Promise(() => {}) }))
+
+it.each([
+  ['http://10.0.0.5:8088/', 'http://10.0.0.5:8088'],
+  [' platform.example/gateway ', 'http://platform.example/gateway'],
+  ['https://platform.example', 'https://platform.example'],
+  ['http://', 'http://'],
+  [' ', ''],
+])('reads the typed address "%s" as "%s"', (typed, address) => {
+  expect(toServerAddress(typed)).toBe(address)
+})
+
+it('replaces passwords that an earlier version stored by their digests', () => {
+  installTestPlatform()
+  const login = { account: 'a', password: 'secret' }
+  const digest = '5ebe2294ecd0e0f08eab7690d2a6ee69'
+  platform.storage.set('loginInfo', JSON.stringify(login))
+  platform.storage.set('accountList', [login, { account: 'b', passwordMd5: 'known' }])
+  platform.storage.set('syncInfo', { ...login, posturl: 'http://server' })
+  replaceStoredPasswords()
+
+  expect(getLoginInfo()).toEqual({ account: 'a', passwordMd5: digest })
+  expect(accounts.all().map(({ passwordMd5 }) => passwordMd5)).toEqual([digest, 'known'])
+  expect(restoreSyncForm()).toMatchObject({ account: 'a', passwordMd5: digest, password: '' })
+  const stored = platform.storage.keys().map((key) => JSON.stringify(platform.storage.get(key)))
+  expect(stored.join()).not.toContain('secret')
+})

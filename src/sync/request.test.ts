@@ -1,0 +1,72 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
+import { type HttpReply, platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { downloadLastCheck, pullSuifangData, uploadGxyFollow, uploadTcmSetFollowUp } from './api'
+
+let device: ReturnType<typeof installTestPlatform>
+let answer: HttpReply | undefined
+let now = Date.now()
+
+const success = { code: 200, msg: 'ok', data: [1] }
+
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  // A message isn't repeated within two seconds.
+  now += 10_000
+  vi.useFakeTimers({ toFake: ['Date'], now })
+  device = installTestPlatform(() => {
+    if (!answer) throw new Error('request:fail')
+    return answer
+  })
+  platform.storage.set('sysWebUrl', 'http://server')
+  setCachedConfig('loginInfo', { account: 'a', passwordMd5: 'digest' })
+  return () => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  }
+})
+
+it.each([
+  ['success', { status: 200, data: success }, [1], []],
+  ['success whatever the status', { status: 500, data: success }, [1], []],
+  ['a refusal', { status: 200, data: { code: 500, msg: '已终止管理' } }, undefined, ['已终止管理']],
+  ['a code that is a text', { status: 200, data: { code: '200' } }, undefined, ['请求失败']],
+  ['a page instead of JSON', { status: 200, data: '<html>' }, undefined, ['请求失败']],
+  ['no reply', undefined, undefined, ['网络请求失败，请检查网络连接后重试']],
+])('tells the doctor about %s', async (_what, reply, result, toasts) => {
+  answer = reply
+  expect(await uploadGxyFollow({ followUpList: [] })).toEqual(result)
+  expect(device.feedback.toasts).toEqual(toasts)
+
+  const silent = uploadGxyFollow({ followUpList: [] }, { silent: true })
+  if (reply) expect(await silent).toEqual(result)
+  else await expect(silent).rejects.toThrow('request:fail')
+  expect(device.feedback.toasts).toEqual(toasts)
+})
+
+it('gives each request the credentials that it needs', async () => {
+  answer = { status: 200, data: success }
+  expect(await uploadTcmSetFollowUp({ dataList: [] })).toEqual(success)
+  await pullSuifangData({ certNumIds: ['1'] })
+  await downloadLastCheck({ certNumId: '1' })
+  expect(device.requests.map(({ method, url, body }) => [method, url, body])).toEqual([
+    [
+      'POST',
+      'http://server/korvel-sys/upload/tcmset/uploadTcmSetFollowUp',
+      { account: 'a', pwd: 'digest', dataList: [] },
+    ],
+    [
+      'POST',
+      'http://server/korvel-sys/publichealth/suifang',
+      { account: 'a', password: 'digest', certNumIds: ['1'] },
+    ],
+    ['GET', 'http://server/korvel-sys/download/check?certNumId=1', undefined],
+  ])
+})
+
+it('sends nothing without an address', async () => {
+  platform.storage.remove('sysWebUrl')
+  await expect(uploadGxyFollow({})).rejects.toThrow('未配置服务器地址')
+  expect(device.requests).toEqual([])
+})

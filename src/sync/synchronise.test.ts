@@ -1,0 +1,186 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { getDictionaryMap, getSysWebUrl, invalidateBigDataCache } from '@/config/cache'
+import { addModel, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { platform } from '@/platform'
+import { parseReply } from '@/platform/http'
+import { installTestPlatform } from '@/platform/testing'
+import { type Sample, startSample } from '../../sample/main'
+import { restoreSyncForm, type SyncForm } from './form'
+import { logIn, readUsers } from './login'
+import { syncProgress } from './progress'
+import { dropAllModel } from './rebuild-tables'
+import { synchronise } from './synchronise'
+
+const FOLLOW_UPS = 'app/down/sys/followUpData'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+let sample: Sample
+let device: ReturnType<typeof installTestPlatform>
+
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  device = installTestPlatform(async ({ url, method, body }) => {
+    const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
+      throw new Error(`request:fail ${error}`)
+    })
+    return { status: reply.status, data: parseReply(await reply.text()) }
+  })
+  invalidateBigDataCache()
+  setActivePinia(createPinia())
+  await prepareDatabase()
+  await fault({ reset: true })
+  return () => {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  }
+})
+
+const fault = (rule: object) =>
+  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+
+/** Runs to the end without waiting for the pauses between attempts. */
+async function run(changes: Partial<SyncForm> = {}): Promise<void> {
+  const { account, password, url } = sample
+  const all = ['1', '2', '3', '4', '5', '6']
+  let ended = false
+  synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: all, ...changes }).finally(
+    () => {
+      ended = true
+    },
+  )
+  while (!ended) {
+    await vi.advanceTimersByTimeAsync(200)
+    await new Promise(setImmediate)
+  }
+}
+
+const count = async (table: string) => {
+  const [row] = await sqlModel<{ rows: number }>(`SELECT count(*) AS rows FROM ${table}`)
+  return row?.rows
+}
+const tables = ['profile', 'followUp', 'commonFollowUp', 'familyFile', 'personSign']
+const dump = () => Promise.all(tables.map((table) => sqlModel(`SELECT * FROM ${table} ORDER BY id`)))
+const outcomes = () =>
+  Object.fromEntries(
+    [...syncProgress.reference, ...syncProgress.records].map(({ title, text }) => [title, text]),
+  )
+const pagesAsked = () =>
+  device.requests.splice(0).flatMap(({ url, body }) => {
+    const { current } = body as { current?: number }
+    return url.includes(FOLLOW_UPS) ? [current] : []
+  })
+
+it('brings everything onto the device, and changes nothing the second time', async () => {
+  await run()
+  const first = await dump()
+  const kinds = ['archive', 'hypertension', 'diabetes', 'general', 'family', 'contract']
+  const held = await Promise.all(
+    kinds.map(async (kind) => {
+      const reply = await fetch(`${sample.url}/__records?kind=${kind}`)
+      return ((await reply.json()) as unknown[]).length
+    }),
+  )
+  const [archives, hypertension, diabetes, ...others] = held
+  expect(first.map((rows) => rows.length)).toEqual([archives, hypertension! + diabetes!, ...others])
+  expect(new Set(Object.values(outcomes()))).toEqual(new Set(['已同步完成']))
+
+  expect(getSysWebUrl()).toBe(sample.url)
+  expect(await count('tcm_dietary')).toBeGreaterThan(0)
+  expect(await count('blade_region')).toBeGreaterThan(0)
+  expect(String(platform.storage.get('checklstEntrySetList'))).toContain('"markCode":"bloodSugarValue"')
+  expect(JSON.stringify(platform.storage.get('syncInfo'))).not.toContain(sample.password)
+
+  await run()
+  expect(await dump()).toEqual(first)
+})
+
+it.each([
+  ['a wrong password', { password: 'x' }, '用户名或密码错误'],
+  ['an unknown account', { account: 'nobody' }, '用户名或密码错误'],
+  [
+    'an address where nobody answers',
+    { posturl: 'http://localhost:1' },
+    '网络请求失败，请检查网络连接后重试',
+  ],
+  ['no address', { posturl: 'http://' }, '服务器地址不完整，请核对后重试'],
+])('says what is wrong with %s', async (_what, changes, text) => {
+  await run(changes)
+  expect(new Set(Object.values(outcomes()))).toEqual(new Set([text]))
+  expect(device.feedback.toasts).toContain(`同步个人档案出错了!${text}`)
+  expect(await count('profile')).toBe(0)
+})
+
+it('keeps what it has when the platform answers without data', async () => {
+  await run({ dataType: ['1'] })
+  const before = { users: readUsers(), dictionaries: getDictionaryMap() }
+  expect(before.users).not.toEqual([])
+  await fault({ path: 'app/down/', answer: 'reply', body: { code: 200 } })
+  await run({ dataType: ['1'] })
+  expect({ users: readUsers(), dictionaries: getDictionaryMap() }).toEqual(before)
+  expect(outcomes()).toMatchObject({ 登录用户: '服务器没有返回数据，继续使用原有的' })
+})
+
+it('tries a page three times, and goes on from there the next time', async () => {
+  await run({ dataType: ['4'] })
+  const visits = () => sqlModel('SELECT data FROM followUp ORDER BY data')
+  const all = await visits()
+  device.feedback.answers.push(true)
+  await dropAllModel()
+  pagesAsked()
+
+  await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
+  await run({ dataType: ['4'] })
+  expect(pagesAsked()).toEqual([1, 2, 3, 4, 5, 4, 4])
+  expect(outcomes()).toEqual({ 随访: '网络请求失败，请检查网络连接后重试' })
+
+  await run({ dataType: ['4'] })
+  expect(pagesAsked()).toEqual([4, 5])
+  expect(await visits()).toEqual(all)
+
+  await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
+  await run({ dataType: ['4'] })
+  pagesAsked()
+  vi.setSystemTime(Date.now() + 86_400_000)
+  await run({ dataType: ['4'] })
+  expect(pagesAsked()).toEqual([1, 2, 3, 4, 5])
+})
+
+it('names the records that were never sent before it empties the tables', async () => {
+  await addModel('profile', [{ uploadStatus: '未上传' }, { uploadStatus: '已上传' }, { is_deleted: 1 }])
+  await dropAllModel()
+  expect(device.feedback.questions.at(-1)?.content).toContain('无法恢复：\n个人档案 1 条')
+  expect(await count('profile')).toBe(3)
+
+  const indexes = () => sqlModel("SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name")
+  const before = await indexes()
+  device.feedback.answers.push(true)
+  await dropAllModel()
+  expect(await count('profile')).toBe(0)
+  expect(await indexes()).toEqual(before)
+})
+
+it('logs in without a network by the list of the last synchronisation', async () => {
+  const { account, password } = sample
+  const login = (changes = {}) => logIn({ account, password, passwordMd5: '', ...changes })
+  await login()
+  await run({ dataType: ['1'] })
+  await login({ password: 'x' })
+  await login({ account: account.toUpperCase() })
+  expect(device.navigation.stack).toEqual([])
+  await login()
+  expect(device.feedback.toasts.filter((text) => /登录|密码/.test(text))).toEqual([
+    '请先同步用户数据再进行登录',
+    '用户名或密码错误',
+    '登录成功',
+  ])
+})
