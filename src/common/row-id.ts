@@ -8,3 +8,8 @@ export function generateLocalRowId(): number {
   last = Math.max(Date.now(), last + 1)
   return last
 }
+
+/** For ids that were given by somebody else. */
+export function continueRowIdsAfter(id: number): void {
+  last = Math.max(last, id)
+}

@@ -2,7 +2,9 @@
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { connect, createIndex, initTable } from './connection'
+import { checkDatabaseFile } from './file-check'
 import { migrate } from './migrations/runner'
+import { reserveRowIds } from './row-ids'
 import { model } from './schema'
 
 let opened: () => void
@@ -31,9 +33,11 @@ const ensureRequestLogIndex = () => createIndex('requestLog', 'idx_requestLog_ti
 
 export async function prepareDatabase(): Promise<void> {
   try {
+    await checkDatabaseFile()
     await connect()
     await createMissingTables()
     await migrate()
+    await reserveRowIds()
     await ensureRequestLogIndex()
     opened()
   } catch (error) {

@@ -24,14 +24,6 @@ export interface DuplicateHouseholdConflict {
   suggestedKeepRow: HouseholdRow
 }
 
-export async function cleanupSyncDuplicates(entry: SyncedTable): Promise<void> {
-  try {
-    await removeDuplicates(entry, entry.duplicateKey)
-  } catch (error) {
-    console.warn(`清理重复数据失败(${entry.table})`, error)
-  }
-}
-
 /** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
 function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
   const [one, other] = [readForm(row.data), readForm(kept.data)]
@@ -82,13 +74,13 @@ const softDeleteDuplicateFamilyFileRows = (
 
 /** Answers the households that somebody has to decide about; other tables have none. */
 export async function prepareSyncDedupe(entry: SyncedTable): Promise<DuplicateHouseholdConflict[]> {
-  if (entry.itemId) await backfillSyncItemId(entry)
-  await cleanupSyncDuplicates(entry)
-  if (!entry.headKey) return []
+  const { table, itemId, headKey } = entry
+  if (itemId) await backfillSyncItemId(entry)
   try {
-    return await softDeleteDuplicateFamilyFileRows(entry, `upper(trim(${entry.headKey}))`)
+    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, `upper(trim(${headKey}))`)
+    await removeDuplicates(entry)
   } catch (error) {
-    console.warn('家庭档案同步去重失败', error)
-    return []
+    console.warn(`清理重复数据失败(${table})`, error)
   }
+  return []
 }

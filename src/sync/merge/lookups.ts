@@ -19,18 +19,15 @@ export async function indexKeys(tx: Tx, { table, identity, linkKey }: SyncedTabl
 /** An ID number may end in a small or a capital letter. */
 const spellings = (value: unknown) => [value, String(value).toUpperCase(), String(value).toLowerCase()]
 
-interface StoredRow extends LocalRow {
-  id: number
-}
-
-export type KnownRows = Map<string, LocalRow>
+/** By a key of theirs. */
+export type LocalRows = Map<string, LocalRow>
 
 /** By their identity. Of several rows with the same one the latest counts. */
 export async function findKnownRows(
   tx: Tx,
   entry: SyncedTable,
   rows: readonly ServerRow[],
-): Promise<KnownRows> {
+): Promise<LocalRows> {
   const wanted = new Map<string, unknown[]>()
   for (const row of rows) {
     const { column } = identitiesOf(entry, row)[0]!
@@ -54,14 +51,14 @@ export async function findUnconfirmedRows(
   tx: Tx,
   entry: SyncedTable,
   rows: readonly ServerRow[],
-): Promise<Map<string, StoredRow>> {
+): Promise<LocalRows> {
   const { linkKey, table } = entry
   const owner = linkKey?.columns[0]
   const owners = rows.filter((row) => linkKeyOf(entry, row)).map((row) => row[owner!])
   if (!linkKey || !owners.length) return new Map()
 
   const columns = ['id', 'itemId', 'uploadStatus', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
-  const found = await tx.sqlModel<StoredRow>(
+  const found = await tx.sqlModel<LocalRow>(
     `SELECT ${columns.join()} FROM ${table} WHERE ${owner} ${IN_LIST} AND ${notDeletedCondition()}`,
     [owners.flatMap(spellings)],
   )

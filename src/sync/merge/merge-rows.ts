@@ -2,10 +2,11 @@
 import { inBatches } from '@/database/batches'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
+import { reserveRowIds } from '@/database/row-ids'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
 import { identityOf, linkKeyOf } from './keys'
-import { findKnownRows, findUnconfirmedRows, indexKeys, type KnownRows } from './lookups'
+import { findKnownRows, findUnconfirmedRows, indexKeys, type LocalRows } from './lookups'
 import { settle } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
@@ -17,7 +18,7 @@ async function linkRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  known: KnownRows,
+  known: LocalRows,
 ): Promise<number> {
   const unknown = records.filter((record) => record.itemId && !known.has(identityOf(entry, record)))
   const unconfirmed = await findUnconfirmedRows(tx, entry, unknown)
@@ -96,6 +97,7 @@ export async function mergeSyncRows(entry: SyncedTable, records: readonly Server
     }
     const written: LocalRow[] = []
     if (records.length) await indexKeys(tx, entry)
+    await reserveRowIds(tx)
     for await (const chunk of inBatches(records, CHUNK_SIZE)) {
       written.push(...(await mergeChunk(tx, entry, chunk, result)))
     }

@@ -1,4 +1,5 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
+import { generateLocalRowId } from '@/common/row-id'
 import { deepEqual, sameVal } from './compare'
 import { addPreservedFields, readForm } from './form'
 import { countMembers, hasUnsentEdits } from './households'
@@ -8,7 +9,7 @@ export type Decision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
   | { outcome: 'unchanged' }
   /** `confirmed` is the id of a row that holds exactly what the server returned. */
-  | { outcome: 'kept'; confirmed?: number | null; conflict?: MemberShrinkConflict }
+  | { outcome: 'kept'; confirmed?: number; conflict?: MemberShrinkConflict }
 
 /** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
 const NOT_COMPARED = ['data', 'uploadStatus', 'lastTime', 'createDate']
@@ -40,10 +41,10 @@ function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | und
 }
 
 export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: LocalRow): Decision {
-  if (!local) return { outcome: 'inserted', row: { id: null, ...record } }
+  if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   const { data, isSame } = combine(table, local, record)
-  if (local.uploadStatus !== '已上传') return { outcome: 'kept', confirmed: isSame ? local.id : null }
+  if (local.uploadStatus !== '已上传') return { outcome: 'kept', confirmed: isSame ? local.id : undefined }
   if (isSame) return { outcome: 'unchanged' }
-  const kept = headKey && local.id && keepHousehold(local, record)
+  const kept = headKey && keepHousehold(local, record)
   return kept || { outcome: 'updated', row: { ...record, id: local.id, data } }
 }

@@ -10,9 +10,9 @@ export interface ServerRow {
   [column: string]: unknown
 }
 
-/** A stored row with the columns that downloaded ones have. One that came with the same page has no id yet. */
+/** A stored row with the columns that downloaded ones have. */
 export interface LocalRow {
-  id: number | null
+  id: number
   [column: string]: unknown
 }
 
