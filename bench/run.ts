@@ -6,7 +6,6 @@ import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
 import { provideChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { measureInserts } from './inserts'
 import { measureStart } from './start'
 
 const serve = async (build: 'application' | 'workbench') =>
@@ -20,7 +19,7 @@ const context = await chromium.launchPersistentContext(profile, { executablePath
 const page = await context.newPage()
 await page.goto(workbench.url)
 await page.waitForFunction(() => window.workbench)
-const inserts = await measureInserts(page)
+const inserts = await page.evaluate(() => window.workbench.measureInserts())
 await page.close()
 await workbench.close()
 const start = await measureStart(context, application)
@@ -28,12 +27,12 @@ const start = await measureStart(context, application)
 await context.close()
 rmSync(profile, { recursive: true })
 
-const ms = (value: number) => `${Math.round(value)} ms`
+const hundredths = (value: number) => Math.round(value * 100) / 100
 console.table({
-  'insert 10,000 records, bare': { time: ms(inserts.bare) },
+  'insert 10,000 records, bare': { ms: Math.round(inserts.bare), ratio: 1 },
   'insert 10,000 records, model layer': {
-    time: ms(inserts.layer),
-    ratio: (inserts.layer / inserts.bare).toFixed(2),
+    ms: Math.round(inserts.layer),
+    ratio: hundredths(inserts.layer / inserts.bare),
   },
-  'start to usable page, offline': { time: ms(start) },
+  'start to usable page, offline': { ms: Math.round(start) },
 })

@@ -8,11 +8,12 @@ import { prepareDatabase } from '@/database/ready'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
+import { measureInserts } from './inserts'
 
 await installBrowserPlatform()
 await prepareDatabase()
 
-const workbench = { addModel, connection, platform, runInTransaction, sqlModel }
+const workbench = { addModel, connection, platform, runInTransaction, sqlModel, measureInserts }
 
 declare global {
   interface Window {
