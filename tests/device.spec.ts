@@ -36,9 +36,7 @@ test('a value set just before the page goes away is kept, and changes only by be
   expect(kept).toEqual([['first'], 'abc'])
 })
 
-test('a full device is reported once, keeps what fits, and gets the rest when there is room', async ({
-  page,
-}) => {
+test('a full device is reported once, and gets the value when there is room', async ({ page }) => {
   const session = await page.context().newCDPSession(page)
   const giveRoom = (quotaSize?: number) =>
     session.send('Storage.overrideQuotaForOrigin', { origin: new URL(device.url).origin, quotaSize })

@@ -37,10 +37,10 @@ export interface SqliteService {
   query<T = Row>(name: string, sql: string, values?: readonly SqlInput[]): Promise<T[]>
   /** Runs one statement; resolves with the number of rows it changed. */
   run(name: string, sql: string, values?: readonly SqlInput[]): Promise<number>
-  /** Runs one statement once for each list of values, prepared a single time. */
+  /** Runs one statement once for each list of values: all of them or none. */
   runMany(name: string, sql: string, valueLists: readonly (readonly SqlInput[])[]): Promise<number>
   exists(path: string): Promise<boolean>
-  /** Writes a consistent copy of a database file; fails when the source can't be read as a database. */
+  /** Writes a consistent copy over whatever is there; fails when the source can't be read as a database. */
   copy(fromPath: string, toPath: string): Promise<void>
   /** A missing file is fine. */
   remove(path: string): Promise<void>
@@ -89,7 +89,10 @@ export interface HttpReply {
   data: unknown
 }
 
-/** Every status is a reply. No reply is a failure whose message contains "request:fail" (and "timeout"). */
+/**
+ * Every status is a reply. No reply is a failure whose message contains "request:fail" (and "timeout"); an address
+ * that our host doesn't allow is one that says so in words.
+ */
 export interface HttpService {
   request(request: HttpRequest): Promise<HttpReply>
 }
