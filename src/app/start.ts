@@ -16,6 +16,8 @@ interface Launch {
  * again in any case; the trail tells whoever looks for the reason.
  */
 export function recordLaunch(now = Date.now()): void {
+  platform.storage.set('appVersionCode', platform.runtime.versionCode)
+  platform.storage.set('appVersion', platform.runtime.versionName)
   const stored = platform.storage.get(TRAIL_KEY)
   const trail = Array.isArray(stored) ? (stored as Launch[]) : []
   const gapMs = now - (trail.at(-1)?.at ?? 0)

@@ -45,11 +45,11 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
 }
 
 /** The household to bring back, after the doctor said so. */
-async function askForDeleted(files: FamilyFile[], { asking }: Resident): Promise<FamilyFile | undefined> {
+async function askForDeleted(files: FamilyFile[], { ask }: Resident): Promise<FamilyFile | undefined> {
   const [file] = files
   if (files.length === 1 && file) {
     const { timeText, infoText } = buildDeletedFamilyFileSummary(file)
-    const confirmed = await asking(
+    const confirmed = await ask(() =>
       platform.feedback.ask({
         title: '发现已删除的家庭档案',
         content: [
@@ -70,7 +70,7 @@ async function askForDeleted(files: FamilyFile[], { asking }: Resident): Promise
     return `${offer.headResidentName || offer.houseNum || `档案 ${offer.id}`}${shortText && `（${shortText}）`}`
   })
   const title = '该居民存在多条已删除的家庭档案，点击选项后立即恢复该条数据'
-  return offered[await asking(platform.feedback.choose(labels, title))]
+  return offered[await ask(() => platform.feedback.choose(labels, title))]
 }
 
 /** The household that the resident heads; the tab is 0 for the file and 2 for its contracts. */
@@ -97,7 +97,8 @@ export const familyRoute =
     const chosen = await askForDeleted(deleted, resident)
     if (!chosen) return { error: '已取消恢复' }
     try {
-      await editModel('familyFile', 'id = ?', { is_deleted: 0 }, [chosen.id])
+      const restored = await editModel('familyFile', 'id = ?', { is_deleted: 0 }, [chosen.id])
+      if (!restored) throw new Error(`familyFile ${chosen.id} is gone`)
     } catch (error) {
       console.error('恢复家庭档案失败', error)
       return { error: '恢复家庭档案失败' }

@@ -4,24 +4,30 @@ const PRECHECK_TIMEOUT_MS = 3_000
 
 /**
  * Runs a look-up under a time limit, so that a click never hangs behind a long write. Answers nothing when the
- * limit is over; a late answer is dropped.
+ * limit is over; the look-up may then ask no more questions, and a late answer is dropped.
  */
 export function resolveInTime(resolver: DetailResolver, certNum: string): Promise<DetailAnswer | undefined> {
   return new Promise((resolve, reject) => {
+    let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined
     const start = () => {
-      timer = setTimeout(() => resolve(undefined), PRECHECK_TIMEOUT_MS)
+      timer = setTimeout(() => {
+        isOver = true
+        resolve(undefined)
+      }, PRECHECK_TIMEOUT_MS)
     }
-    const stop = () => clearTimeout(timer)
-    const asking = async <T>(question: Promise<T>): Promise<T> => {
-      stop()
+    const ask = async <T>(question: () => Promise<T>): Promise<T> => {
+      if (isOver) throw new Error('The time for this look-up is over')
+      clearTimeout(timer)
       try {
-        return await question
+        return await question()
       } finally {
         start()
       }
     }
     start()
-    resolver({ certNum, asking }).then(resolve, reject).finally(stop)
+    resolver({ certNum, ask })
+      .then(resolve, reject)
+      .finally(() => clearTimeout(timer))
   })
 }

@@ -2,21 +2,25 @@ import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/common
 import { platform } from '@/platform'
 import type { DetailResolver } from './types'
 
-/** The lists are long and a menu click must not parse one again while it is unchanged. */
-const known = new Map<string, { stored: unknown; ids: Set<string> }>()
+/** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */
+const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
+
+function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
+  try {
+    const rows = parseSpecialArchiveStorageRows(stored, storageKey)
+    return new Set(rows.flatMap(({ certNumId }) => (certNumId ? [String(certNumId)] : [])))
+  } catch (error) {
+    console.warn('专档名单读取失败', error)
+    return new Set()
+  }
+}
 
 function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
   const stored = platform.storage.get(storageKey)
   const cached = known.get(storageKey)
-  if (cached && cached.stored === stored) return cached.ids
-  let ids = new Set<string>()
-  try {
-    const rows = parseSpecialArchiveStorageRows(stored, storageKey)
-    ids = new Set(rows.flatMap(({ certNumId }) => (certNumId ? [String(certNumId)] : [])))
-  } catch (error) {
-    console.warn('专档名单读取失败', error)
-  }
-  known.set(storageKey, { stored, ids })
+  if (cached && cached.text === stored) return cached.ids
+  const ids = readArchiveIds(stored, storageKey)
+  if (typeof stored === 'string') known.set(storageKey, { text: stored, ids })
   return ids
 }
 

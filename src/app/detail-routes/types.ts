@@ -11,8 +11,8 @@ export type DetailAnswer = DetailTarget | { error: string }
 
 export interface Resident {
   certNum: string
-  /** A question to the doctor: the time limit of a look-up doesn't run while they read it. */
-  asking<T>(question: Promise<T>): Promise<T>
+  /** Puts a question to the doctor: the time limit of a look-up doesn't run while they read it. */
+  ask<T>(question: () => Promise<T>): Promise<T>
 }
 
 export type DetailResolver = (resident: Resident) => Promise<DetailAnswer>

@@ -9,13 +9,13 @@ const NAV_CLICK_RING_MAX = 24
 
 type Outcome =
   | 'debounced'
+  | 'overtaken'
   | 'confirm-popup'
   | 'navigated'
   | 'already-here'
   | 'no-route'
   | 'precheck-timeout'
   | 'no-url'
-  | 'not-saved'
   | 'error'
   | 'back'
   | 'back-error'
@@ -38,15 +38,20 @@ export const getCurrentPagePath = (): string => {
   return top ? `/${top.route}` : ''
 }
 
-function record(entry: Omit<ClickRecord, 't' | 'page'>, level: 'warn' | 'error', text: string): void {
-  const line = { stage: entry.stage, t: Date.now(), page: getCurrentPagePath(), ...entry } as ClickRecord
-  navClickRing.push(line)
+function remember(
+  stage: ClickRecord['stage'],
+  click: number,
+  details: Pick<ClickRecord, 'label' | 'outcome'> & Record<string, unknown>,
+): ClickRecord {
+  const record = { stage, t: Date.now(), click, page: getCurrentPagePath(), ...details }
+  navClickRing.push(record)
   if (navClickRing.length > NAV_CLICK_RING_MAX) navClickRing.shift()
-  fileLogger[level](NAV_CLICK_TAG, text, line)
+  return record
 }
 
 /** One click on its way to exactly one outcome. */
 export interface TrackedClick {
+  /** Only the first outcome counts. */
   settle(outcome: Outcome, details?: Record<string, unknown>): void
   /** While it runs, the click is not lost, only slow. */
   during<T>(work: Promise<T>): Promise<T>
@@ -54,26 +59,28 @@ export interface TrackedClick {
   expire(waitedMs: number): void
 }
 
-export function beginNavClickLog(source: 'menu' | 'back', entry?: MenuEntry): TrackedClick {
+export function beginNavClickLog(
+  source: 'menu' | 'back',
+  entry: MenuEntry | undefined,
+  navigating: boolean,
+): TrackedClick {
   const click = ++navClickSeq
   let settled = false
   let inFlight = false
-  record(
-    {
-      stage: 'click',
-      click,
-      source,
-      label: entry?.name1 || entry?.name || '',
-      routeKey: entry?.routeKey ?? '',
-    },
-    'warn',
-    '点击菜单',
-  )
+  const begun = remember('click', click, {
+    source,
+    label: entry?.name1 || entry?.name || '',
+    routeKey: entry?.routeKey ?? '',
+    depth: platform.navigation.pages().length,
+    navigating,
+  })
+  fileLogger.warn(NAV_CLICK_TAG, '点击菜单', begun)
+
   return {
     settle(outcome, details) {
       if (settled) return
       settled = true
-      record({ stage: 'result', click, outcome, ...details }, 'warn', '点击结果')
+      fileLogger.warn(NAV_CLICK_TAG, '点击结果', remember('result', click, { outcome, ...details }))
     },
     async during(work) {
       inFlight = true
@@ -86,7 +93,7 @@ export function beginNavClickLog(source: 'menu' | 'back', entry?: MenuEntry): Tr
     expire(waitedMs) {
       if (settled || inFlight) return
       const text = '菜单点击后没有任何结果（点击已到达脚本层，但没有从任何出口离开）'
-      record({ stage: 'no-result', click, waitedMs }, 'error', text)
+      fileLogger.error(NAV_CLICK_TAG, text, remember('no-result', click, { waitedMs }))
     },
   }
 }

@@ -1,5 +1,5 @@
 /** Which cards the home page shows for this account, and what a tap on one of them opens. */
-import { getTownsVillagesList, getUserInfo } from '@/config/cache'
+import { getTownsVillagesList } from '@/config/cache'
 import { getHostSettings } from '@/config/host-settings'
 import type { UserInfo } from '@/config/records'
 import type { MenuModule } from '@/navigation/menu'
@@ -55,12 +55,19 @@ export function buildCards(permission: MenuPermission, withCheckup: boolean): Me
   return [...allowed, ...fixedModules()]
 }
 
-/** Who is logged in, and for which villages. */
-export function loginAccountTip(user: UserInfo = getUserInfo()): string {
+/** The village that the doctor looks after. */
+function gridName(): string | undefined {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
-  const village =
-    divisionId && getTownsVillagesList().find(({ villageCode }) => String(villageCode) === divisionId)
-  return [user.account, user.doctorInfo?.name, village && `所属网格：${village.villageName}`]
-    .filter(Boolean)
-    .join(' | ')
+  try {
+    return getTownsVillagesList().find(({ villageCode }) => String(villageCode) === divisionId)?.villageName
+  } catch (error) {
+    console.warn('加载账号网格信息失败:', error)
+    return undefined
+  }
+}
+
+/** Who is logged in, and for which village. */
+export function loginAccountTip({ account, doctorInfo }: UserInfo): string {
+  const grid = gridName()
+  return [account, doctorInfo?.name, grid && `所属网格：${grid}`].filter(Boolean).join(' | ')
 }
