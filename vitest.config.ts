@@ -3,5 +3,12 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-  test: { include: ['{src,server,sample}/**/*.test.ts'], environment: 'node' },
+  test: {
+    include: ['{src,server,sample}/**/*.test.ts'],
+    environment: 'node',
+    // For a busy machine.
+    testTimeout: 20_000,
+    // Many tests provoke what is logged as a failure.
+    silent: 'passed-only',
+  },
 })

@@ -9,7 +9,7 @@ const project = fileURLToPath(new URL('..', import.meta.url))
 const builds = {
   application: {
     root: '.',
-    sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json'],
+    sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json'],
     output: 'dist',
   },
   workbench: { root: 'bench', sources: ['src', 'bench', 'package-lock.json'], output: '.cache/workbench' },
@@ -23,12 +23,16 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
   if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
 
   console.log(`Building the ${name}…`)
-  // Built beside and moved into place whole: an interrupted build leaves the last one as it was.
+  // Built beside and moved into place whole: a build that fails leaves the last one as it was.
   const fresh = join(project, `.cache/build-${name}-${process.pid}`)
-  await build({ root: join(project, root), logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
-  utimesSync(join(fresh, 'index.html'), started, started)
-  rmSync(folder, { recursive: true, force: true })
-  renameSync(fresh, folder)
+  try {
+    await build({ root: join(project, root), logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
+    utimesSync(join(fresh, 'index.html'), started, started)
+    rmSync(folder, { recursive: true, force: true })
+    renameSync(fresh, folder)
+  } finally {
+    rmSync(fresh, { recursive: true, force: true })
+  }
   return folder
 }
 

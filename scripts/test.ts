@@ -12,6 +12,8 @@ const unitReport = '.cache/unit-tests.json'
 const browserReport = '.cache/browser-tests.json'
 rmSync(unitReport, { force: true })
 rmSync(browserReport, { force: true })
+// Some of the tools colour their output for any CI, even into a file.
+if (!process.stdout.isTTY) process.env.NO_COLOR = '1'
 
 const counts = [
   check('Types', 'vue-tsc --noEmit'),
