@@ -5,8 +5,11 @@ export const populationClasses = {
   /** Code to the character on the badge that a list shows beside a resident. */
   spopClassIcons: { '02': '老', '05': '高', '06': '糖', '15': '阻' } as Record<string, string>,
   /** Badge character to colour. */
-  tagColor: { 高: 'pink', 老: '#1E88E5', 糖: '#00C853', 残: '#FFEB3B', 阻: '#FF9800' } as Record<
-    string,
-    string
-  >,
+  tagColor: {
+    高: 'var(--tone-red)',
+    老: 'var(--tone-ochre)',
+    糖: 'var(--tone-blue)',
+    残: 'var(--tone-plum)',
+    阻: 'var(--tone-slate)',
+  } as Record<string, string>,
 }

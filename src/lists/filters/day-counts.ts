@@ -39,7 +39,7 @@ const wholeMonth = (months: number): DayRange => {
 }
 
 /** Ranges that a tap chooses, seen from today. */
-export const quickRanges = {
+export const QUICK_RANGES = {
   week: {
     label: '本周',
     range: (): DayRange => {

@@ -76,7 +76,12 @@ export async function readQuarterCounts(
     return {
       ...counts(quarter + 1, label, monthsFrom(first, 3)),
       months: [0, 1, 2].map((later) =>
-        counts(first + later, `${first + later}月`, monthsFrom(first + later, 1), monthsFrom(first, later + 1)),
+        counts(
+          first + later,
+          `${first + later}月`,
+          monthsFrom(first + later, 1),
+          monthsFrom(first, later + 1),
+        ),
       ),
     }
   })

@@ -42,11 +42,7 @@ function pageStatement(query: ListQuery, { number, size }: PageWindow) {
       FROM ${table} WHERE rowid IN (
         SELECT ${table}.rowid FROM ${table} WHERE ${found} ${inOrder} LIMIT ? OFFSET ?
       ) ${inOrder}`,
-    values: [
-      ...valuesOf([...kind, ...conditions, ...(latest ? kind : [])]),
-      size,
-      (number - 1) * size,
-    ],
+    values: [...valuesOf([...kind, ...conditions, ...(latest ? kind : [])]), size, (number - 1) * size],
   }
 }
 

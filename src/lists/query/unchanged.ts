@@ -1,8 +1,8 @@
 import { sqlModel } from '@/database/connection'
 import { getDataVersion } from '@/database/data-version'
+import type { Values } from '@/database/operations'
 import { waitForSqliteReady } from '@/database/ready'
 import type { Row } from '@/platform'
-import type { Values } from '@/database/operations'
 
 const MOST_ANSWERS = 50
 

@@ -2,21 +2,13 @@
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { readPage } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { UploadKind } from '@/upload/upload'
 import { deleteVisit, FAMILY_PAGE, handleGoFamily, handleSwitch, type ListedKind, openVisit } from './actions'
-import {
-  appendList,
-  quarterStatusList,
-  uploadStatusList,
-  type VisitFilters,
-  visitConditions,
-  visitFilters,
-} from './filters'
-import { isComplete, toVisitRow, VISIT_COLUMNS, VISIT_FORM_FIELDS, type VisitRow } from './rows'
+import { appendList, quarterStatusList, uploadStatusList, type VisitFilters, visitFilters } from './filters'
+import { isComplete, readVisits, type VisitRow } from './rows'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
@@ -63,21 +55,7 @@ export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilt
         }),
       },
     ],
-    async load(filters, window) {
-      const { rows, total } = await readPage<VisitRow>(
-        {
-          table: 'followUp',
-          kind: [{ column: 'type', operator: '=', values: [kind.type] }],
-          conditions: visitConditions(filters),
-          columns: VISIT_COLUMNS,
-          formFields: VISIT_FORM_FIELDS,
-          order: ['lastTime', 'followupDate'],
-          latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
-        },
-        window,
-      )
-      return { rows: rows.map(toVisitRow), total }
-    },
+    load: (filters, page) => readVisits(kind.type, filters, page),
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
       { title: '疾病分类', cell: PopulationTags, card: 'right' },

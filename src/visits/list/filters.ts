@@ -47,7 +47,14 @@ export const getQuarterBounds = (date = dayjs()) => {
 
 /** From the beginning of the first day to the end of the last. */
 function boundsOf([first, last]: DayRange) {
-  const bounds = [dayjs(first || null).startOf('day').valueOf(), dayjs(last || null).endOf('day').valueOf()]
+  const bounds = [
+    dayjs(first || null)
+      .startOf('day')
+      .valueOf(),
+    dayjs(last || null)
+      .endOf('day')
+      .valueOf(),
+  ]
   return bounds.some(Number.isNaN) ? undefined : bounds
 }
 
@@ -81,7 +88,9 @@ const visitDate: Ask = ({ followupDateRange, quarterComplete }) => {
   const values = followupDateRange.length
     ? boundsOf(followupDateRange)
     : quarterComplete !== '0' && getQuarterBounds()
-  return values && { column: 'followupDate', operator: quarterComplete === '2' ? 'outside' : 'between', values }
+  return (
+    values && { column: 'followupDate', operator: quarterComplete === '2' ? 'outside' : 'between', values }
+  )
 }
 
 const nextDate: Ask = ({ nextFlupDateRange }) => within('nextFlupDate', nextFlupDateRange)

@@ -2,10 +2,11 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import { partten } from '@/dictionary'
-import type { WithForm } from '@/lists/query/page-query'
-import { getQuarterBounds } from './filters'
+import { readPage, type WithForm } from '@/lists/query/page-query'
+import type { ListPage, PageWindow } from '@/lists/types'
+import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
 
-export const VISIT_COLUMNS = [
+const COLUMNS = [
   'id',
   'certNumId',
   'residentName',
@@ -18,9 +19,9 @@ export const VISIT_COLUMNS = [
   'syncOrphanRevertedToNotUploadedAt',
 ] as const
 
-export const VISIT_FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
+const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
 
-type StoredRow = WithForm<Pick<TableRow<'followUp'>, (typeof VISIT_COLUMNS)[number]>>
+type StoredRow = WithForm<Pick<TableRow<'followUp'>, (typeof COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -41,7 +42,7 @@ const tagsOf = (specPopClass: unknown): string[] =>
     .split(',')
     .flatMap((code) => partten.spopClassIcons[code] ?? [])
 
-export function toVisitRow({ form, ...row }: StoredRow) {
+function toVisitRow({ form, ...row }: StoredRow) {
   const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
   return {
     ...row,
@@ -54,6 +55,26 @@ export function toVisitRow({ form, ...row }: StoredRow) {
 }
 
 export type VisitRow = ReturnType<typeof toVisitRow>
+
+export async function readVisits(
+  type: number,
+  filters: VisitFilters,
+  page: PageWindow,
+): Promise<ListPage<VisitRow>> {
+  const { rows, total } = await readPage<StoredRow>(
+    {
+      table: 'followUp',
+      kind: [{ column: 'type', operator: '=', values: [type] }],
+      conditions: visitConditions(filters),
+      columns: COLUMNS,
+      formFields: FORM_FIELDS,
+      order: ['lastTime', 'followupDate'],
+      latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
+    },
+    page,
+  )
+  return { rows: rows.map(toVisitRow), total }
+}
 
 /** The visit didn't take place, so there is little to fill in. */
 const NOT_VISITED = ['2', '3']

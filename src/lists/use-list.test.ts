@@ -1,0 +1,89 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import type { ListConfig, ListPage, ListRow } from './types'
+import { useList } from './use-list'
+
+type Row = ListRow & { complete?: boolean }
+
+const row = (id: number, complete = true): Row => ({ id, residentName: '李四', certNumId: '1', complete })
+const load = vi.fn<(filters: object) => Promise<ListPage<Row>>>()
+
+const filters = { searchText: '', divisionId: '', status: '0', dueRange: [] as string[], checked: false }
+const config: ListConfig<Row, typeof filters> = {
+  pageCode: '',
+  filters,
+  filterStorageKey: 'filters',
+  controls: [
+    { control: 'choice', field: 'status', options: [] },
+    { control: 'quarter', field: 'due', label: '', counted: { tableName: '' } },
+    { control: 'switch', field: 'checked', label: '' },
+  ],
+  load,
+  columns: [],
+  toolbar: {},
+  actions: {},
+  upload: {
+    kind: 'gxy',
+    accepts: ({ complete }) => complete === true,
+    refusal: (count) => `${count}条不能上传`,
+  },
+  emptyHint: '',
+}
+
+let feedback: TestFeedback
+
+beforeEach(() => {
+  feedback = installTestPlatform().feedback
+  load.mockReset()
+  load.mockResolvedValue({ rows: [row(1)], total: 1 })
+})
+
+it('drops an answer that a later question has overtaken', async () => {
+  let answerFirst = (_page: ListPage<Row>) => {}
+  load.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)))
+  const list = useList(config)
+  const first = list.getDataList()
+  await list.btnSearch({ searchText: '李' })
+  answerFirst({ rows: [], total: 0 })
+  await first
+  expect(list.listData.value).toHaveLength(1)
+  expect(list.loading.value).toBe(false)
+})
+
+it('keeps the rows and says so when a query fails', async () => {
+  const list = useList(config)
+  await list.getDataList()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  load.mockRejectedValue(new Error('disk I/O error'))
+  await list.btnSearch()
+  expect(list.listData.value).toHaveLength(1)
+  expect(feedback.toasts).toEqual(['查询失败，请重试'])
+})
+
+it('opens with the filters of its last query, and the grid that another list has chosen', async () => {
+  await useList(config).btnSearch({ status: '未上传', dueRange: ['2026-01-01', '2026-01-31'], checked: true })
+  platform.storage.set('divisionId', '02')
+  const list = useList(config)
+  expect(list.formData.value).toMatchObject({ status: '未上传', checked: true, divisionId: '02' })
+  expect(list.activeFilterCount.value).toBe(2)
+  await list.btnReset()
+  expect(list.formData.value).toEqual({ ...filters, checked: true, divisionId: '02' })
+  expect(list.activeFilterCount.value).toBe(0)
+})
+
+it('goes back a page when the last one has lost its only row', async () => {
+  const list = useList(config)
+  await list.changePage(3)
+  load.mockResolvedValueOnce({ rows: [], total: 40 })
+  await list.initData()
+  expect(list.pageCurrent.value).toBe(2)
+})
+
+it('ticks only what can be uploaded', () => {
+  const list = useList(config)
+  const [complete, ...others] = [row(1), row(2, false), row(3, false)] as const
+  list.selectionChange([complete, ...others])
+  expect(list.selectedList.value).toEqual([complete])
+  expect(feedback.toasts).toEqual(['2条不能上传'])
+})

@@ -1,0 +1,93 @@
+import { beforeAll, expect, it, vi } from 'vitest'
+import { addModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { softDeleteModel } from '@/database/soft-delete'
+import { installTestPlatform } from '@/platform/testing'
+import { type VisitFilters, visitFilters } from './filters'
+import { readVisits } from './rows'
+
+const at = (day: string, time = '08:00') => new Date(`${day}T${time}`).getTime()
+
+const zhang = { certNumId: '11010519491231002X', residentName: '张三%' }
+const li = { certNumId: '440524188001010014', residentName: '李四' }
+const wang = { certNumId: '330106195203081234', residentName: '王五' }
+
+/** By the resident's latest visit: 2, 3 and 5. */
+const visits = [
+  { id: 1, ...zhang, followupDate: at('2026-01-10'), nextFlupDate: at('2026-04-10'), uploadStatus: '未上传' },
+  { id: 2, ...zhang, followupDate: at('2026-04-01', '00:00'), nextFlupDate: '', uploadStatus: '已上传' },
+  {
+    id: 3,
+    ...li,
+    followupDate: at('2026-03-31', '23:59'),
+    nextFlupDate: at('2026-06-30'),
+    uploadStatus: '上传失败',
+  },
+  { id: 4, ...wang, followupDate: at('2025-05-15'), nextFlupDate: at('2025-08-15'), uploadStatus: '已上传' },
+  { id: 5, ...wang, followupDate: at('2026-05-10'), nextFlupDate: at('2026-05-23'), uploadStatus: '未上传' },
+]
+
+beforeAll(async () => {
+  vi.useFakeTimers({ now: at('2026-05-15'), toFake: ['Date'] })
+  installTestPlatform()
+  await prepareDatabase()
+  await addModel(
+    'followUp',
+    visits.map((visit) => ({
+      ...visit,
+      type: 1,
+      lastTime: visit.followupDate,
+      divisionId: visit.id === 3 ? '02' : '01',
+      data: visit.id === 3 ? 'unreadable' : '{"specPopClass":"05,06","addFollowUpTimes":[1,0,3,0]}',
+    })),
+  )
+  await addModel('followUp', [
+    { id: 6, ...li, type: 2, followupDate: at('2026-05-11') },
+    { id: 7, ...li, type: 1, followupDate: at('2026-05-12'), is_deleted: 1 },
+  ])
+})
+
+const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
+  const { rows, total } = await readVisits(1, { ...visitFilters, ...filters }, page)
+  return { ids: rows.map(({ id }) => id), total }
+}
+
+it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: number]>([
+  ['latest visits, the one saved last first', {}, [5, 2, 3], 3],
+  ['all visits', { checked: true }, [5, 2, 3, 1, 4], 5],
+  ['a part of a name', { searchText: '四' }, [3], 1],
+  ['a name with a sign that SQL would take for any text', { searchText: '三%' }, [], 0],
+  ['a part of an ID number', { searchText: '1002x' }, [2], 1],
+  ['a percent sign', { searchText: '%' }, [], 0],
+  ['a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
+  ['a grid', { divisionId: '02' }, [3], 1],
+  ['a status, counting whose earlier visit has it', { uploadStatus: '未上传' }, [5], 2],
+  ['an additional visit ahead', { append: '1' }, [5], 1],
+  ['none ahead, leaving out visits without a next date', { append: '2', checked: true }, [3, 1, 4], 3],
+  ['visited this quarter, from its first moment', { quarterComplete: '1' }, [5, 2], 2],
+  ['not visited this quarter', { quarterComplete: '2', checked: true }, [3, 1, 4], 3],
+  ['a range of visits', { followupDateRange: ['2026-03-01', '2026-03-31'] }, [3], 1],
+  ['outside a range', { quarterComplete: '2', followupDateRange: ['2026-03-31', '2026-05-09'] }, [5], 2],
+  ['the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
+  ['when it was saved', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
+  ['no date at all', { followupDateRange: ['', 'soon'] }, [5, 2, 3], 3],
+])('finds %s', async (_, filters, ids, total) => {
+  expect(await list(filters)).toEqual({ ids, total })
+})
+
+it('pages', async () => {
+  expect(await list({ checked: true }, { number: 2, size: 2 })).toEqual({ ids: [3, 1], total: 5 })
+})
+
+it('shows who a resident is and which additional visits there were, also of a visit that is damaged', async () => {
+  const { rows } = await readVisits(1, visitFilters, { number: 1, size: 20 })
+  expect(rows.slice(1)).toMatchObject([
+    { age: 76, specClassIcons: ['高', '糖'], followupQuarter: 3, addFollowUpTimeShow: '★★★' },
+    { specClassIcons: [], followupQuarter: 0, addFollowUpTimeShow: '' },
+  ])
+})
+
+it('never answers what a write has overtaken', async () => {
+  await softDeleteModel('followUp', 'id = ?', undefined, [5])
+  expect(await list({})).toEqual({ ids: [2, 3, 4], total: 3 })
+})
