@@ -1,7 +1,8 @@
 /** Serves the built application and passes its requests on to the platforms. */
 import { once } from 'node:events'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import packageJson from '../package.json' with { type: 'json' }
 import { loadFiles, sendFile } from './files'
 import { type RelaySettings, relay } from './relay'
 
@@ -12,6 +13,8 @@ export interface HostSettings extends RelaySettings {
   port: number
   /** Addresses that the application offers: what stands ready in its fields and behind its cards. */
   addresses?: { platform?: string; ecg?: string }
+  /** Of the application in the folder: devices with a lower one are offered it. */
+  version?: number
 }
 
 export interface Host {
@@ -35,10 +38,17 @@ const contentSecurityPolicy = [
   "frame-ancestors 'none'",
 ].join('; ')
 
+function sendData(response: ServerResponse, data: unknown): void {
+  response.setHeader('cache-control', 'no-store')
+  response.setHeader('content-type', 'application/json')
+  response.end(JSON.stringify(data))
+}
+
 export async function startHost({
   folder,
   port,
   addresses = {},
+  version = packageJson.versionCode,
   ...relaySettings
 }: HostSettings): Promise<Host> {
   const files = await loadFiles(folder)
@@ -47,11 +57,9 @@ export async function startHost({
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
     if (request.url?.startsWith('/relay?')) relay(request, response, relaySettings)
-    else if (request.url === '/settings.json') {
-      response.setHeader('cache-control', 'no-store')
-      response.setHeader('content-type', 'application/json')
-      response.end(JSON.stringify(addresses))
-    } else sendFile(files, request, response)
+    else if (request.url === '/settings.json') sendData(response, addresses)
+    else if (request.url?.startsWith('/app/ver/')) sendData(response, { version })
+    else sendFile(files, request, response)
   })
   server.listen(port)
   await once(server, 'listening')

@@ -1,8 +1,7 @@
 /** How each kind of a resident's records is found, by the route key of its menu entry. */
-import { safeParse } from '@/common/text'
 import { navigationState } from '@/navigation/shared-state'
 import { familyRoute } from './family'
-import { type Archive, rowsOf } from './rows'
+import { rowsOf } from './rows'
 import { specialArchiveRoute } from './special-archives'
 import type { DetailResolver } from './types'
 import { visitRoute } from './visits'
@@ -53,7 +52,7 @@ const tijianRoute: DetailResolver = async ({ certNum }) => {
   try {
     const [profile] = await rowsOf('profile', certNum)
     if (!profile) return { error: '暂无个人档案数据' }
-    const { certNumId, residentName } = safeParse<Archive>(profile.data, {})
+    const { certNumId, residentName } = profile
     navigationState.navData = { type: 'profile', data: { certNumId, residentName } }
     return { url: '/pages/demo/kvo/index', params: { type: 'nav' } }
   } catch (error) {

@@ -1,4 +1,3 @@
-import { safeParse } from '@/common/text'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -22,7 +21,8 @@ export interface Archive {
   basicInfoHistoryList?: { historyName?: string; id?: unknown; value?: string }[]
 }
 
+/** Fails on an archive that can't be read: nobody may conclude from it that the resident is healthy. */
 export async function loadProfile(certNum: string): Promise<Archive | undefined> {
   const [profile] = await rowsOf('profile', certNum)
-  return profile && safeParse<Archive>(profile.data, {})
+  return profile && JSON.parse(String(profile.data))
 }

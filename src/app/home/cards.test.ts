@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
+import type { MenuItem } from '@/config/records'
+import { registerPages, SETTINGS } from '@/navigation/registry'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { readPermissions } from '@/store/permissions'
+import { buildCards, loginAccountTip } from './cards'
+
+installTestPlatform()
+platform.storage.set('hostSettings', { ecg: 'https://ecg.example' })
+
+const pages = [
+  SETTINGS,
+  '/pages/demo/tijian/tjList',
+  '/pages/demo/followList/recordList',
+  '/pages/demo/followList/highblood-followList',
+  '/pages/demo/followList/copd-followList',
+  '/pages/demo/followList/personSignList',
+  '/pages/demo/fang/familyList',
+]
+registerPages(pages.map((path) => ({ path, title: '', load: () => Promise.reject(new Error('not opened')) })))
+
+const open = (...paths: string[]): MenuItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
+const always = { 心电衣: ['心电衣'], 设置: ['设置'] }
+
+it.each<[string, MenuItem[], boolean, Record<string, string[]>]>([
+  [
+    'says nothing',
+    [],
+    false,
+    { 随访: ['档案列表', '高血压列表', '个人签约管理'], 家医签约: ['个人档案', '个人签约管理'], ...always },
+  ],
+  [
+    'allows a module without its pages, and closes another one',
+    [...open('jktj', 'pages/demo/followList/copd-followList'), { path: '/followvisit', isOpen: 0 }],
+    false,
+    { 体检: [], 家医签约: ['个人档案', '个人签约管理'], ...always },
+  ],
+  [
+    'allows the check-ups of an account that wants them among the visits',
+    [...open('pages/demo/tijian/tjList', 'pages/demo/fang/familyList'), { path: 'householdsign', status: 0 }],
+    true,
+    { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...always },
+  ],
+])('offers what exists and may be opened when the server %s', (_case, menuList, withCheckup, cards) => {
+  const shown = buildCards(readPermissions(menuList), withCheckup).map(({ name, pageList }) => [
+    name,
+    pageList.map((page) => page.name),
+  ])
+  expect(shown).toEqual(Object.entries(cards))
+})
+
+it('names the account, the doctor and the village, as far as they are known', () => {
+  expect(loginAccountTip({})).toBe('')
+  setCachedConfig('townsVillagesList', [{ villageCode: '43', villageName: '河湾村' }])
+  platform.storage.set('divisionId', '43')
+  const tip = loginAccountTip({ account: 'demo', doctorInfo: { name: '周明慧' } })
+  expect(tip).toBe('demo | 周明慧 | 所属网格：河湾村')
+})

@@ -1,0 +1,38 @@
+/**
+ * The service worker keeps the application's files for use without a network. A newer version is stored beside the
+ * one in use and takes its place when told to.
+ */
+
+const DOWNLOAD_LIMIT_MS = 60_000
+
+const whenState = (worker: ServiceWorker, isReached: (state: ServiceWorkerState) => boolean): Promise<void> =>
+  new Promise((resolve, reject) => {
+    const look = () => {
+      if (worker.state === 'redundant') reject(new Error('The new version could not be stored'))
+      else if (isReached(worker.state)) resolve()
+    }
+    worker.addEventListener('statechange', look)
+    look()
+  })
+
+const timeLimit = (): Promise<never> =>
+  new Promise((_, reject) => {
+    setTimeout(() => reject(new Error('The new version took too long to load')), DOWNLOAD_LIMIT_MS)
+  })
+
+/**
+ * Resolves when the newest version is on the device, with the function that puts it in use from the next loading of
+ * the page on.
+ */
+export async function fetchNewVersion(): Promise<() => Promise<void>> {
+  const registration = await navigator.serviceWorker?.getRegistration()
+  await registration?.update()
+  const worker = registration?.installing ?? registration?.waiting
+  // Without one every loading of the page fetches the newest files.
+  if (!worker) return async () => {}
+  await Promise.race([whenState(worker, (state) => state !== 'installing'), timeLimit()])
+  return async () => {
+    worker.postMessage({ type: 'SKIP_WAITING' })
+    await whenState(worker, (state) => state === 'activated')
+  }
+}
