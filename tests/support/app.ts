@@ -2,6 +2,9 @@
  * What a browser test starts from. Each test has a browser context of its own, a host of its own, which it may
  * stop to take the network away, and a sample platform of its own.
  */
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test as base, expect, type Page } from '@playwright/test'
 import { startSample } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
@@ -14,7 +17,8 @@ export const phone = { viewport: { width: 390, height: 844 }, isMobile: true }
 export interface TestHost {
   url: string
   stop(): Promise<void>
-  start(): Promise<void>
+  /** At the same address as before. */
+  start(folder?: string): Promise<void>
 }
 
 export type Sample = Awaited<ReturnType<typeof startSample>>
@@ -37,13 +41,32 @@ export const test = base.extend<{ host: TestHost; sample: Sample }>({
     await use({
       url,
       stop,
-      async start() {
-        running ??= await startHost({ ...settings, port })
+      async start(folder = settings.folder) {
+        running ??= await startHost({ ...settings, folder, port })
       },
     })
     await stop()
   },
   baseURL: ({ host }, use) => use(host.url),
+  // On a disk of its own, as on a device: what a private window keeps is ten times slower to write.
+  context: async (
+    { playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
+    use,
+  ) => {
+    const profile = await mkdtemp(join(tmpdir(), 'wendril-'))
+    const context = await playwright.chromium.launchPersistentContext(profile, {
+      ...launchOptions,
+      baseURL,
+      viewport,
+      isMobile,
+      hasTouch,
+      locale,
+      timezoneId,
+    })
+    await use(context)
+    await context.close()
+    await rm(profile, { recursive: true, force: true })
+  },
 })
 
 /** Opens the application and waits for its first page. */

@@ -1,4 +1,5 @@
 import { $toast } from '@/common/toast'
+import { waitForSqliteReady } from '@/database/ready'
 import type { Step } from '../progress'
 import { explainFailure, explainRefusal, type Server } from '../server'
 import { type ReferenceRequest, referenceRequests } from './requests'
@@ -17,6 +18,8 @@ async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, serve
       const reason = explainRefusal(answer)
       return end('failed', reason, toasts.refused?.(answer, reason))
     }
+    // Some of it is kept in the database. Without one the doctor can log in all the same.
+    await waitForSqliteReady().catch(() => {})
     if (await keep(answer.data, server)) end('done', '已同步完成', toasts.done)
     else end('failed', '服务器没有返回数据，继续使用原有的')
   } catch (error) {

@@ -1,0 +1,81 @@
+import { expect, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import { readDatabase } from './support/database'
+import { logIn, runSync, syncForm, synchronise } from './support/login'
+
+const COUNT_ROWS = `SELECT (SELECT count(*) FROM profile) AS archives, (SELECT count(*) FROM followUp) AS visits,
+  (SELECT count(DISTINCT itemId) FROM followUp) AS differentVisits, (SELECT count(*) FROM familyFile) AS families`
+
+test('synchronises, goes on without a network, logs in, and has every record', async ({
+  page,
+  host,
+  sample,
+}) => {
+  const held = async (kind: string) => {
+    const reply = await page.request.get(`${sample.url}/__records?kind=${kind}`)
+    return (await reply.json()).length
+  }
+  const visits = (await held('hypertension')) + (await held('diabetes'))
+  const expected = {
+    archives: await held('archive'),
+    visits,
+    differentVisits: visits,
+    families: await held('family'),
+  }
+
+  test.slow()
+  await openApp(page)
+  await logIn(page, sample)
+  await expect(page.getByText('请先同步用户数据再进行登录')).toBeVisible()
+
+  // The download breaks off, and the next one goes on from there.
+  const broken = { path: 'followUpData', page: 4, answer: 'drop', times: 3 }
+  await page.request.post(`${sample.url}/__control`, { data: broken })
+  await runSync(page, sample)
+  await expect(syncForm(page).getByRole('listitem').filter({ hasText: '未完成' })).toContainText([
+    '随访未完成网络请求失败',
+  ])
+  await synchronise(page, sample)
+
+  await waitUntilStoredForOffline(page)
+  await host.stop()
+  await page.reload()
+  await logIn(page, { ...sample, password: 'wrong' })
+  await expect(page.getByText('用户名或密码错误')).toBeVisible()
+  await logIn(page, sample)
+  await expect(page.getByText('登录成功')).toBeVisible()
+  await expect(page.getByText('周明慧')).toBeVisible()
+  expect(await readDatabase(page, host, COUNT_ROWS)).toEqual([expected])
+})
+
+test.describe('on a phone', () => {
+  test.use(phone)
+
+  test('says why a synchronisation came to nothing', async ({ page, host, sample }) => {
+    await openApp(page)
+    const reasonIsShown = (reason: string) =>
+      expect(syncForm(page).getByRole('listitem').filter({ hasText: '登录用户' })).toContainText(reason)
+    const run = (login = {}) => runSync(page, { ...sample, ...login }, ['系统数据'])
+
+    await run({ password: 'wrong' })
+    await reasonIsShown('用户名或密码错误')
+    await run({ account: 'nobody' })
+    await reasonIsShown('用户名或密码错误')
+
+    const address = syncForm(page).getByRole('combobox', { name: '服务器地址' })
+    await expect(address).toHaveValue(sample.url)
+    await address.fill('http://10.9.8.7')
+    await run()
+    await reasonIsShown('这个服务器地址不在允许的范围内')
+    await address.fill(sample.url)
+
+    await page.request.post(`${sample.url}/__control`, {
+      data: { path: 'user/list', answer: 'rubbish', times: 1 },
+    })
+    await run()
+    await reasonIsShown('服务器的答复无法识别，请核对服务器地址')
+
+    await host.stop()
+    await run()
+    await reasonIsShown('网络请求失败，请检查网络连接后重试')
+  })
+})
