@@ -8,6 +8,7 @@ import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintena
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
 import { readSystemInfo, recordLaunch } from './app/start'
+import { checkVerAndUpdata } from './app/update'
 import { waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
@@ -56,6 +57,7 @@ watchVisibility()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 
 void refreshHostSettings()
+void checkVerAndUpdata()
 await fileLogger.init()
 await fileLogger.purgeDiagnosticLogs()
 await waitForSqliteReady()
