@@ -261,14 +261,14 @@ export const hypertensionForm: FormTable<VisitKey> = {
       title: '此次随访分类',
       fields: [
         {
-          kind: 'select',
+          kind: 'choice',
           label: '此次随访分类',
           key: 'followupClass',
           options: 'sfTTypeList',
           enable: isFree,
           marked: true,
         },
-        { kind: 'select', label: '管控级别', key: 'riskLevel', options: 'sfRankList' },
+        { kind: 'choice', label: '管控级别', key: 'riskLevel', options: 'sfRankList', clearable: true },
         { kind: 'text', label: '修改原因', key: 'updateReason' },
       ],
     },

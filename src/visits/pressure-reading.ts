@@ -1,0 +1,26 @@
+/** Readings of a blood-pressure monitor, which arrive while a form is open. */
+import { onScopeDispose } from 'vue'
+import type { Form } from '@/forms/types'
+import { platform } from '@/platform'
+
+const MONITORS = ['Bioland-BPM', 'YUWELL-BPM']
+
+type Values = 'highPressure' | 'lowPressure' | 'heart'
+type Reading = { devType?: string } & { [value in Values]?: unknown }
+
+const isMeasured = (value: unknown) => value !== undefined && value !== null && value !== ''
+
+/**
+ * Fills the form with what a reading holds, under the keys that the form has for it. Runs no rules: the doctor has
+ * chosen the class of the visit.
+ */
+export function takePressureReadings(form: Form, keys: { [value in Values]?: string }): void {
+  const stopListening = platform.events.on('getBleValue', (payload) => {
+    const reading = (payload as { data?: Reading } | undefined)?.data
+    if (!reading?.devType || !MONITORS.includes(reading.devType) || form.state.locked) return
+    for (const [value, key] of Object.entries(keys) as [Values, string][]) {
+      if (isMeasured(reading[value])) form.fill({ [key]: String(reading[value]) })
+    }
+  })
+  onScopeDispose(stopListening)
+}

@@ -1,0 +1,132 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, type Sample, test } from './support/app'
+import { readDatabase } from './support/database'
+import { logIn, synchronise } from './support/login'
+
+const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+const form = (page: Page) => page.locator('main').last()
+const field = (page: Page, name: string) => form(page).getByRole('group', { name, exact: true })
+const toast = (page: Page, text: string) =>
+  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
+const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).tap()
+
+async function openList(page: Page, sample: Sample): Promise<void> {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '随访', exact: true }).tap()
+}
+
+/** Of a resident who was visited before today, so that the new visit has that one to begin with. */
+async function startVisit(page: Page): Promise<string> {
+  const row = form(page).getByRole('row').filter({ hasNotText: today }).nth(1)
+  await row.getByRole('button', { name: '新建' }).tap()
+  const name = field(page, '姓名').getByRole('combobox')
+  await expect(name).not.toHaveValue('')
+  return name.inputValue()
+}
+
+test('a routine visit needs little more than the new blood pressure', async ({ page, sample, host }) => {
+  await openList(page, sample)
+  const name = await startVisit(page)
+
+  const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
+  await expect(systolic!).toHaveValue('')
+  await expect(field(page, '身高(CM)').getByRole('textbox')).not.toHaveValue('')
+
+  await save(page)
+  await toast(page, '收缩压不能为空')
+  await expect(field(page, '血压(mmHg)').getByRole('alert')).toBeInViewport()
+
+  await systolic!.fill('142')
+  await diastolic!.fill('88')
+  await save(page)
+  await toast(page, '保存成功')
+
+  // The same visit once more: it is changed, not doubled.
+  await systolic!.fill('138')
+  await save(page)
+  await expect(form(page).getByRole('button', { name: '保存', exact: true })).toBeEnabled()
+  const visits = await readDatabase<{ data: string; uploadStatus: string }>(
+    page,
+    host,
+    `SELECT data, uploadStatus FROM followUp WHERE uploadStatus = '未上传' AND residentName = '${name}'`,
+  )
+  expect(visits).toHaveLength(1)
+  expect(JSON.parse(visits[0]!.data)).toMatchObject({
+    systolicPress: '138',
+    diastolicPress: '88',
+    visitId: '',
+  })
+})
+
+test('nothing typed is lost without a question, and a glance at an earlier visit keeps it', async ({
+  page,
+  sample,
+}) => {
+  await openList(page, sample)
+  await startVisit(page)
+  const systolic = field(page, '血压(mmHg)').getByRole('textbox').first()
+  await systolic.fill('151')
+
+  await form(page).getByRole('combobox', { name: '历史' }).tap()
+  await form(page).getByRole('option').first().tap()
+  await expect(systolic).not.toHaveValue('151')
+  await expect(systolic).toBeDisabled()
+  await expect(form(page).getByRole('button', { name: '保存', exact: true })).toBeHidden()
+  await form(page).getByRole('button', { name: '返回当前随访' }).tap()
+  await expect(systolic).toHaveValue('151')
+
+  await page.goBack()
+  const question = page.getByRole('dialog').filter({ hasText: '有未保存的修改' })
+  await question.getByRole('button', { name: '取消' }).tap()
+  await expect(systolic).toHaveValue('151')
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  await question.getByRole('button', { name: '放弃修改' }).tap()
+  await expect(form(page).getByPlaceholder('姓名或身份证')).toBeVisible()
+})
+
+test.describe('on a phone', () => {
+  test.use(phone)
+
+  test('drugs, a signature and values of an earlier visit find their way into the form', async ({
+    page,
+    sample,
+  }) => {
+    await openList(page, sample)
+    await form(page).getByRole('button', { name: '编辑' }).first().tap()
+    const drugs = field(page, '用药用量')
+    await drugs.getByRole('button', { name: '添加' }).tap()
+    const popup = page.getByRole('dialog', { name: '新增用药' })
+    await popup.getByRole('button', { name: '保存' }).tap()
+    await toast(page, '药物不能为空')
+    await popup.getByRole('combobox').first().fill('自备降压药')
+    await popup.getByRole('group', { name: '用药频次每日' }).getByRole('textbox').fill('2')
+    await popup.getByRole('group', { name: '用量每次' }).getByRole('textbox').fill('1')
+    await popup.getByRole('group', { name: '用量单位' }).getByText('片', { exact: true }).tap()
+    await popup.getByRole('button', { name: '保存' }).tap()
+    await expect(drugs).toContainText('每日 2 次，每次 1 片')
+
+    await form(page).getByRole('button', { name: '签名' }).tap()
+    const pad = page.getByRole('dialog', { name: '签名' })
+    await pad.getByRole('button', { name: '确定' }).tap()
+    await expect(form(page).getByAltText('签名')).toBeHidden()
+    await form(page).getByRole('button', { name: '签名' }).tap()
+    const area = (await pad.locator('canvas').boundingBox())!
+    await page.mouse.move(area.x + 40, area.y + 60)
+    await page.mouse.down()
+    await page.mouse.move(area.x + 160, area.y + 120, { steps: 8 })
+    await page.mouse.up()
+    await pad.getByRole('button', { name: '确定' }).tap()
+    await expect(form(page).getByAltText('签名')).toBeVisible()
+
+    await form(page).getByRole('button', { name: '导入历史' }).tap()
+    await page
+      .getByRole('dialog', { name: '导入历史数据' })
+      .getByRole('button', { name: /导入 \d+ 项/ })
+      .tap()
+    await toast(page, '项历史数据')
+    await save(page)
+    await toast(page, '保存成功')
+  })
+})
