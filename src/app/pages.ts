@@ -2,7 +2,7 @@
 import { HOME, LOGIN, MISSING, type PageEntry, WEB_VIEW } from '@/navigation/registry'
 
 export const pages: PageEntry[] = [
-  { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('@/modules/login/page.vue') },
+  { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
