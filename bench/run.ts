@@ -7,9 +7,10 @@ import { buildIfNeeded } from '../scripts/build'
 import { provideChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { measureStart } from './start'
+import { measureTap } from './tap'
 
-const serve = async (build: 'application' | 'workbench') =>
-  startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
+const serve = async (build: 'application' | 'workbench', port = 0) =>
+  startHost({ folder: await buildIfNeeded(build), port, allowedOrigins: [] })
 const application = await serve('application')
 const workbench = await serve('workbench')
 // A profile on disk: a private window would keep the database in memory.
@@ -20,8 +21,14 @@ const page = await context.newPage()
 await page.goto(workbench.url)
 await page.waitForFunction(() => window.workbench)
 const inserts = await page.evaluate(() => window.workbench.measureInserts())
+const firstPage = await page.evaluate(() => window.workbench.measureFirstPage())
+await page.evaluate(() => window.workbench.logIn())
 await page.close()
 await workbench.close()
+// On the same port the application finds the workbench's database.
+const withVisits = await serve('application', workbench.port)
+const tap = await measureTap(context, withVisits.url)
+await withVisits.close()
 const start = await measureStart(context, application)
 
 await context.close()
@@ -34,5 +41,11 @@ console.table({
     ms: Math.round(inserts.layer),
     ratio: hundredths(inserts.layer / inserts.bare),
   },
+  'first page of 50,000 visits, bare': { ms: Math.round(firstPage.bare), ratio: 1 },
+  'first page of 50,000 visits, list': {
+    ms: Math.round(firstPage.list),
+    ratio: hundredths(firstPage.list / firstPage.bare),
+  },
+  'tap to rows, 50,000 visits': { ms: Math.round(tap) },
   'start to usable page, offline': { ms: Math.round(start) },
 })

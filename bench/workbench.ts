@@ -9,11 +9,21 @@ import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
 import { measureInserts } from './inserts'
+import { logIn, measureFirstPage } from './lists'
 
 await installBrowserPlatform()
 await prepareDatabase()
 
-const workbench = { addModel, connection, platform, runInTransaction, sqlModel, measureInserts }
+const workbench = {
+  addModel,
+  connection,
+  platform,
+  runInTransaction,
+  sqlModel,
+  measureInserts,
+  measureFirstPage,
+  logIn,
+}
 
 declare global {
   interface Window {

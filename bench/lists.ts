@@ -1,0 +1,89 @@
+/** The first page of a list of 50,000 visits: its statements alone, and as the list reads it. */
+import { addModel, sqlModel } from '@/database/connection'
+import { connection } from '@/database/operations'
+import { platform, type SqlInput } from '@/platform'
+import { visitFilters } from '@/visits/list/filters'
+import { readVisits } from '@/visits/list/rows'
+
+const RESIDENTS = 5_000
+const VISITS = 10
+const CHUNK = 500
+const QUARTER_MS = 90 * 86_400_000
+const ROUNDS = 15
+
+async function fillVisits(): Promise<void> {
+  await platform.sqlite.run(connection.name, 'DELETE FROM followUp')
+  for (let visit = 0; visit < VISITS; visit++) {
+    for (let first = 0; first < RESIDENTS; first += CHUNK) {
+      const rows = Array.from({ length: CHUNK }, (_, row) => {
+        const resident = first + row
+        const followupDate = 1_700_000_000_000 + visit * QUARTER_MS + resident * 1_000_000
+        return {
+          residentName: `王秀英${resident}`,
+          certNumId: `330106195203${String(resident).padStart(6, '0')}`,
+          followupDate,
+          nextFlupDate: followupDate + QUARTER_MS,
+          lastTime: followupDate,
+          compeleteRate: '100',
+          uploadStatus: '已上传',
+          is_deleted: 0,
+          type: 1,
+          data: JSON.stringify({ specPopClass: '05', text: '一般情况良好，按时服药。'.repeat(60) }),
+        }
+      })
+      await addModel('followUp', rows)
+    }
+  }
+}
+
+/** Without a write in between, the list would answer from memory. */
+const touch = () =>
+  platform.sqlite.run(
+    connection.name,
+    'UPDATE followUp SET reason = NULL WHERE id = (SELECT min(id) FROM followUp)',
+  )
+
+const readFirstPage = () => readVisits(1, visitFilters, { number: 1, size: 20 })
+
+/** What the list asks the database for. */
+async function recordStatements(): Promise<[sql: string, values: readonly SqlInput[]][]> {
+  const { sqlite } = platform
+  const { query } = sqlite
+  const statements: [string, readonly SqlInput[]][] = []
+  sqlite.query = (name, sql, values = []) => {
+    if (sql.includes('followUp')) statements.push([sql, values])
+    return query(name, sql, values)
+  }
+  await touch()
+  await readFirstPage()
+  sqlite.query = query
+  return statements
+}
+
+async function time(work: () => Promise<unknown>): Promise<number> {
+  await touch()
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+/** In milliseconds, the middle one of several rounds in turn. */
+export async function measureFirstPage(): Promise<{ bare: number; list: number }> {
+  await fillVisits()
+  const statements = await recordStatements()
+  const bare: number[] = []
+  const list: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(await time(() => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
+    list.push(await time(readFirstPage))
+  }
+  const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
+  return { bare: middle(bare), list: middle(list) }
+}
+
+/** For measurements in the application itself, which then opens with the list's way in. */
+export async function logIn(): Promise<void> {
+  platform.storage.set('userToken', 'bench')
+  platform.storage.set('userTokenExpired', Date.now() + 86_400_000)
+  await platform.storage.flush()
+}

@@ -1,0 +1,34 @@
+/** From the tap on the home page to the rows of the list, with the visits that the workbench has left. */
+import type { BrowserContext } from '@playwright/test'
+
+const ROUNDS = 5
+/** The database opens behind the home page. */
+const OPENING_MS = 3_000
+
+export async function measureTap(context: BrowserContext, url: string): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round++) {
+    const page = await context.newPage()
+    await page.goto(url)
+    const card = page.getByRole('button', { name: '随访', exact: true })
+    await card.waitFor()
+    await page.waitForTimeout(OPENING_MS)
+    times.push(
+      await card.evaluate(
+        (element: HTMLElement) =>
+          new Promise<number>((resolve) => {
+            const start = performance.now()
+            const observer = new MutationObserver(() => {
+              if (!document.querySelector('tbody tr')) return
+              observer.disconnect()
+              requestAnimationFrame(() => resolve(performance.now() - start))
+            })
+            observer.observe(document, { childList: true, subtree: true })
+            element.click()
+          }),
+      ),
+    )
+    await page.close()
+  }
+  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
+}
