@@ -2,6 +2,7 @@
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
+import { waitForSqliteReady } from '@/database/ready'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { createTableSql } from '@/database/table-sql'
@@ -54,6 +55,8 @@ async function rebuild({ table }: BusinessTable): Promise<void> {
 }
 
 export async function dropAllModel(): Promise<void> {
+  // A database that didn't open is no reason to stop here.
+  await waitForSqliteReady().catch(() => {})
   const loss = await describeLoss()
   const confirmed = await platform.feedback.ask({
     title: '操作',

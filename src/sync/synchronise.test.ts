@@ -155,6 +155,15 @@ it('tries a page three times, and goes on from there the next time', async () =>
   expect(pagesAsked()).toEqual([1, 2, 3, 4, 5])
 })
 
+it('says how many records the device could not keep, and has them after the next time', async () => {
+  vi.spyOn(platform.sqlite, 'runMany').mockRejectedValueOnce(new Error('disk is full'))
+  await run({ dataType: ['2'] })
+  expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
+  await run({ dataType: ['2'] })
+  expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
+  expect(await count('profile')).toBe(syncProgress.records[0]?.downloaded)
+})
+
 it('names the records that were never sent before it empties the tables', async () => {
   await addModel('profile', [{ uploadStatus: '未上传' }, { uploadStatus: '已上传' }, { is_deleted: 1 }])
   await dropAllModel()

@@ -88,7 +88,7 @@ export async function downloadKind(
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, seenIds, covers)
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry)
-  progress.state = 'done'
-  progress.text = '已同步完成'
+  progress.state = progress.saveFail ? 'failed' : 'done'
+  progress.text = progress.saveFail ? `有 ${progress.saveFail} 条没有保存，请再次同步` : '已同步完成'
   return result
 }
