@@ -156,7 +156,12 @@ it('tries a page three times, and goes on from there the next time', async () =>
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
-  vi.spyOn(platform.sqlite, 'runMany').mockRejectedValueOnce(new Error('disk is full'))
+  const write = platform.sqlite.run
+  const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
+    if (sql !== 'COMMIT') return write(name, sql, values)
+    failOnce.mockImplementation(write)
+    throw new Error('disk is full')
+  })
   await run({ dataType: ['2'] })
   expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
