@@ -16,6 +16,7 @@ export interface RecordKind {
   keepMore?: (answers: readonly HouseholdAnswer[]) => Promise<void>
 }
 
+/** A kind that lists can upload. */
 export interface SendableKind extends RecordKind {
   send: typeof uploadGxyFollow
   /** The name under which the platform expects the records. */
@@ -29,7 +30,7 @@ const visit = {
   keyOf: (record: Form) => buildFollowUpBusinessKey(record.certNumId, record.followupDate),
 } as const
 
-const numbers = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']
+const visitFields = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']
 
 export const kinds = {
   profile: {
@@ -44,21 +45,21 @@ export const kinds = {
     send: uploadGxyFollow,
     list: 'followUpList',
     latest: 'hyptensFollowUpVO',
-    serverFields: [...numbers, 'hyptensFollowUpCurdrugstatList'],
+    serverFields: [...visitFields, 'hyptensFollowUpCurdrugstatList'],
   },
   tnb: {
     ...visit,
     send: uploadTnbFollow,
     list: 'followUpList',
     latest: 'diabatesFollowUpVO',
-    serverFields: [...numbers, 'diabatesFollowUpCurdrugstatList'],
+    serverFields: [...visitFields, 'diabatesFollowUpCurdrugstatList'],
   },
   common: {
     ...visit,
     table: 'commonFollowUp',
     serverFields: ['id', 'versionNo', 'visitId', 'followupType'],
   },
-  copd: { ...visit, serverFields: [...numbers, 'copdFollowUpCurdrugstatList'] },
+  copd: { ...visit, serverFields: [...visitFields, 'copdFollowUpCurdrugstatList'] },
   copdActive: { ...visit, serverFields: ['id', 'visitId', 'copdDrugList'] },
 } satisfies Record<string, RecordKind | SendableKind>
 

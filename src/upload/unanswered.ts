@@ -38,7 +38,10 @@ interface Visit {
   followupDate: number
 }
 
-/** The platform shows a resident's latest visit only. Undefined when that doesn't tell; empty when it has no such visit. */
+/**
+ * The platform shows a resident's latest visit only. Empty when it doesn't hold this one, undefined when that can't be
+ * told.
+ */
 async function findServerId(kind: UploadKind, visit: Visit): Promise<string | undefined> {
   const parts = await pullSuifangData({ certNumIds: [visit.certNumId] }, { silent: true })
   if (!Array.isArray(parts)) return undefined
@@ -53,7 +56,8 @@ async function findServerId(kind: UploadKind, visit: Visit): Promise<string | un
 export async function settleUnanswered(kind: UploadKind, ids: readonly number[]): Promise<number[]> {
   const { table } = kinds[kind]
   const visits = await sqlModel<Visit>(
-    `SELECT id, certNumId, followupDate FROM ${table} WHERE id ${IN_LIST} AND ifnull(itemId, '') = ''`,
+    `SELECT id, certNumId, followupDate FROM ${table}
+     WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND certNumId != ''`,
     [unansweredRows(kind).filter((id) => ids.includes(id))],
   )
   const unclear: number[] = []

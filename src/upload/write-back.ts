@@ -1,6 +1,6 @@
 /** Brings the platform's answers into the rows that were sent. */
 import { IN_LIST, inBatches } from '@/database/batches'
-import { logDataOp } from '@/database/journal'
+import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
@@ -10,7 +10,7 @@ import type { RecordKind } from './kinds'
 import { type Pairable, pairUploadResults } from './pairing'
 import { extractUploadFailMsg, getItemData, isFailItem, type UploadResultItem } from './results'
 
-/** Between two chunks the screen answers and the journal catches up. */
+/** The screen answers between two chunks. */
 const CHUNK_SIZE = 25
 
 /** A row as it was when it was sent. */
@@ -89,8 +89,9 @@ async function writeAnswers(tx: Tx, kind: RecordKind, answers: readonly Answer[]
     [[...byId.keys()]],
   )
   const changed = rows.map((row) => mergeAnswer(kind, row, byId.get(row.id)!))
-  // The form is in the journal since it was saved.
-  for (const { data, ...columns } of changed) logDataOp(kind.table, 'update', columns)
+  // The form is in the journal since it was saved. A large upload would overflow what waits to be written there.
+  for (const { data, ...others } of changed) journal.appendOp(kind.table, 'update', others)
+  journal.drainPending()
   await updateRows(kind.table, changed, tx)
 }
 

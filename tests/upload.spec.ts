@@ -1,0 +1,96 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, type Sample, test } from './support/app'
+import { readDatabase } from './support/database'
+import { logIn, synchronise } from './support/login'
+
+const KINDS = ['系统数据', '个人档案', '随访数据']
+const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+
+const top = (page: Page) => page.locator('main').last()
+const rowOf = (page: Page, certNumId: string) => top(page).getByRole('row').filter({ hasText: certNumId })
+const toast = (page: Page, text: string) =>
+  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
+
+async function openList(page: Page, sample: Sample): Promise<void> {
+  await openApp(page)
+  await synchronise(page, sample, KINDS)
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '随访', exact: true }).tap()
+}
+
+/** Records today's visit of somebody who had none yet, and answers the ID number. */
+async function visitSomebody(page: Page): Promise<string> {
+  const row = top(page).getByRole('row').filter({ hasNotText: today }).nth(1)
+  const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
+  await row.getByRole('button', { name: '新建' }).tap()
+  const pressure = top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
+  await pressure.first().fill('142')
+  await pressure.last().fill('88')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await toast(page, '保存成功')
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  await expect(rowOf(page, certNumId)).toContainText('未上传')
+  return certNumId
+}
+
+async function upload(page: Page, ...certNumIds: string[]): Promise<void> {
+  for (const certNumId of certNumIds) await rowOf(page, certNumId).getByRole('checkbox').tap()
+  await top(page).getByRole('button', { name: '批量上传' }).tap()
+}
+
+const disturb = (page: Page, sample: Sample, ...rules: object[]) =>
+  page.request.post(`${sample.url}/__control`, {
+    data: rules.map((rule) => ({ path: 'appUploadHyptensFollowUp', times: 1, ...rule })),
+  })
+
+test('a visit reaches the platform once, however often the connection breaks', async ({
+  page,
+  host,
+  sample,
+}) => {
+  test.slow()
+  await openList(page, sample)
+  const certNumId = await visitSomebody(page)
+
+  await host.stop()
+  await upload(page, certNumId)
+  await toast(page, '网络请求失败，请检查网络连接后重试')
+  await host.start()
+  await disturb(page, sample, { answer: 'lose' })
+  await upload(page, certNumId)
+  await toast(page, '网络请求失败')
+  await expect(rowOf(page, certNumId)).toContainText('未上传')
+  await upload(page, certNumId)
+  await toast(page, '成功：1条，失败：0条')
+  await expect(rowOf(page, certNumId)).toContainText('已上传')
+
+  await page.locator('header').getByRole('button', { name: '更多操作' }).tap()
+  await page.getByText('退出登录').tap()
+  await synchronise(page, sample, KINDS)
+  const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
+  const onPlatform = (await reply.json()).map((visit: { id: string }) => visit.id)
+  const onDevice = await readDatabase<{ itemId: string }>(
+    page,
+    host,
+    `SELECT itemId FROM followUp WHERE type = 1 AND certNumId = '${certNumId}'`,
+  )
+  expect(onDevice.map(({ itemId }) => itemId).sort()).toEqual(onPlatform.sort())
+})
+
+test('each visit gets its own answer, whatever their order', async ({ page, sample }) => {
+  test.slow()
+  await openList(page, sample)
+  const accepted = await visitSomebody(page)
+  const refused = await visitSomebody(page)
+  await disturb(
+    page,
+    sample,
+    { answer: 'shuffle' },
+    { answer: 'refuse', certNumId: refused, msg: '居民已迁出' },
+  )
+  await upload(page, accepted, refused)
+  await toast(page, '成功：1条，失败：1条')
+  await expect(rowOf(page, accepted)).toContainText('已上传')
+  await expect(rowOf(page, refused)).toContainText('上传失败')
+  await expect(rowOf(page, refused)).toContainText('失败原因：居民已迁出')
+})
