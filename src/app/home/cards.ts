@@ -55,7 +55,7 @@ export function buildCards(permission: MenuPermission, withCheckup: boolean): Me
   return [...allowed, ...fixedModules()]
 }
 
-/** The village that the doctor looks after. */
+/** The village that was chosen last in a list. */
 function gridName(): string | undefined {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
   try {
