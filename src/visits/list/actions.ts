@@ -18,20 +18,18 @@ export type ListedKind = Pick<VisitKind, 'name' | 'page' | 'type' | 'turnsInto'>
 export const openVisit = (kind: ListedKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
-/** True when the visit is deleted. */
-export async function deleteVisit({ name }: ListedKind, row: VisitRow): Promise<boolean> {
+export async function deleteVisit({ name }: ListedKind, row: VisitRow): Promise<void> {
   const { id, certNumId, residentName } = row
   const content = `是否删除 ${residentName} ${certNumId} ${name}`
-  if (!(await platform.feedback.ask({ title: '警告', content }))) return false
+  if (!(await platform.feedback.ask({ title: '警告', content }))) return
   try {
     const note = { action: 'delete', table: 'followUp', id, certNumId, residentName } as const
     const deleted = await softDeleteModel('followUp', 'id = ?', note, [id])
     $toast(deleted ? '删除成功' : '记录不存在或已删除')
-    return true
+    platform.events.emit('refresh', { refresh: true })
   } catch (error) {
     console.error('删除失败', error)
     $toast('删除失败，请重试')
-    return false
   }
 }
 

@@ -1,0 +1,119 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, type Sample, test } from './support/app'
+import { logIn, synchronise } from './support/login'
+
+const top = (page: Page) => page.locator('main').last()
+const rows = (page: Page) => top(page).locator('tbody tr')
+const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
+const popup = (page: Page, name: string) => page.getByRole('dialog', { name })
+const nameOf = async (page: Page, row = 0) => rows(page).nth(row).locator('strong').innerText()
+
+const total = async (page: Page) => Number(/\d+/.exec(await top(page).getByText('总人数').innerText())![0])
+const expectTotal = (page: Page, count: number) =>
+  expect(top(page).getByText('总人数')).toHaveText(`总人数：${count} 人`)
+
+async function openList(page: Page, sample: Sample): Promise<void> {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '随访数据'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '随访', exact: true }).tap()
+  await expect(rows(page)).toHaveCount(20)
+}
+
+test('finds visits by name, quarter and next date, page by page', async ({ page, sample }) => {
+  await openList(page, sample)
+  const all = await total(page)
+  const first = await nameOf(page)
+  await button(page, '下一页').tap()
+  await expect(top(page)).toContainText(`2 / ${Math.ceil(all / 20)}`)
+  await expect(rows(page).first()).not.toContainText(first)
+
+  await page.getByPlaceholder('姓名或身份证').fill(first)
+  await page.keyboard.press('Enter')
+  await expect(rows(page)).toHaveCount(1)
+  await expect(rows(page)).toContainText(first)
+  await button(page, '重置').tap()
+  await expectTotal(page, all)
+
+  // As many residents as the picker has promised.
+  await button(page, '随访时间').first().tap()
+  const quarter = popup(page, '随访时间').getByRole('radio', { name: /二季度/ })
+  const visited = Number(/已随访:(\d+)/.exec(await quarter.innerText())![1])
+  await quarter.tap()
+  await popup(page, '随访时间').getByRole('button', { name: '确定' }).tap()
+  await expectTotal(page, visited)
+  await button(page, '重置').tap()
+
+  await button(page, '查看历史').tap()
+  await button(page, '下次随访时间').tap()
+  const calendar = popup(page, '选择下次随访日期')
+  const month = calendar.getByRole('button', { name: /下月\(/ })
+  const due = Number(/\d+/.exec(await month.innerText())![0])
+  await month.tap()
+  await calendar.getByRole('button', { name: '确定' }).tap()
+  await expectTotal(page, due)
+})
+
+test('deletes a visit after a question', async ({ page, sample }) => {
+  await openList(page, sample)
+  await button(page, '查看历史').tap()
+  await expect.poll(() => total(page)).toBeGreaterThan(100)
+  const all = await total(page)
+  const name = await nameOf(page)
+  const question = page.getByRole('dialog').filter({ hasText: '警告' })
+  const ask = async () => {
+    // The first one belongs to the header.
+    await button(page, '更多操作').nth(1).tap()
+    await page.getByRole('menuitem', { name: '删除' }).tap()
+    await expect(question).toContainText(new RegExp(`是否删除 ${name} \\w+ 高血压随访`))
+  }
+  await ask()
+  await question.getByRole('button', { name: '取消' }).tap()
+  await ask()
+  await question.getByRole('button', { name: '确定' }).tap()
+  await expectTotal(page, all - 1)
+})
+
+test('a late answer never shows under another resident', async ({ page, sample }) => {
+  const path = 'download/check'
+  const disturb = (rule: object) => page.request.post(`${sample.url}/__control`, { data: { path, ...rule } })
+  const info = popup(page, '体检,中医药信息')
+  const ask = async (row: number) => {
+    await button(page, '更多操作').nth(row).tap()
+    await page.getByRole('menuitem', { name: '检查' }).tap()
+    await expect(info).toBeVisible()
+  }
+  await openList(page, sample)
+  await disturb({ answer: 'late', ms: 1_000, times: 1 })
+  const answered = page.waitForResponse((response) => decodeURIComponent(response.url()).includes(path))
+  await ask(1)
+  await info.getByRole('button', { name: '关闭' }).tap()
+  await disturb({ answer: 'reply', body: { code: 200, data: [] } })
+  await ask(2)
+  await answered
+  await expect(info.getByText('最近体检')).not.toContainText(/\d/)
+})
+
+test.describe('on a phone', () => {
+  test.use(phone)
+
+  test('a changed visit waits among those to be uploaded', async ({ page, sample }) => {
+    await openList(page, sample)
+    const name = await nameOf(page)
+    await button(page, '编辑').first().tap()
+    await button(page, '保存').tap()
+    await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
+    await page.getByRole('button', { name: '返回列表' }).tap()
+    await expect(rows(page).first()).toContainText('未上传')
+
+    await button(page, '上传状态').tap()
+    await page.getByRole('menuitem', { name: '未上传' }).tap()
+    await expect(rows(page)).toHaveCount(1)
+    await expect(rows(page)).toContainText(name)
+    await button(page, '未上传').tap()
+    await page.getByRole('menuitem', { name: '上传失败' }).tap()
+    await expect(top(page)).toContainText('没有更多数据')
+    await button(page, '重置筛选条件').tap()
+    await expect(rows(page)).toHaveCount(20)
+  })
+})
