@@ -34,18 +34,15 @@ const start = await measureStart(context, application)
 await context.close()
 rmSync(profile, { recursive: true })
 
-const hundredths = (value: number) => Math.round(value * 100) / 100
+const row = (ms: number, bare?: number) => ({
+  ms: Math.round(ms),
+  ...(bare && { ratio: Math.round((ms / bare) * 100) / 100 }),
+})
 console.table({
-  'insert 10,000 records, bare': { ms: Math.round(inserts.bare), ratio: 1 },
-  'insert 10,000 records, model layer': {
-    ms: Math.round(inserts.layer),
-    ratio: hundredths(inserts.layer / inserts.bare),
-  },
-  'first page of 50,000 visits, bare': { ms: Math.round(firstPage.bare), ratio: 1 },
-  'first page of 50,000 visits, list': {
-    ms: Math.round(firstPage.list),
-    ratio: hundredths(firstPage.list / firstPage.bare),
-  },
-  'tap to rows, 50,000 visits': { ms: Math.round(tap) },
-  'start to usable page, offline': { ms: Math.round(start) },
+  'insert 10,000 records, bare': row(inserts.bare),
+  'insert 10,000 records, model layer': row(inserts.layer, inserts.bare),
+  'first page of 50,000 visits, bare': row(firstPage.bare),
+  'first page of 50,000 visits, list': row(firstPage.list, firstPage.bare),
+  'tap to rows, 50,000 visits': row(tap),
+  'start to usable page, offline': row(start),
 })
