@@ -14,7 +14,8 @@ export function loadCache<Chosen extends Filters>(filters: Chosen, key = ''): Ch
   return { ...filters, ...Object.fromEntries(known), ...ownGrid(filters) }
 }
 
-export function saveCache({ divisionId, ...filters }: Filters, key = ''): void {
+export function saveCache({ divisionId: _grid, ...filters }: Filters, key = ''): void {
   if (key) platform.storage.set(key, filters)
-  if (divisionId !== undefined) platform.storage.set(GRID_KEY, divisionId)
 }
+
+export const saveGrid = (code: string): void => platform.storage.set(GRID_KEY, code)

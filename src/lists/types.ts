@@ -21,6 +21,16 @@ export interface CountedRecords {
   type?: number
 }
 
+/** Of records by day: those of their next visit, unless said otherwise. */
+export interface CountedDays extends CountedRecords {
+  dateField?: string
+  popupTitle?: string
+  triggerPlaceholder?: string
+  /** Follows every count. */
+  countUnit?: string
+  quickRanges?: readonly ('week' | 'month' | 'nextMonth' | 'lastMonth' | 'currentYear')[]
+}
+
 /** How a filter is set; its fields are those of the list's filters. */
 export type FilterControl =
   /** The first option stands for all records and names the filter. */
@@ -28,7 +38,7 @@ export type FilterControl =
   | { control: 'switch'; field: string; label: string }
   /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
-  | { control: 'calendar'; field: string; counted: CountedRecords }
+  | { control: 'calendar'; field: string; counted: CountedDays }
   /** In the popup for what is seldom asked. `and` says what else changes with the range. */
   | { control: 'days'; field: string; label: string; and?: (range: DayRange) => Filters }
 

@@ -3,7 +3,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { uploadKind } from '@/upload/upload'
-import { loadCache, saveCache } from './kept-filters'
+import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, ListConfig, ListRow } from './types'
 
 const PAGE_SIZE = 20
@@ -55,6 +55,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(config: Lis
 
   async function btnSearch(changes: Filters = {}): Promise<void> {
     formData.value = { ...formData.value, ...changes }
+    if (changes.divisionId !== undefined) saveGrid(String(changes.divisionId))
     pageCurrent.value = 1
     await getDataList()
   }

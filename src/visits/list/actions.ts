@@ -15,7 +15,7 @@ export const FAMILY_PAGE = '/pages/demo/fang/familyInfo'
 
 export type ListedKind = Pick<VisitKind, 'name' | 'page' | 'type' | 'turnsInto'>
 
-export const openVisit = (kind: ListedKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
+export const goToVisit = (kind: ListedKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
 export async function deleteVisit({ name }: ListedKind, row: VisitRow): Promise<void> {

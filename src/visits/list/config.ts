@@ -6,7 +6,7 @@ import type { ListConfig } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { UploadKind } from '@/upload/upload'
-import { deleteVisit, FAMILY_PAGE, handleGoFamily, handleSwitch, type ListedKind, openVisit } from './actions'
+import { deleteVisit, FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch, type ListedKind } from './actions'
 import { appendList, quarterStatusList, uploadStatusList, type VisitFilters, visitFilters } from './filters'
 import { isComplete, readVisits, type VisitRow } from './rows'
 import VisitDatesCell from './VisitDatesCell.vue'
@@ -65,8 +65,8 @@ export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilt
     ],
     toolbar: whereThereIsAPage(opens),
     actions: {
-      handleCreate: (row) => openVisit(kind, 'create', row),
-      handleEdit: (row) => openVisit(kind, 'edit', row),
+      handleCreate: (row) => goToVisit(kind, 'create', row),
+      handleEdit: (row) => goToVisit(kind, 'edit', row),
       handleDel: (row) => deleteVisit(kind, row),
       ...(kind.turnsInto.some(({ page }) => findPage(page)) && {
         handleSwitch: (row) => handleSwitch(kind, row),
