@@ -27,3 +27,18 @@ export function findLatestFamilyContractForm(contracts: unknown): Form | undefin
 /** When the household's latest contract ends, 0 when there is none. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
   timeOf(findLatestFamilyContractForm(contracts)?.validTermYear) || 0
+
+const marksOf = ({ certNumId, residentName }: Form): string[] =>
+  [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)
+
+/** The people of the first list whom the second lacks, by name: "张三、李四". Whoever is there has the same number or name. */
+export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
+  const present = new Set(formsOf(otherMembers).flatMap(marksOf))
+  const missing = formsOf(members).filter((member) => {
+    const marks = marksOf(member)
+    return marks.length > 0 && !marks.some((mark) => present.has(mark))
+  })
+  const names = [...new Set(missing.map(({ residentName }) => residentName || '未命名成员'))]
+  const text = names.slice(0, limit).join('、')
+  return names.length > limit ? `${text} 等 ${names.length} 人` : text
+}

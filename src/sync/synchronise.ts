@@ -1,5 +1,7 @@
 /** One run: the reference data and every chosen kind of records, side by side. */
 import { runPostSyncSoftDeletePurge } from '@/database/purge'
+import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
+import type { AskAboutConflicts } from './conflicts/types'
 import { downloadKind } from './download/download-kind'
 import { recordKinds } from './download/kinds'
 import { type SyncForm, storeSyncForm } from './form'
@@ -15,14 +17,23 @@ const RESULT_SHOWN_MS = 2_500
 
 let closing: ReturnType<typeof setTimeout> | undefined
 
-async function downloadRecords(server: Server, chosen: readonly string[]): Promise<void> {
+async function downloadRecords(
+  server: Server,
+  chosen: readonly string[],
+  ask: AskAboutConflicts,
+): Promise<void> {
   const kinds = recordKinds.filter(({ code }) => chosen.includes(code))
   syncProgress.records = kinds.map(({ title }) => startKind(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
   try {
     const results = await Promise.all(
-      kinds.map((kind, i) => downloadKind(kind, server, syncProgress.records[i]!)),
+      kinds.map(async (kind, i) => {
+        const result = await downloadKind(kind, server, syncProgress.records[i]!)
+        // Whoever is asked can think while the other kinds arrive.
+        void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
+        return result
+      }),
     )
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
@@ -34,7 +45,7 @@ async function downloadRecords(server: Server, chosen: readonly string[]): Promi
 }
 
 /** Does nothing while another run is under way. */
-export async function synchronise(form: SyncForm): Promise<void> {
+export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () => undefined): Promise<void> {
   if (syncProgress.running) return
   syncProgress.running = true
   clearTimeout(closing)
@@ -45,7 +56,7 @@ export async function synchronise(form: SyncForm): Promise<void> {
   try {
     await Promise.all([
       withReference && fetchReference(server, syncProgress.reference),
-      downloadRecords(server, form.dataType),
+      downloadRecords(server, form.dataType, ask),
     ])
   } finally {
     syncProgress.running = false

@@ -2,10 +2,11 @@
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { waitForSqliteReady } from '@/database/ready'
-import { type DuplicateHouseholdConflict, prepareSyncDedupe } from '../merge/duplicates'
+import type { HouseholdConflicts } from '../conflicts/resolve'
+import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
-import type { MemberShrinkConflict, ServerRow } from '../merge/types'
+import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { isRecord } from '../request'
 import { explainFailure, type Server } from '../server'
@@ -19,7 +20,7 @@ export interface KindResult {
   /** Uploaded rows that the platform no longer knows. */
   reverted: number
   /** Households that somebody has to decide about. */
-  conflicts: { shrunk: MemberShrinkConflict[]; duplicate: DuplicateHouseholdConflict[] }
+  conflicts: HouseholdConflicts
 }
 
 /** The records of each list of a page. */

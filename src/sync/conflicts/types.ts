@@ -1,0 +1,19 @@
+/** Something about which the device and the platform disagree, and only a person can tell who is right. */
+export interface SyncConflict {
+  conflictId: string
+  conflictTitle: string
+  conflictDetailText: string
+  /** The first one counts when nobody picks another. */
+  choices: {
+    key: string
+    label: string
+    /** What it costs. */
+    tip?: string
+  }[]
+}
+
+/** By `conflictId`, the key of the choice. */
+export type Picks = Record<string, string>
+
+/** Nothing when there is nobody to ask. */
+export type AskAboutConflicts = (conflicts: SyncConflict[]) => Promise<Picks> | undefined

@@ -1,0 +1,47 @@
+import { expect, openApp, phone, test } from './support/app'
+import { readDatabase } from './support/database'
+import { runSync } from './support/login'
+
+test.use(phone)
+
+test('asks about households of which the platform returns fewer people', async ({ page, host, sample }) => {
+  const kinds = ['家庭档案']
+  await openApp(page)
+  await runSync(page, sample, kinds)
+
+  const reply = await page.request.get(`${sample.url}/__records?kind=family`)
+  const firstPage = (await reply.json()).slice(0, 100)
+  const [kept, replaced] = firstPage.filter(({ familyMemberList }) => familyMemberList.length > 1)
+  const names = [kept, replaced].map(({ familyMemberList }) => familyMemberList.pop().residentName)
+  await page.request.post(`${sample.url}/__control`, {
+    data: { path: 'famContractFormData', page: 1, answer: 'reply', body: { code: 200, data: firstPage } },
+  })
+  await runSync(page, sample, kinds)
+
+  const popup = page.getByRole('dialog', { name: '数据差异需要您确认' })
+  const question = (household: typeof kept) => popup.getByRole('region', { name: household.headCertNum })
+  await expect(question(kept)).toContainText(`服务器缺少：${names[0]}。`)
+  await page.goBack()
+  await expect(popup).toBeVisible()
+  await question(replaced)
+    .getByRole('radio', { name: `移除：${names[1]}` })
+    .tap()
+  await popup.getByRole('button', { name: '确认' }).tap()
+  await expect(page.getByText('1条采用服务器数据，1条保留本机待重新上传')).toBeVisible()
+  await expect(popup).toBeHidden()
+
+  // The second time nobody is asked.
+  await runSync(page, sample, kinds)
+  await expect(popup).toBeHidden()
+
+  const households = await readDatabase(
+    page,
+    host,
+    `SELECT headCertNum, uploadStatus, json_array_length(data, '$.familyMemberList') AS people FROM familyFile
+     WHERE headCertNum IN ('${kept.headCertNum}', '${replaced.headCertNum}') ORDER BY uploadStatus`,
+  )
+  expect(households).toEqual([
+    { headCertNum: replaced.headCertNum, uploadStatus: '已上传', people: replaced.familyMemberList.length },
+    { headCertNum: kept.headCertNum, uploadStatus: '未上传', people: kept.familyMemberList.length + 1 },
+  ])
+})
