@@ -27,14 +27,19 @@ const where = (table: string, conditions: readonly Condition[]): string =>
 
 const valuesOf = (conditions: readonly Condition[]): SqlInput[] => conditions.flatMap(({ values }) => values)
 
+/** The records that meet the filters; where the page shows the latest one of each, only those. */
+function findMatching({ table, kind = [], conditions, latest }: ListQuery) {
+  const all = [...kind, ...conditions]
+  if (!latest) return { found: where(table, all), values: valuesOf(all) }
+  const newest = `${table}.${latest.by} = (SELECT max(newest.${latest.by}) FROM ${table} AS newest
+    WHERE ${where('newest', kind)} AND newest.${latest.per} = ${table}.${latest.per})`
+  return { found: `${where(table, all)} AND ${newest}`, values: valuesOf([...all, ...kind]) }
+}
+
 /** The rows are found first, by columns that an index holds; only those of the page are read. */
 function pageStatement(query: ListQuery, { number, size }: PageWindow) {
-  const { table, kind = [], conditions, columns, formFields = [], order, latest } = query
-  const newest =
-    latest &&
-    `${table}.${latest.by} = (SELECT max(newest.${latest.by}) FROM ${table} AS newest
-      WHERE ${where('newest', kind)} AND newest.${latest.per} = ${table}.${latest.per})`
-  const found = [where(table, [...kind, ...conditions]), newest].filter(Boolean).join(' AND ')
+  const { table, columns, formFields = [], order } = query
+  const { found, values } = findMatching(query)
   const inOrder = `ORDER BY ${order.map((column) => `${table}.${column} DESC`).join()}`
   const fields = formFields.map((field) => `'${field}', data -> '$.${field}'`).join()
   return {
@@ -42,19 +47,18 @@ function pageStatement(query: ListQuery, { number, size }: PageWindow) {
       FROM ${table} WHERE rowid IN (
         SELECT ${table}.rowid FROM ${table} WHERE ${found} ${inOrder} LIMIT ? OFFSET ?
       ) ${inOrder}`,
-    values: [...valuesOf([...kind, ...conditions, ...(latest ? kind : [])]), size, (number - 1) * size],
+    values: [...values, size, (number - 1) * size],
   }
 }
 
 /** Residents are counted where the page shows one record of each. */
-function countStatement({ table, kind = [], conditions, latest }: ListQuery) {
+function countStatement(query: ListQuery) {
+  const { table, conditions, latest } = query
+  // Without a filter everybody who has a record has a latest one, so there is no need to look for it.
+  const { found, values } = findMatching(conditions.length ? query : { ...query, latest: undefined })
   // The plus keeps SQLite from the index that is sorted by residents, which lacks what the filters ask for.
   const counted = latest ? `DISTINCT +${table}.${latest.per}` : '*'
-  const all = [...kind, ...conditions]
-  return {
-    sql: `SELECT count(${counted}) AS total FROM ${table} WHERE ${where(table, all)}`,
-    values: valuesOf(all),
-  }
+  return { sql: `SELECT count(${counted}) AS total FROM ${table} WHERE ${found}`, values }
 }
 
 export type WithForm<Row> = Row & { form: Readonly<Record<string, unknown>> }
