@@ -4,22 +4,30 @@ import { runSync } from './support/login'
 
 test.use(phone)
 
+interface Household {
+  headCertNum: string
+  familyMemberList: { residentName: string }[]
+}
+
 test('asks about households of which the platform returns fewer people', async ({ page, host, sample }) => {
   const kinds = ['家庭档案']
   await openApp(page)
   await runSync(page, sample, kinds)
 
   const reply = await page.request.get(`${sample.url}/__records?kind=family`)
-  const firstPage = (await reply.json()).slice(0, 100)
-  const [kept, replaced] = firstPage.filter(({ familyMemberList }) => familyMemberList.length > 1)
-  const names = [kept, replaced].map(({ familyMemberList }) => familyMemberList.pop().residentName)
+  const firstPage: Household[] = (await reply.json()).slice(0, 100)
+  const [kept, replaced] = firstPage.filter(({ familyMemberList }) => familyMemberList.length > 1) as [
+    Household,
+    Household,
+  ]
+  const names = [kept, replaced].map(({ familyMemberList }) => familyMemberList.pop()?.residentName)
   await page.request.post(`${sample.url}/__control`, {
     data: { path: 'famContractFormData', page: 1, answer: 'reply', body: { code: 200, data: firstPage } },
   })
   await runSync(page, sample, kinds)
 
   const popup = page.getByRole('dialog', { name: '数据差异需要您确认' })
-  const question = (household: typeof kept) => popup.getByRole('region', { name: household.headCertNum })
+  const question = ({ headCertNum }: Household) => popup.getByRole('region', { name: headCertNum })
   await expect(question(kept)).toContainText(`服务器缺少：${names[0]}。`)
   await page.goBack()
   await expect(popup).toBeVisible()
