@@ -2,7 +2,8 @@
 import { computed, ref, shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
-import { uploadKind } from '@/upload/upload'
+import { useAppStore } from '@/store/app'
+import { type Inputter, uploadKind } from '@/upload/upload'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, ListConfig, ListRow } from './types'
 
@@ -12,7 +13,11 @@ const PAGE_SIZE = 20
 const narrowingField = (control: FilterControl) =>
   control.control === 'quarter' ? `${control.field}Range` : control.field
 
-export function useList<Row extends ListRow, Chosen extends Filters>(config: ListConfig<Row, Chosen>) {
+/** `askInputter` answers nothing when the doctor thinks better of the upload. */
+export function useList<Row extends ListRow, Chosen extends Filters>(
+  config: ListConfig<Row, Chosen>,
+  askInputter: () => Promise<Inputter | undefined> = async () => undefined,
+) {
   const { filters, filterStorageKey, controls, upload } = config
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
@@ -84,8 +89,11 @@ export function useList<Row extends ListRow, Chosen extends Filters>(config: Lis
     const rows = selectedList.value
     if (!rows.length) return $toast('请先勾选需要上传的数据!')
     if (!getSysWebUrl()) return $toast('请先设置上传地址!')
+    const asksFirst = useAppStore().setOptions.openInputterPopup === true
+    const inputter = asksFirst ? await askInputter() : undefined
+    if (asksFirst && !inputter) return
     uploadLoading.value = true
-    const { message } = await uploadKind(upload.kind, rows)
+    const { message } = await uploadKind(upload.kind, rows, inputter)
     uploadLoading.value = false
     await initData()
     $toast(message)

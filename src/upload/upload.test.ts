@@ -205,3 +205,11 @@ it('leaves the forms out of the journal', async () => {
     (await stored()).map(({ id, itemId }) => ({ id, itemId, reason: '', uploadStatus: '已上传' })),
   )
 })
+
+it('names who enters a record that the platform does not know yet', async () => {
+  await record(first, { inputterId: '1' }, { itemId: 77 })
+  await record(second)
+  await uploadKind('gxy', await stored(), { inputter: '周明慧', inputterId: '2' })
+  const inputters = Object.fromEntries(sent().map(({ certNumId, inputterId }) => [certNumId, inputterId]))
+  expect(inputters).toEqual({ [first]: '1', [second]: '2' })
+})

@@ -19,6 +19,12 @@ export interface UploadOutcome {
   message: string
 }
 
+/** Who enters the records on the platform. */
+export interface Inputter {
+  inputter: string
+  inputterId: string
+}
+
 const NO_RESULTS = '服务器没有返回上传结果，记录仍为“未上传”'
 
 export function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
@@ -43,17 +49,26 @@ async function send(
   return { results: resultList, message: failure || msg || NO_RESULTS }
 }
 
-async function run(name: UploadKind, ids: readonly number[]): Promise<UploadOutcome> {
+const isNew = ({ form }: SentRecord) => isEmpty(form.id)
+
+async function run(
+  name: UploadKind,
+  ids: readonly number[],
+  inputter: Inputter | undefined,
+): Promise<UploadOutcome> {
   const kind = kinds[name]
   const unclear = await settleUnanswered(name, ids)
-  const { records, held } = await readRecords(kind, ids, unclear)
+  const { records: stored, held } = await readRecords(kind, ids, unclear)
+  // A record that the platform knows keeps who entered it.
+  const records = stored.map((record) =>
+    isNew(record) ? { ...record, form: { ...record.form, ...inputter } } : record,
+  )
   await updateRows(kind.table, held)
   // Who was told to synchronise may upload again.
   forgetUnanswered(name, unclear)
   const reasons = held.map(({ reason }) => reason)
   if (!records.length) return summarise({ success: 0, fail: held.length, reasons })
 
-  const isNew = ({ form }: SentRecord) => isEmpty(form.id)
   await expectAnswers(
     name,
     records.filter(isNew).map(({ id }) => id),
@@ -93,7 +108,11 @@ function summarise({ success, fail, unmatched = 0, missing = 0, reasons }: Count
 }
 
 /** Resolves when everything is written, and never fails. */
-export async function uploadKind(kind: UploadKind, rows: readonly { id: number }[]): Promise<UploadOutcome> {
+export async function uploadKind(
+  kind: UploadKind,
+  rows: readonly { id: number }[],
+  inputter?: Inputter,
+): Promise<UploadOutcome> {
   const { account, passwordMd5 } = getLoginInfo()
   const none = (message: string) => ({ success: 0, fail: rows.length, message })
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
@@ -101,6 +120,7 @@ export async function uploadKind(kind: UploadKind, rows: readonly { id: number }
     return await run(
       kind,
       rows.map(({ id }) => id),
+      inputter,
     )
   } catch (error) {
     console.error('上传失败', error)
