@@ -26,6 +26,12 @@ if (allowedOrigins.includes(sampleOrigin)) {
   console.log(`Platforms:        ${allowedOrigins.join(', ')}`)
 }
 
+// npm passes a signal on to its shell only. Without this, stopping `npm start` would leave the ports taken.
+if (process.env.npm_lifecycle_event) {
+  const shell = process.ppid
+  setInterval(() => process.ppid !== shell && process.exit(), 500)
+}
+
 function explainPort(setting: string, port: number) {
   return (error: NodeJS.ErrnoException): never => {
     if (error.code !== 'EADDRINUSE') throw error

@@ -4,7 +4,7 @@ export function numberSetting(name: string, fallback: number): number {
   const text = process.env[name]
   if (!text) return fallback
   const value = Number(text)
-  if (!Number.isInteger(value) || value < 0 || value > 65_535) throw new Error(`${name} is no port: ${text}`)
+  if (!Number.isInteger(value) || value < 1 || value > 65_535) throw new Error(`${name} is no port: ${text}`)
   return value
 }
 
