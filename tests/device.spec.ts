@@ -1,8 +1,8 @@
-import type { Page } from '@playwright/test'
+import { expect, type Page, test } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
 import { type Host, startHost } from '../server/host'
-import { expect, test } from './support/app'
 
+// In private windows, the only ones that hold to the space that a test leaves them.
 let device: Host
 
 test.beforeAll(async () => {
