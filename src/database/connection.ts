@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { connection, execSql, operations, requireTable } from './operations'
 import { type Columns, model } from './schema'
-import { createTableSql } from './table-sql'
+import { createIndexSql, createTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
 export const { sqlModel, findModel, pageModel } = operations((work) => work())
@@ -47,9 +47,7 @@ export async function initTable(table: string): Promise<void> {
 }
 
 export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>
-  runQueuedSqliteWriteStatement(
-    `CREATE INDEX IF NOT EXISTS ${quote(name)} ON ${quote(table)} (${columns.join()})`,
-  )
+  runQueuedSqliteWriteStatement(createIndexSql(table, name, columns))
 
 export const dropIndex = (name: string): Promise<number> =>
   runQueuedSqliteWriteStatement(`DROP INDEX IF EXISTS ${quote(name)}`)

@@ -46,15 +46,19 @@ async function isSameHousehold(tx: Tx, table: string, { id, keptId }: Copy): Pro
   return found?.versions === 1
 }
 
-/** Answers how many rows went. Households that differ stay, for the doctor to decide. */
-export const removeDuplicates = (entry: BusinessTable): Promise<number> =>
-  runInTransaction(async (tx) => {
-    const spare: Copy[] = []
-    for (const copy of await tx.sqlModel<Copy>(findCopiesSql(entry))) {
-      if (!entry.headKey || !copy.isAlive || (await isSameHousehold(tx, entry.table, copy))) spare.push(copy)
-    }
-    return tx.runMany(
-      `DELETE FROM ${entry.table} WHERE id = ?`,
-      spare.map(({ id }) => [id]),
-    )
-  })
+/**
+ * Answers how many rows went. Households that differ stay, for the doctor to decide. Inside a transaction it works
+ * with the operations of that transaction.
+ */
+export async function removeDuplicates(entry: BusinessTable, tx?: Tx): Promise<number> {
+  if (!tx) return runInTransaction((own) => removeDuplicates(entry, own))
+  const spare: Copy[] = []
+  for (const copy of await tx.sqlModel<Copy>(findCopiesSql(entry))) {
+    if (!entry.headKey || !copy.isAlive || (await isSameHousehold(tx, entry.table, copy))) spare.push(copy)
+  }
+  if (!spare.length) return 0
+  return tx.runMany(
+    `DELETE FROM ${entry.table} WHERE id = ?`,
+    spare.map(({ id }) => [id]),
+  )
+}

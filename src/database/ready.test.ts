@@ -143,7 +143,7 @@ it.each([
     kept: [1, 2, 3],
   },
   {
-    what: 'uploaded households whose people differ',
+    what: 'uploaded households that differ',
     table: 'familyFile',
     rows: [
       { ...household('a', 'b'), ...sent },
@@ -152,7 +152,7 @@ it.each([
       { ...household('c'), ...sent, is_deleted: 1 },
       { ...household('a', 'b'), itemId: 5, ...sent },
     ],
-    kept: [3, 5],
+    kept: [2, 3, 5],
   },
   {
     what: 'contracts that were signed on different days',

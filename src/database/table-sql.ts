@@ -29,9 +29,13 @@ export function createTableSql(table: string, columns: Columns): string {
   return `CREATE TABLE ${quote(table)} (${parts.join(', ')})`
 }
 
-/** A column that comes later can carry neither a key nor a uniqueness rule. */
+export const createIndexSql = (table: string, name: string, columns: readonly string[]): string =>
+  `CREATE INDEX IF NOT EXISTS ${quote(name)} ON ${quote(table)} (${columns.join()})`
+
+/** A column that comes later can't be unique. It can't be the key either: SQLite refuses that. */
 export function buildAddColumnType(column: Column): string {
-  const { type, default: value } = rulesOf(column)
+  const { type, primaryKey, default: value } = rulesOf(column)
+  if (primaryKey) return `${SQL_TYPES[type]} PRIMARY KEY`
   if (value === undefined || value === null) return SQL_TYPES[type]
   return `${SQL_TYPES[type]} DEFAULT ${typeof value === 'string' ? quote(value) : value}`
 }

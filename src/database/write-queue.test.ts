@@ -38,6 +38,18 @@ it('keeps what a body made of a list that failed', async () => {
   expect(await names()).toEqual(['A', 'C', 'D'])
 })
 
+it('keeps nothing of a transaction that a full disk ended, whatever its body does then', async () => {
+  const [pages] = await sqlModel('PRAGMA page_count')
+  await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
+  const transaction = runInTransaction(async (tx) => {
+    await tx.addModel('visit', { name: 'A' })
+    await tx.addModel('visit', { name: 'B'.repeat(100_000) }).catch(() => {})
+    await tx.addModel('visit', { name: 'C' }).catch(() => {})
+  })
+  await expect(transaction).rejects.toThrow('no transaction')
+  expect(await names()).toEqual([])
+})
+
 it('fails a body that waits for a write outside its transaction, and goes on', async () => {
   vi.useFakeTimers()
   let late: unknown

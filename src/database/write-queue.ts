@@ -14,6 +14,9 @@ const STALL_CHECKS = 5
 const STALLED =
   'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.'
 
+const OVER =
+  'The transaction is over: its body has to wait for every write, and to end when the database gives it up.'
+
 /** Runs tasks in the order in which they came; a failed one doesn't stop the next. */
 function createQueue() {
   let tail: Promise<unknown> = Promise.resolve()
@@ -97,14 +100,35 @@ function watchForStall() {
   }
 }
 
+/** A full disk makes SQLite end a transaction by itself. Inside one it refuses to begin another. */
+async function isTransactionLost(): Promise<boolean> {
+  try {
+    await execSql('BEGIN')
+  } catch {
+    return false
+  }
+  await execSql('ROLLBACK')
+  return true
+}
+
 async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   const watch = watchForStall()
   // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
   const steps = createQueue()
   let isOpen = true
   const step: InTurn = async (work) => {
-    if (!isOpen) throw new Error('The transaction is over: its body has to wait for every write.')
-    return watch.during(() => steps.enqueue(work))
+    if (!isOpen) throw new Error(OVER)
+    return watch.during(() =>
+      steps.enqueue(async () => {
+        try {
+          return await work()
+        } catch (error) {
+          // A body that goes on would write past the transaction.
+          if (await isTransactionLost()) isOpen = false
+          throw error
+        }
+      }),
+    )
   }
   const end = (sql: string) => {
     isOpen = false

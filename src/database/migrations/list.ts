@@ -2,7 +2,6 @@
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
 import { businessTables } from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
-import { SOFT_DELETE_COLUMNS } from './columns'
 import type { Migration, Step } from './steps'
 
 const text = columnsOfType('TEXT')
@@ -60,7 +59,10 @@ const dietaryTables: Step[] = [
   { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
 ]
 
-const addSoftDeletion = (table: string): Step => ({ addColumns: table, columns: SOFT_DELETE_COLUMNS })
+const addSoftDeletion = (table: string): Step => ({
+  addColumns: table,
+  columns: { is_deleted: 'INTEGER DEFAULT 0', delete_time: 'INTEGER', log_data: 'TEXT' },
+})
 
 const { profile, followUp, commonFollowUp, familyFile, personSign } = businessTables
 

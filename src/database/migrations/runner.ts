@@ -1,74 +1,67 @@
 /** Brings the database to the schema of this version, once at every start. */
+import { sqlModel } from '@/database/connection'
+import type { Tx } from '@/database/operations'
+import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { ensureColumnsFromModel } from './columns'
 import { migrations } from './list'
 import { runMigration } from './steps'
+import { completeTables, findIncompleteTables } from './structure'
 import {
   backfillLedgerFromScalar,
   compareVersions,
+  createVersionTables,
   getAppliedVersions,
   getMigrationVersion,
-  getRecordedSchemaVersion,
-  latestVersionOf,
-  markMigrationApplied,
-  setMigrationVersion,
+  markMigrationsApplied,
+  recordLatestVersion,
+  rememberMigrationVersion,
 } from './versions'
 
-export interface MigrationResult {
-  needMigration: boolean
-  total: number
-  success: number
-  failed: number
-  newVersion: string
-  /** Columns that an existing table had to be given. */
-  repaired: number
-}
-
-async function findPending() {
-  const applied = await getAppliedVersions()
+async function findPending(tx: Tx) {
+  const applied = await getAppliedVersions(tx)
   if (applied) return migrations.filter(({ version }) => !applied.has(version))
   const current = await getMigrationVersion()
   console.warn(`迁移台账不可用，回退到版本标量比较（当前 ${current}）`)
   return migrations.filter(({ version }) => compareVersions(version, current) > 0)
 }
 
-/** Answers how many were applied: the first that fails ends the run and is tried again at the next start. */
-async function apply(pending: typeof migrations): Promise<number> {
+/** Answers those that were applied: the first that fails ends the run and is tried again at the next start. */
+async function apply(tx: Tx, pending: typeof migrations): Promise<typeof migrations> {
   for (const [done, migration] of pending.entries()) {
     try {
-      await runMigration(migration)
+      await runMigration(tx, migration)
     } catch (error) {
       console.error(`❌ 迁移 ${migration.version} 执行失败:`, error)
-      return done
+      return pending.slice(0, done)
     }
-    await markMigrationApplied(migration.version, migration.description)
   }
-  return pending.length
+  return pending
 }
 
-/** The recorded version only ever moves forward. */
-async function recordVersion(): Promise<string> {
-  const recorded = await getRecordedSchemaVersion()
-  const latest = latestVersionOf((await getAppliedVersions()) ?? []) ?? recorded
-  if (compareVersions(latest, recorded) > 0) await setMigrationVersion(latest)
-  return latest
+async function isUpToDate(): Promise<boolean> {
+  if ((await findIncompleteTables({ sqlModel })).length) return false
+  const applied = await getAppliedVersions({ sqlModel })
+  return migrations.every(({ version }) => applied?.has(version))
 }
 
-export async function migrate(): Promise<MigrationResult> {
-  const { added: repaired } = await ensureColumnsFromModel()
-  await backfillLedgerFromScalar(migrations)
-  const pending = await findPending()
-  const success = await apply(pending)
-  const newVersion = await recordVersion()
-  if (repaired && (success || !pending.length))
+async function bringUpToDate(tx: Tx) {
+  const { added } = await completeTables(tx)
+  await createVersionTables(tx)
+  await backfillLedgerFromScalar(tx, migrations)
+  const pending = await findPending(tx)
+  const applied = await apply(tx, pending)
+  await markMigrationsApplied(tx, applied)
+  const version = await recordLatestVersion(tx)
+  const hasMoved = applied.length > 0
+  return { version, hasMoved, isRepaired: added > 0 && (hasMoved || !pending.length) }
+}
+
+/** Everything in one transaction, because each one waits for the device's disk. Most starts need none. */
+export async function migrate(): Promise<void> {
+  if (await isUpToDate()) return
+  const { version, hasMoved, isRepaired } = await runInTransaction(bringUpToDate)
+  rememberMigrationVersion(version)
+  if (isRepaired)
     platform.feedback.toast({ text: '数据库已修复，请重新同步数据', icon: 'success', duration: 3_000 })
-  else if (success) platform.feedback.toast({ text: '数据库结构已更新', icon: 'success', duration: 2_000 })
-  return {
-    needMigration: pending.length > 0,
-    total: pending.length,
-    success,
-    failed: success < pending.length ? 1 : 0,
-    newVersion,
-    repaired,
-  }
+  else if (hasMoved) platform.feedback.toast({ text: '数据库结构已更新', icon: 'success', duration: 2_000 })
 }

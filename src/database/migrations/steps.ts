@@ -1,12 +1,15 @@
 /** What a migration is made of. Each step can run again without harm. */
 import type { BusinessTable, BusinessTableName } from '@/database/business-tables'
-import { createIndex } from '@/database/connection'
 import { removeDuplicates } from '@/database/duplicates'
-import { runQueuedSqliteWriteStatement as executeSql } from '@/database/write-queue'
-import { addColumn, ensureColumnsFromModel, getTableColumns } from './columns'
-
-/** Column names with their SQL types, in order. */
-export type ColumnTypes = Readonly<Record<string, string>>
+import type { Tx } from '@/database/operations'
+import { createIndexSql } from '@/database/table-sql'
+import {
+  addMissingColumns,
+  type ColumnTypes,
+  completeTables,
+  getTableColumns,
+  reportFailure,
+} from './structure'
 
 type Action =
   | { create: string; columns: ColumnTypes }
@@ -30,38 +33,39 @@ export interface Migration {
   steps: readonly Step[]
 }
 
-async function hasColumns(table: string, needs: readonly string[] = []): Promise<boolean> {
-  const present = await getTableColumns(table)
+async function hasColumns(tx: Tx, table: string, needs: readonly string[] = []): Promise<boolean> {
+  const present = await getTableColumns(tx, table)
   return present.length > 0 && needs.every((column) => present.includes(column))
 }
 
-async function perform(action: Action, version: string): Promise<void> {
+async function perform(tx: Tx, action: Action, version: string): Promise<void> {
   if ('create' in action) {
     const columns = Object.entries(action.columns).map(([name, type]) => `${name} ${type}`)
-    await executeSql(`CREATE TABLE IF NOT EXISTS ${action.create} (${columns.join(', ')})`)
+    await tx.execSql(`CREATE TABLE IF NOT EXISTS ${action.create} (${columns.join(', ')})`)
   } else if ('addColumns' in action) {
-    for (const [name, type] of Object.entries(action.columns)) await addColumn(action.addColumns, name, type)
+    await addMissingColumns(tx, action.addColumns, action.columns)
   } else if ('index' in action) {
-    await createIndex(action.on, action.index, action.columns)
+    await tx.execSql(createIndexSql(action.on, action.index, action.columns))
   } else if ('align' in action) {
-    const { failed } = await ensureColumnsFromModel()
+    const { failed } = await completeTables(tx)
     if (failed) throw new Error(`V${version} 结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)
   } else if ('dedupe' in action) {
-    if (await hasColumns(action.dedupe.table)) await removeDuplicates(action.dedupe)
+    if (await hasColumns(tx, action.dedupe.table)) await removeDuplicates(action.dedupe, tx)
   } else if ('update' in action) {
-    if (!(await hasColumns(action.update, action.needs))) return
-    await executeSql(`UPDATE ${action.update} SET ${action.set} WHERE ${action.where}`)
-  } else if (await hasColumns(action.warnOf)) {
+    if (!(await hasColumns(tx, action.update, action.needs))) return
+    await tx.execSql(`UPDATE ${action.update} SET ${action.set} WHERE ${action.where}`)
+  } else if (await hasColumns(tx, action.warnOf)) {
     console.warn(action.warning)
   }
 }
 
-export async function runMigration({ version, steps }: Migration): Promise<void> {
+/** When a step fails, what the earlier ones did stays. */
+export async function runMigration(tx: Tx, { version, steps }: Migration): Promise<void> {
   for (const { failure = `❌ V${version} 迁移失败`, afterFailure, ...action } of steps) {
     try {
-      await perform(action, version)
+      await perform(tx, action, version)
     } catch (error) {
-      console.error(failure, error)
+      reportFailure(failure, error)
       if (afterFailure === 'end') return
       if (!afterFailure) throw error
     }

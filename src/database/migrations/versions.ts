@@ -1,14 +1,13 @@
 /** Which version the database has, and which migrations it has been through. */
 import { sqlModel } from '@/database/connection'
-import { runQueuedSqliteWriteStatement as executeSql, runInTransaction } from '@/database/write-queue'
+import type { Tx } from '@/database/operations'
 import { platform } from '@/platform'
+import { reportFailure } from './structure'
 
 const FIRST_VERSION = '1.0.0'
 const STORAGE_KEY = 'dbMigrationVersion'
-const MARK_APPLIED =
-  'INSERT OR REPLACE INTO schema_migrations (version, description, applied_at) VALUES (?, ?, ?)'
 
-export interface Version {
+interface Version {
   version: string
   description: string
 }
@@ -26,22 +25,26 @@ export function compareVersions(a: string, b: string): number {
   return 0
 }
 
-export const latestVersionOf = (versions: Iterable<string>): string | undefined =>
+const latestVersionOf = (versions: Iterable<string>): string | undefined =>
   [...versions].sort(compareVersions).at(-1)
 
-export async function ensureVersionTable(): Promise<void> {
-  try {
-    await executeSql(
-      'CREATE TABLE IF NOT EXISTS schema_version (id INTEGER PRIMARY KEY, version TEXT NOT NULL)',
-    )
-    await executeSql('INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, ?)', [FIRST_VERSION])
-  } catch (error) {
-    console.error('初始化版本表失败:', error)
+type Reads = Pick<Tx, 'sqlModel'>
+
+const LEDGER = 'schema_migrations'
+
+const VERSION_TABLES = [
+  'CREATE TABLE IF NOT EXISTS schema_version (id INTEGER PRIMARY KEY, version TEXT NOT NULL)',
+  `INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, '${FIRST_VERSION}')`,
+  `CREATE TABLE IF NOT EXISTS ${LEDGER} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
+]
+
+export async function createVersionTables(tx: Tx): Promise<void> {
+  for (const sql of VERSION_TABLES) {
+    await tx.execSql(sql).catch((error) => reportFailure('初始化版本表失败:', error))
   }
 }
 
-async function readVersion(failure: string): Promise<string | undefined> {
-  await ensureVersionTable()
+async function readVersion({ sqlModel }: Reads, failure: string): Promise<string | undefined> {
   try {
     const [row] = await sqlModel<{ version: string }>('SELECT version FROM schema_version WHERE id = 1')
     return row?.version
@@ -51,41 +54,20 @@ async function readVersion(failure: string): Promise<string | undefined> {
   }
 }
 
-export const getRecordedSchemaVersion = async (): Promise<string> =>
-  (await readVersion('读取 schema_version 失败:')) || FIRST_VERSION
+const getRecordedSchemaVersion = async (tx: Tx): Promise<string> =>
+  (await readVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
 
 /** The version to show; when the table can't be read, the one that the storage remembers. */
 export const getMigrationVersion = async (): Promise<string> =>
-  (await readVersion('读取数据库版本失败，使用本地存储:')) ||
+  (await readVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
   String(platform.storage.get(STORAGE_KEY) || FIRST_VERSION)
 
-export async function setMigrationVersion(version: string): Promise<void> {
-  await ensureVersionTable()
-  try {
-    await executeSql('REPLACE INTO schema_version (id, version) VALUES (1, ?)', [version])
-  } catch (error) {
-    console.error('写入数据库版本失败:', error)
-  }
-  platform.storage.set(STORAGE_KEY, version)
-}
-
-export async function ensureMigrationLedger(): Promise<boolean> {
-  try {
-    await executeSql(
-      'CREATE TABLE IF NOT EXISTS schema_migrations (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)',
-    )
-    return true
-  } catch (error) {
-    console.error('创建迁移台账失败:', error)
-    return false
-  }
-}
+export const rememberMigrationVersion = (version: string): void => platform.storage.set(STORAGE_KEY, version)
 
 /** None when the ledger can't be read. */
-export async function getAppliedVersions(): Promise<Set<string> | undefined> {
-  await ensureMigrationLedger()
+export async function getAppliedVersions({ sqlModel }: Reads): Promise<Set<string> | undefined> {
   try {
-    const rows = await sqlModel<{ version: string }>('SELECT version FROM schema_migrations')
+    const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${LEDGER}`)
     return new Set(rows.map(({ version }) => version))
   } catch (error) {
     console.error('读取迁移台账失败:', error)
@@ -93,31 +75,33 @@ export async function getAppliedVersions(): Promise<Set<string> | undefined> {
   }
 }
 
-export async function markMigrationApplied(version: string, description = ''): Promise<boolean> {
-  await ensureMigrationLedger()
+export async function markMigrationsApplied(tx: Tx, applied: readonly Version[]): Promise<void> {
   try {
-    await executeSql(MARK_APPLIED, [version, description, Date.now()])
-    return true
+    await tx.runMany(
+      `INSERT OR REPLACE INTO ${LEDGER} (version, description, applied_at) VALUES (?, ?, ?)`,
+      applied.map(({ version, description }) => [version, description, Date.now()]),
+    )
   } catch (error) {
-    console.error(`记录迁移 ${version} 失败:`, error)
-    return false
+    reportFailure(`记录迁移 ${applied.map(({ version }) => version)} 失败:`, error)
   }
 }
 
 /** Databases older than the ledger only know their version: everything up to it has been applied. */
-export async function backfillLedgerFromScalar(known: readonly Version[]): Promise<void> {
-  const applied = await getAppliedVersions()
+export async function backfillLedgerFromScalar(tx: Tx, known: readonly Version[]): Promise<void> {
+  const applied = await getAppliedVersions(tx)
   if (applied?.size !== 0) return
-  const recorded = await getRecordedSchemaVersion()
+  const recorded = await getRecordedSchemaVersion(tx)
   const past = known.filter(({ version }) => compareVersions(version, recorded) <= 0)
-  try {
-    await runInTransaction((tx) =>
-      tx.runMany(
-        MARK_APPLIED,
-        past.map(({ version, description }) => [version, description, Date.now()]),
-      ),
-    )
-  } catch (error) {
-    console.error('迁移台账回填失败:', error)
-  }
+  await markMigrationsApplied(tx, past)
+}
+
+/** The recorded version only ever moves forward. Answers which it is. */
+export async function recordLatestVersion(tx: Tx): Promise<string> {
+  const recorded = await getRecordedSchemaVersion(tx)
+  const latest = latestVersionOf((await getAppliedVersions(tx)) ?? []) ?? recorded
+  if (compareVersions(latest, recorded) <= 0) return recorded
+  await tx
+    .execSql('REPLACE INTO schema_version (id, version) VALUES (1, ?)', [latest])
+    .catch((error) => reportFailure('写入数据库版本失败:', error))
+  return latest
 }
