@@ -50,8 +50,10 @@ export interface PageWindow {
 
 export interface ListPage<Row> {
   rows: readonly Row[]
-  /** Of all pages. */
+  /** What the filters find: residents with a record that meets them, be it the latest one or not. */
   total: number
+  /** How many of them the pages show. */
+  listed: number
 }
 
 export interface ListRow {

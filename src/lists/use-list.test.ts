@@ -36,7 +36,7 @@ let feedback: TestFeedback
 beforeEach(() => {
   feedback = installTestPlatform().feedback
   load.mockReset()
-  load.mockResolvedValue({ rows: [row(1)], total: 1 })
+  load.mockResolvedValue({ rows: [row(1)], total: 1, listed: 1 })
 })
 
 it('drops an answer that a later question has overtaken', async () => {
@@ -45,7 +45,7 @@ it('drops an answer that a later question has overtaken', async () => {
   const list = useList(config)
   const first = list.getDataList()
   await list.btnSearch({ searchText: '李' })
-  answerFirst({ rows: [], total: 0 })
+  answerFirst({ rows: [], total: 0, listed: 0 })
   await first
   expect(list.listData.value).toHaveLength(1)
   expect(list.loading.value).toBe(false)
@@ -75,7 +75,7 @@ it('opens with the filters of its last query, and the grid that another list has
 it('goes back a page when the last one has lost its only row', async () => {
   const list = useList(config)
   await list.changePage(3)
-  load.mockResolvedValueOnce({ rows: [], total: 40 })
+  load.mockResolvedValueOnce({ rows: [], total: 40, listed: 40 })
   await list.initData()
   expect(list.pageCurrent.value).toBe(2)
 })

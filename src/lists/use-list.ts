@@ -22,6 +22,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
+  const listedCount = ref(0)
   const pageCurrent = ref(1)
   const loading = ref(true)
   const selectedList = shallowRef<readonly Row[]>([])
@@ -39,6 +40,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       if (query !== latestQuery) return
       listData.value = page.rows
       totalRowCount.value = page.total
+      listedCount.value = page.listed
     } catch (error) {
       console.error('列表查询失败', error)
       if (query === latestQuery) $toast('查询失败，请重试')
@@ -104,7 +106,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     listData,
     totalRowCount,
     pageCurrent,
-    pageCount: computed(() => Math.max(1, Math.ceil(totalRowCount.value / PAGE_SIZE))),
+    pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / PAGE_SIZE))),
     loading,
     activeFilterCount,
     selectedList,

@@ -27,10 +27,10 @@ const where = (table: string, conditions: readonly Condition[]): string =>
 
 const valuesOf = (conditions: readonly Condition[]): SqlInput[] => conditions.flatMap(({ values }) => values)
 
-/** The records that meet the filters; where the page shows the latest one of each, only those. */
-function findMatching({ table, kind = [], conditions, latest }: ListQuery) {
+/** The records that meet the filters: all of them, or only those that are the latest of their kind. */
+function findMatching({ table, kind = [], conditions, latest }: ListQuery, onlyLatest: boolean) {
   const all = [...kind, ...conditions]
-  if (!latest) return { found: where(table, all), values: valuesOf(all) }
+  if (!latest || !onlyLatest) return { found: where(table, all), values: valuesOf(all) }
   const newest = `${table}.${latest.by} = (SELECT max(newest.${latest.by}) FROM ${table} AS newest
     WHERE ${where('newest', kind)} AND newest.${latest.per} = ${table}.${latest.per})`
   return { found: `${where(table, all)} AND ${newest}`, values: valuesOf([...all, ...kind]) }
@@ -39,7 +39,7 @@ function findMatching({ table, kind = [], conditions, latest }: ListQuery) {
 /** The rows are found first, by columns that an index holds; only those of the page are read. */
 function pageStatement(query: ListQuery, { number, size }: PageWindow) {
   const { table, columns, formFields = [], order } = query
-  const { found, values } = findMatching(query)
+  const { found, values } = findMatching(query, true)
   const inOrder = `ORDER BY ${order.map((column) => `${table}.${column} DESC`).join()}`
   const fields = formFields.map((field) => `'${field}', data -> '$.${field}'`).join()
   return {
@@ -52,26 +52,26 @@ function pageStatement(query: ListQuery, { number, size }: PageWindow) {
 }
 
 /** Residents are counted where the page shows one record of each. */
-function countStatement(query: ListQuery) {
-  const { table, conditions, latest } = query
-  // Without a filter everybody who has a record has a latest one, so there is no need to look for it.
-  const { found, values } = findMatching(conditions.length ? query : { ...query, latest: undefined })
+async function count(query: ListQuery, onlyLatest: boolean): Promise<number> {
+  const { table, latest } = query
+  const { found, values } = findMatching(query, onlyLatest)
   // The plus keeps SQLite from the index that is sorted by residents, which lacks what the filters ask for.
   const counted = latest ? `DISTINCT +${table}.${latest.per}` : '*'
-  return { sql: `SELECT count(${counted}) AS total FROM ${table} WHERE ${found}`, values }
+  const sql = `SELECT count(${counted}) AS total FROM ${table} WHERE ${found}`
+  const [answer] = await readUnlessUnchanged<{ total: number }>(sql, values)
+  return answer?.total ?? 0
 }
 
 export type WithForm<Row> = Row & { form: Readonly<Record<string, unknown>> }
 
 export async function readPage<Row>(query: ListQuery, window: PageWindow): Promise<ListPage<WithForm<Row>>> {
-  const count = countStatement(query)
   const page = pageStatement(query, window)
-  const [[counted], rows] = await Promise.all([
-    readUnlessUnchanged<{ total: number }>(count.sql, count.values),
+  const people = count(query, false)
+  const [rows, total, listed] = await Promise.all([
     readUnlessUnchanged<Row & { form: string | null }>(page.sql, page.values),
+    people,
+    // Without a filter everybody who has a record has a latest one.
+    query.latest && query.conditions.length ? count(query, true) : people,
   ])
-  return {
-    rows: rows.map((row) => ({ ...row, form: safeParse(row.form) })),
-    total: counted?.total ?? 0,
-  }
+  return { rows: rows.map((row) => ({ ...row, form: safeParse(row.form) })), total, listed }
 }

@@ -48,35 +48,35 @@ beforeAll(async () => {
 })
 
 const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
-  const { rows, total } = await readVisits(1, { ...visitFilters, ...filters }, page)
-  return { ids: rows.map(({ id }) => id), total }
+  const { rows, total, listed } = await readVisits(1, { ...visitFilters, ...filters }, page)
+  return { ids: rows.map(({ id }) => id), total, listed }
 }
 
-it.each<[what: string, filters: Partial<VisitFilters>, ids: number[]]>([
-  ['latest visits, the one saved last first', {}, [5, 2, 3]],
-  ['all visits', { checked: true }, [5, 2, 3, 1, 4]],
-  ['a part of a name', { searchText: '四' }, [3]],
-  ['a name with a sign that SQL would take for any text', { searchText: '三%' }, []],
-  ['a part of an ID number', { searchText: '1002x' }, [2]],
-  ['a percent sign', { searchText: '%' }, []],
-  ['a quotation mark', { searchText: "' OR 1=1 --" }, []],
-  ['a grid', { divisionId: '02' }, [3]],
-  ['a status, leaving out whose earlier visit has it', { uploadStatus: '未上传' }, [5]],
-  ['an additional visit ahead', { append: '1' }, [5]],
-  ['none ahead, leaving out visits without a next date', { append: '2', checked: true }, [3, 1, 4]],
-  ['visited this quarter, from its first moment', { quarterComplete: '1' }, [5, 2]],
-  ['not visited this quarter', { quarterComplete: '2', checked: true }, [3, 1, 4]],
-  ['a range of visits', { followupDateRange: ['2026-03-01', '2026-03-31'] }, [3]],
-  ['outside a range', { quarterComplete: '2', followupDateRange: ['2026-03-31', '2026-05-09'] }, [5]],
-  ['the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5]],
-  ['when it was saved', { lastTime: ['2026-04-01', '2026-05-09'] }, [2]],
-  ['no date at all', { followupDateRange: ['', 'soon'] }, [5, 2, 3]],
-])('finds %s', async (_, filters, ids) => {
-  expect(await list(filters)).toEqual({ ids, total: ids.length })
+it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: number]>([
+  ['latest visits, the one saved last first', {}, [5, 2, 3], 3],
+  ['all visits', { checked: true }, [5, 2, 3, 1, 4], 5],
+  ['a part of a name', { searchText: '四' }, [3], 1],
+  ['a name with a sign that SQL would take for any text', { searchText: '三%' }, [], 0],
+  ['a part of an ID number', { searchText: '1002x' }, [2], 1],
+  ['a percent sign', { searchText: '%' }, [], 0],
+  ['a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
+  ['a grid', { divisionId: '02' }, [3], 1],
+  ['a status, counting whose earlier visit has it', { uploadStatus: '未上传' }, [5], 2],
+  ['an additional visit ahead', { append: '1' }, [5], 1],
+  ['none ahead, leaving out visits without a next date', { append: '2', checked: true }, [3, 1, 4], 3],
+  ['visited this quarter, from its first moment', { quarterComplete: '1' }, [5, 2], 2],
+  ['not visited this quarter', { quarterComplete: '2', checked: true }, [3, 1, 4], 3],
+  ['a range of visits', { followupDateRange: ['2026-03-01', '2026-03-31'] }, [3], 1],
+  ['outside a range', { quarterComplete: '2', followupDateRange: ['2026-03-31', '2026-05-09'] }, [5], 2],
+  ['the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
+  ['when it was saved', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
+  ['no date at all', { followupDateRange: ['', 'soon'] }, [5, 2, 3], 3],
+])('finds %s', async (_, filters, ids, total) => {
+  expect(await list(filters)).toEqual({ ids, total, listed: ids.length })
 })
 
 it('pages', async () => {
-  expect(await list({ checked: true }, { number: 2, size: 2 })).toEqual({ ids: [3, 1], total: 5 })
+  expect(await list({ checked: true }, { number: 2, size: 2 })).toEqual({ ids: [3, 1], total: 5, listed: 5 })
 })
 
 it('shows who a resident is and which additional visits there were, also of a visit that is damaged', async () => {
@@ -89,5 +89,5 @@ it('shows who a resident is and which additional visits there were, also of a vi
 
 it('never answers what a write has overtaken', async () => {
   await softDeleteModel('followUp', 'id = ?', undefined, [5])
-  expect(await list({})).toEqual({ ids: [2, 3, 4], total: 3 })
+  expect(await list({})).toEqual({ ids: [2, 3, 4], total: 3, listed: 3 })
 })

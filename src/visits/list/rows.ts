@@ -61,7 +61,7 @@ export async function readVisits(
   filters: VisitFilters,
   page: PageWindow,
 ): Promise<ListPage<VisitRow>> {
-  const { rows, total } = await readPage<StoredRow>(
+  const { rows, ...counts } = await readPage<StoredRow>(
     {
       table: 'followUp',
       kind: [{ column: 'type', operator: '=', values: [type] }],
@@ -73,7 +73,7 @@ export async function readVisits(
     },
     page,
   )
-  return { rows: rows.map(toVisitRow), total }
+  return { rows: rows.map(toVisitRow), ...counts }
 }
 
 /** The visit didn't take place, so there is little to fill in. */
