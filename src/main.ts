@@ -7,13 +7,13 @@ import { recordComponentError, recordUncaughtErrors, watchVisibility } from './a
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
-import { readSystemInfo, recordLaunch } from './app/start'
+import { readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
 import { checkVerAndUpdata } from './app/update'
 import { waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { installSqliteGuard } from './database/guard'
-import { prepareDatabase, waitForSqliteReady } from './database/ready'
+import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/repair'
 import { fileLogger } from './logging/file-logger'
 import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
@@ -48,8 +48,7 @@ app.config.errorHandler = recordComponentError
 app.mount('#app')
 
 // The database opens behind the first page, so that the application is there at once.
-const databaseOpen = prepareDatabase()
-databaseOpen.catch((error) => console.error('数据库打开失败', error))
+const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 
 await readSystemInfo()
 await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
@@ -60,7 +59,8 @@ void refreshHostSettings()
 void checkVerAndUpdata()
 await fileLogger.init()
 await fileLogger.purgeDiagnosticLogs()
-await waitForSqliteReady()
-await restoreWronglyRevertedRowsToUploaded()
-await initAuditLogSystem()
-offerLostRecords()
+if (await databaseOpen) {
+  await restoreWronglyRevertedRowsToUploaded()
+  await initAuditLogSystem()
+  offerLostRecords()
+}

@@ -29,3 +29,13 @@ test('a second tab says that the application is open, and takes over when the fi
   await expect(second.locator('main')).toBeVisible()
   await expect(second.getByRole('alert')).toHaveCount(0)
 })
+
+test('says that the records on the device are out of reach', async ({ page }) => {
+  await page.route('**/sqlite-worker*', (route) => route.abort())
+  await openApp(page)
+  const notice = page.getByRole('dialog').filter({ hasText: '本机数据无法打开' })
+  await expect(notice).toContainText('已保存的记录没有删除')
+  await page.unroute('**/sqlite-worker*')
+  await notice.getByRole('button', { name: '重新打开' }).tap()
+  await expect(page.getByText('数据库：1.')).toBeVisible()
+})

@@ -1,3 +1,4 @@
+import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
@@ -35,4 +36,19 @@ export async function readSystemInfo(): Promise<void> {
   }
   platform.runtime.onResize(() => void read())
   await read()
+}
+
+/** Without its database the application can neither show nor keep a record, and the doctor has to know at once. */
+export function reportClosedDatabase(error: unknown): false {
+  console.error('数据库打开失败', error)
+  fileLogger.error('SQLITE-INIT', '数据库打开失败', { message: errorText(error) })
+  const question = platform.feedback.ask({
+    title: '本机数据无法打开',
+    content:
+      '现在不能查看和保存记录。已保存的记录没有删除。\n请重新打开应用；如果仍然出现，请检查设备的存储空间是否已满，并联系管理员。',
+    confirm: '重新打开',
+    cancel: '知道了',
+  })
+  void question.then((confirmed) => confirmed && platform.runtime.restart())
+  return false
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { connect, initTable, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { getSystemConfig, saveSystemConfig, syncLocalToSQLite } from './system-config'
@@ -19,6 +20,13 @@ it('reads a saved value back, from the table before the storage', async () => {
   platform.storage.set('setOptions', '{"name":"older"}')
   expect(await getSystemConfig('setOptions')).toEqual(value)
   expect(platform.storage.get('setOptions')).toBe(JSON.stringify(value))
+})
+
+it('reaches the table also when the database is still being opened', async () => {
+  installTestPlatform()
+  const preparation = prepareDatabase()
+  expect(await saveSystemConfig('loginInfo', { account: 'a' })).toBe(true)
+  await preparation
 })
 
 it.each([

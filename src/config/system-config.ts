@@ -4,6 +4,7 @@
  */
 import { maskSecrets } from '@/common/mask'
 import { sqlModel } from '@/database/connection'
+import { waitForPreparation } from '@/database/readiness'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 
@@ -20,6 +21,8 @@ export async function saveSystemConfig(key: string, value: unknown): Promise<boo
   try {
     const text = JSON.stringify(value)
     platform.storage.set(key, text)
+    // Who opens the application may log in before the database is open.
+    await waitForPreparation()
     await writeRow(key, text)
     return true
   } catch (error) {
