@@ -1,50 +1,38 @@
-/** 10,000 downloaded archives, in pages of 100: the bare insert of the same rows, and the merge into stored ones. */
-
+/** 10,000 downloaded archives in pages of 100: inserted with the bare statement, and merged into the stored ones. */
 import { businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
-import { platform } from '@/platform'
+import { platform, type SqlInput } from '@/platform'
 import { toProfile } from '@/sync/download/rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
 
 const ROUNDS = 5
-const PAGES = 100
-const PAGE_SIZE = 100
 
 const answers = Object.fromEntries(Array.from({ length: 90 }, (_, field) => [`answer${field}`, '无特殊情况']))
 
-/** The archives as they were at that time. */
+/** The archives as the server had them at a time. */
 const download = (updateTime: string): ServerRow[][] =>
-  Array.from({ length: PAGES }, (_, page) =>
-    Array.from({ length: PAGE_SIZE }, (_, row) => {
-      const number = page * PAGE_SIZE + row
-      const certNumId = `330106195203${String(number).padStart(6, '0')}`
+  Array.from({ length: 100 }, (_, page) =>
+    Array.from({ length: 100 }, (_, row) => {
+      const number = String(page * 100 + row).padStart(6, '0')
+      const certNumId = `330106195203${number}`
       return toProfile(
-        {
-          id: `17345678901${10_000_000 + number}`,
-          certNumId,
-          residentName: '王秀英',
-          updateTime,
-          ...answers,
-        },
+        { id: `1734567890123${number}`, certNumId, residentName: '王秀英', updateTime, ...answers },
         undefined,
       )
     }),
   )
 
-const stored = download('2026-05-01 08:00:00')
-const changed = download('2026-05-02 08:00:00')
+const before = download('2026-05-01 08:00:00')
+const after = download('2026-05-02 08:00:00')
 
 async function insertBare(pages: ServerRow[][]): Promise<void> {
   const columns = Object.keys(pages[0]![0]!)
   const insert = `INSERT INTO profile (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const page of pages) {
     await platform.sqlite.run(connection.name, 'BEGIN')
-    await platform.sqlite.runMany(
-      connection.name,
-      insert,
-      page.map((row) => columns.map((column) => row[column])),
-    )
+    await platform.sqlite.runMany(connection.name, insert, page.map(Object.values) as SqlInput[][])
     await platform.sqlite.run(connection.name, 'COMMIT')
   }
 }
@@ -53,21 +41,27 @@ async function merge(pages: ServerRow[][]): Promise<void> {
   for (const page of pages) await mergeSyncRows(businessTables.profile, page)
 }
 
-async function time(work: () => Promise<void>): Promise<number> {
+async function time(write: () => Promise<void>): Promise<number> {
   const start = performance.now()
-  await work()
-  return performance.now() - start
+  await write()
+  const elapsed = performance.now() - start
+  const [found] = await sqlModel<{ rows: number }>('SELECT count(*) AS rows FROM profile')
+  if (found?.rows !== 10_000) throw new Error(`${found?.rows} rows instead of 10,000`)
+  return elapsed
 }
 
-export async function measureMerges() {
-  const result = { bare: [], first: [], changed: [], unchanged: [] } as Record<string, number[]>
+/** In milliseconds, the middle one of several rounds in turn. Every archive has changed, or none. */
+export async function measureMerges(): Promise<{ bare: number; changed: number; unchanged: number }> {
+  const bare: number[] = []
+  const changed: number[] = []
+  const unchanged: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     await platform.sqlite.run(connection.name, 'DELETE FROM profile')
-    result.bare!.push(await time(() => insertBare(stored)))
-    await platform.sqlite.run(connection.name, 'DELETE FROM profile')
-    result.first!.push(await time(() => merge(stored)))
-    result.changed!.push(await time(() => merge(changed)))
-    result.unchanged!.push(await time(() => merge(changed)))
+    bare.push(await time(() => insertBare(before)))
+    changed.push(await time(() => merge(after)))
+    unchanged.push(await time(() => merge(after)))
   }
-  return result
+  await platform.sqlite.run(connection.name, 'DELETE FROM profile')
+  const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
+  return { bare: middle(bare), changed: middle(changed), unchanged: middle(unchanged) }
 }

@@ -21,6 +21,7 @@ const page = await context.newPage()
 await page.goto(workbench.url)
 await page.waitForFunction(() => window.workbench)
 const inserts = await page.evaluate(() => window.workbench.measureInserts())
+const merges = await page.evaluate(() => window.workbench.measureMerges())
 const firstPage = await page.evaluate(() => window.workbench.measureFirstPage())
 await page.evaluate(() => window.workbench.logIn())
 await page.close()
@@ -41,6 +42,9 @@ const row = (ms: number, bare?: number) => ({
 console.table({
   'insert 10,000 records, bare': row(inserts.bare),
   'insert 10,000 records, model layer': row(inserts.layer, inserts.bare),
+  'insert 10,000 archives, bare': row(merges.bare),
+  'merge 10,000 archives, all changed': row(merges.changed, merges.bare),
+  'merge 10,000 archives, none changed': row(merges.unchanged, merges.bare),
   'first page of 50,000 visits, bare': row(firstPage.bare),
   'first page of 50,000 visits, list': row(firstPage.list, firstPage.bare),
   'tap to rows, 50,000 visits': row(tap),

@@ -10,6 +10,7 @@ import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
 import { measureInserts } from './inserts'
 import { logIn, measureFirstPage } from './lists'
+import { measureMerges } from './merges'
 
 await installBrowserPlatform()
 await prepareDatabase()
@@ -21,6 +22,7 @@ const workbench = {
   runInTransaction,
   sqlModel,
   measureInserts,
+  measureMerges,
   measureFirstPage,
   logIn,
 }

@@ -1,8 +1,10 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
 import { inBatches } from '@/database/batches'
+import type { BusinessTableName } from '@/database/business-tables'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
+import { model } from '@/database/schema'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
 import { identityOf, linkKeyOf } from './keys'
@@ -33,12 +35,18 @@ async function linkRows(
   return updateRows(entry.table, linked, tx)
 }
 
-async function replaceRows(tx: Tx, table: string, rows: readonly LocalRow[]): Promise<void> {
+/** New rows are added. Stored ones become what came, with nothing left of what they were. */
+async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
   if (!rows[0]) return
   const columns = Object.keys(rows[0])
-  await tx.runMany(
-    `REPLACE INTO ${table} (${columns.join()}) VALUES (${columns.map(() => '?').join()})`,
-    rows.map((row) => columns.map((column) => row[column])),
+  const places = `(${columns.map(() => '?').join()})`
+  const changes = Object.keys(model[table]).flatMap((column) =>
+    column === 'id' ? [] : [`${column} = excluded.${column}`],
+  )
+  await tx.execSql(
+    `INSERT INTO ${table} (${columns.join()}) VALUES ${rows.map(() => places).join()}
+     ON CONFLICT (id) DO UPDATE SET ${changes.join()}`,
+    rows.flatMap((row) => columns.map((column) => row[column])),
   )
 }
 
@@ -55,53 +63,41 @@ const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonl
     tx,
   )
 
-/** Adds to the result, and answers the rows that it wrote. */
-async function mergeChunk(
-  tx: Tx,
-  entry: SyncedTable,
-  records: readonly ServerRow[],
-  result: MergeResult,
-): Promise<LocalRow[]> {
-  const known = await findKnownRows(tx, entry, records)
-  result.businessKeyLinked += await linkRows(tx, entry, records, known)
-
-  const written = new Map<string, LocalRow>()
+async function mergePage(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
+  const counts = { inserted: 0, updated: 0, kept: 0, unchanged: 0, businessKeyLinked: 0 }
+  const result: MergeResult = { ...counts, memberShrinkConflicts: [] }
+  let known: LocalRows = new Map()
+  const written: LocalRows = new Map()
   const confirmed: number[] = []
-  for (const record of records) {
-    const identity = identityOf(entry, record)
-    const decision = settle(entry, record, known.get(identity))
-    result[decision.outcome]++
-    if (decision.outcome === 'kept') {
-      if (decision.confirmed) confirmed.push(decision.confirmed)
-      if (decision.conflict) result.memberShrinkConflicts.push(decision.conflict)
-    } else if (decision.outcome !== 'unchanged') {
-      written.set(identity, decision.row)
-      known.set(identity, decision.row)
+
+  await reserveRowIds(tx)
+  for await (const chunk of inBatches(records, CHUNK_SIZE)) {
+    // What the page itself has changed is newer than what is stored.
+    known = new Map([...(await findKnownRows(tx, entry, chunk)), ...known])
+    result.businessKeyLinked += await linkRows(tx, entry, chunk, known)
+    for (const record of chunk) {
+      const identity = identityOf(entry, record)
+      const decision = settle(entry, record, known.get(identity))
+      result[decision.outcome]++
+      if (decision.outcome === 'kept') {
+        if (decision.confirmed) confirmed.push(decision.confirmed)
+        if (decision.conflict) result.memberShrinkConflicts.push(decision.conflict)
+      } else if (decision.outcome !== 'unchanged') {
+        written.set(identity, decision.row)
+        known.set(identity, decision.row)
+      }
     }
   }
-  await replaceRows(tx, entry.table, [...written.values()])
+  await storeRows(tx, entry.table, [...written.values()])
   await confirmRows(tx, entry, confirmed)
-  return [...written.values()]
+  return { result, written: [...written.values()] }
 }
 
 /** A page is merged as a whole or not at all. */
 export async function mergeSyncRows(entry: SyncedTable, records: readonly ServerRow[]): Promise<MergeResult> {
   const { result, written } = await runInTransaction(async (tx) => {
-    const result: MergeResult = {
-      inserted: 0,
-      updated: 0,
-      kept: 0,
-      unchanged: 0,
-      businessKeyLinked: 0,
-      memberShrinkConflicts: [],
-    }
-    const written: LocalRow[] = []
     if (records.length) await indexKeys(tx, entry)
-    await reserveRowIds(tx)
-    for await (const chunk of inBatches(records, CHUNK_SIZE)) {
-      written.push(...(await mergeChunk(tx, entry, chunk, result)))
-    }
-    return { result, written }
+    return mergePage(tx, entry, records)
   })
   if (written.length) logDataOp(entry.table, 'update', written)
   return result

@@ -1,0 +1,85 @@
+import { beforeEach, expect, it } from 'vitest'
+import { businessTables } from '@/database/business-tables'
+import { addModel, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { installTestPlatform } from '@/platform/testing'
+import { prepareSyncDedupe } from './duplicates'
+import { revertSyncedOrphansToNotUploaded } from './orphans'
+
+const { followUp, familyFile, profile } = businessTables
+const uploaded = { uploadStatus: '已上传' }
+
+beforeEach(async () => {
+  installTestPlatform()
+  await prepareDatabase()
+})
+
+it('turns back the uploaded rows that a download should have brought', async () => {
+  const ids = ['1734567890123456788', '1734567890123456789']
+  await addModel('followUp', [
+    { ...uploaded, itemId: ids[0], type: 1 },
+    { ...uploaded, itemId: ids[1], type: 1 },
+    { ...uploaded, itemId: '5', type: 4 },
+    { ...uploaded, itemId: null, type: 1 },
+  ])
+  expect(await revertSyncedOrphansToNotUploaded(followUp, new Set(), 'type IN (1, 2)')).toBe(0)
+  expect(await revertSyncedOrphansToNotUploaded(followUp, new Set([ids[1]!]), 'type IN (1, 2)')).toBe(1)
+  const rows = await sqlModel(
+    'SELECT itemId, syncOrphanRevertedToNotUploadedAt > 0 AS isMarked FROM followUp WHERE uploadStatus = ?',
+    ['未上传'],
+  )
+  expect(rows).toEqual([{ itemId: ids[0], isMarked: 1 }])
+})
+
+it('finds identifiers in the records of older rows, and removes the copies that show up', async () => {
+  const data = '{"id": 1734567890123456789}'
+  await addModel('profile', [
+    { ...uploaded, id: 1, itemId: '1734567890123456789', data },
+    { ...uploaded, id: 2, itemId: '', data },
+    { ...uploaded, id: 3, itemId: null, data: '{}' },
+    { id: 4, uploadStatus: '未上传', itemId: '1734567890123456789', data: '{"weight": "61"}' },
+    { id: 5, uploadStatus: '上传失败', itemId: '1734567890123456789', data: '{"weight": "62"}' },
+  ])
+  await prepareSyncDedupe(profile)
+  expect(await sqlModel('SELECT id FROM profile ORDER BY id')).toEqual([{ id: 3 }, { id: 4 }, { id: 5 }])
+})
+
+const household = (names: string, more?: object) =>
+  JSON.stringify({ familyMemberList: [...names].map((residentName) => ({ residentName })), ...more })
+
+it.each([
+  {
+    what: 'the same people',
+    older: household('王李'),
+    newer: household('李王', { fuelType: '1' }),
+    deleted: [1],
+  },
+  { what: 'as many other people', older: household('王李'), newer: household('王张'), conflict: [2, 1] },
+  { what: 'a record that cannot be read', older: '{', newer: household('王李'), conflict: [2, 1] },
+  {
+    what: 'a contract that was never sent',
+    older: household('王李', { contractFormList: [{ modStat: '2', signaTime: '2026-05-01' }] }),
+    newer: household('王李'),
+    conflict: [2, 1],
+  },
+  {
+    what: 'an edit that was never sent',
+    older: household('王李', { fuelType: '1' }),
+    newer: household('王李', { fuelType: '2' }),
+    olderStatus: '未上传',
+    conflict: [2, 1],
+  },
+])('of two households of one head with $what', async ({ older, newer, olderStatus, deleted, conflict }) => {
+  const headCertNum = '33010619610914002X'
+  await addModel('familyFile', [
+    { id: 1, uploadStatus: olderStatus ?? '已上传', itemId: '8', headCertNum, data: older },
+    { id: 2, uploadStatus: '未上传', headCertNum: headCertNum.toLowerCase(), data: newer },
+  ])
+  const conflicts = await prepareSyncDedupe(familyFile)
+  expect(conflicts.map(({ memberRows }) => memberRows.map(({ id }) => id))).toEqual(
+    conflict ? [conflict] : [],
+  )
+  expect(conflicts[0]?.suggestedKeepRow.id ?? 2).toBe(2)
+  const rows = await sqlModel('SELECT id FROM familyFile WHERE is_deleted = 1')
+  expect(rows.map(({ id }) => id)).toEqual(deleted ?? [])
+})
