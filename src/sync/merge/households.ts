@@ -12,11 +12,15 @@ const listOf = (household: Form, name: string): Form[] | undefined => {
 /** Signed or changed here, and without the number that the server gives. */
 const isUnsent = ({ modStat, no }: Form) => modStat === '2' && !no
 
-/** Whether the household was saved here after the server last spoke of it, or holds a contract that the server lacks. */
+/** Each save here marks the household and says when it was. The server says when it last changed its own copy. */
+function isSavedSince({ infoModStat, handeTime, updateTime }: Form, server: Form): boolean {
+  if (infoModStat !== '2' || handeTime === server.handeTime) return false
+  return updateTime === server.updateTime || time(handeTime) > time(updateTime)
+}
+
+/** Whether an uploaded household holds what the server can't know. */
 export function hasUnsentEdits(local: Form, server: Form): boolean {
-  const { infoModStat, handeTime, updateTime } = local
-  if (infoModStat === '2' && (updateTime === server.updateTime || time(handeTime) > time(updateTime)))
-    return true
+  if (isSavedSince(local, server)) return true
   const received = (listOf(server, 'contractFormList') ?? []).map(({ signaTime }) => time(signaTime))
   return (listOf(local, 'contractFormList') ?? []).some(
     (contract) => isUnsent(contract) && !received.includes(time(contract.signaTime)),

@@ -62,12 +62,14 @@ export async function findUnconfirmedRows(
     `SELECT ${columns.join()} FROM ${table} WHERE ${owner} ${IN_LIST} AND ${notDeletedCondition()}`,
     [owners.flatMap(spellings)],
   )
-  const keys = found.map((row) => linkKeyOf(entry, row))
+  const fitting = new Map<string, LocalRow[]>()
+  for (const row of found) {
+    const key = linkKeyOf(entry, row)
+    if (key) fitting.set(key, [...(fitting.get(key) ?? []), row])
+  }
   return new Map(
-    found.flatMap((row, at) => {
-      const key = keys[at]
-      const fits = row.uploadStatus !== '已上传' && isEmpty(row.itemId)
-      return key && fits && keys.indexOf(key) === keys.lastIndexOf(key) ? [[key, row]] : []
-    }),
+    [...fitting].flatMap(([key, [row, another]]) =>
+      row && !another && row.uploadStatus !== '已上传' && isEmpty(row.itemId) ? [[key, row]] : [],
+    ),
   )
 }

@@ -19,8 +19,9 @@ function combine(table: string, local: LocalRow, server: ServerRow): { data: unk
   const hasSameColumns = Object.keys(server).every(
     (column) => NOT_COMPARED.includes(column) || sameVal(server[column], local[column]),
   )
-  const serverForm = server.data === local.data ? undefined : readForm(server.data)
-  if (!serverForm) return { data: local.data, isSame: hasSameColumns }
+  if (server.data === local.data) return { data: local.data, isSame: hasSameColumns }
+  const serverForm = readForm(server.data)
+  if (!serverForm) return { data: local.data, isSame: false }
   const localForm = readForm(local.data) ?? {}
   const form = addPreservedFields(table, serverForm, localForm)
   return {

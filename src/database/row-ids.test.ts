@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { generateLocalRowId } from '@/common/row-id'
+import { installTestPlatform } from '@/platform/testing'
+import { addModel, sqlModel } from './connection'
+import { prepareDatabase } from './ready'
+
+it('starts with ids that no row has, though the clock went back', async () => {
+  installTestPlatform()
+  await prepareDatabase()
+  await addModel('profile', [{ id: Date.now() + 3_600_000 }, { residentName: '王秀英' }])
+  await prepareDatabase()
+  const [last] = await sqlModel<{ id: number }>('SELECT max(id) AS id FROM profile')
+  expect(generateLocalRowId()).toBe(last!.id + 1)
+})
