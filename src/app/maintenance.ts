@@ -3,7 +3,7 @@
  * a tap. It therefore runs when the application is hidden; a run that never gets hidden does it after an hour.
  */
 import { errorText } from '@/common/errors'
-import { getDbFileBytes, vacuumDatabase } from '@/database/vacuum'
+import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
 import { fileLogger } from '@/logging/file-logger'
 
 export const VACUUM_FALLBACK_FIRST_MS = 10 * 60_000

@@ -2,11 +2,11 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { navigationState } from '@/navigation/shared-state'
 import { type HttpReply, platform } from '@/platform'
-import { fetchNewVersion } from '@/platform/new-version'
+import { fetchNewVersion } from '@/platform/browser/new-version'
 import { installTestPlatform } from '@/platform/testing'
 import { checkVerAndUpdata } from './update'
 
-vi.mock('@/platform/new-version')
+vi.mock('@/platform/browser/new-version')
 
 let putInUse: () => Promise<void>
 /** A message that came a moment ago isn't repeated, so the tests lie apart. */

@@ -2,7 +2,7 @@
 import { $toast } from '@/common/toast'
 import { navigationState } from '@/navigation/shared-state'
 import { platform } from '@/platform'
-import { fetchNewVersion } from '@/platform/new-version'
+import { fetchNewVersion } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 
 /** A late answer would interrupt the doctor in the middle of something. */

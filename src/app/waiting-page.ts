@@ -1,4 +1,4 @@
-import { claimDevice, whenDeviceIsFree } from '@/platform/single-tab'
+import { claimDevice, whenDeviceIsFree } from '@/platform/browser/single-tab'
 
 /** Resolves once this page may use the stored data. Until then it says where the application is open. */
 export async function waitForTheDevice(): Promise<void> {

@@ -3,7 +3,7 @@ import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type Row } from '@/platform'
 import { logDataOp } from './journal'
-import { type DataRecord, isRecord } from './journal-snapshot'
+import { type DataRecord, isRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
 

@@ -1,6 +1,6 @@
 /** Opens the database and makes it fit for this version. */
 import { connect, createIndex } from './connection'
-import { checkDatabaseFile } from './file-check'
+import { checkDatabaseFile } from './health/file-check'
 import { migrate } from './migrations/runner'
 import { reportFailure } from './migrations/structure'
 import { announcePreparation } from './readiness'

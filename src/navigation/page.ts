@@ -1,6 +1,6 @@
 import { type InjectionKey, inject } from 'vue'
 import type { OpenPage, PageHooks } from '@/platform'
-import type { StackedPage } from '@/platform/navigation'
+import type { StackedPage } from '@/platform/browser/navigation'
 
 export const stackedPageKey: InjectionKey<StackedPage> = Symbol('page')
 

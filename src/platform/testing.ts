@@ -1,5 +1,6 @@
 /** A device in memory for unit tests: the real SQLite engine, storage and files that vanish with the test. */
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { createValues } from './browser/storage'
 import { createEvents } from './events'
 import {
   type Decision,
@@ -16,7 +17,6 @@ import {
   type StorageService,
 } from './index'
 import { queryRows, runStatement } from './sqlite-engine'
-import { createValues } from './storage'
 
 const sqlite3 = await sqlite3InitModule()
 

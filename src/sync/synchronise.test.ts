@@ -4,7 +4,7 @@ import { getDictionaryMap, getSysWebUrl, invalidateBigDataCache } from '@/config
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
-import { parseReply } from '@/platform/http'
+import { parseReply } from '@/platform/browser/http'
 import { installTestPlatform } from '@/platform/testing'
 import { type Sample, startSample } from '../../sample/main'
 import { restoreSyncForm, type SyncForm } from './form'

@@ -1,5 +1,5 @@
 /** One run: the reference data and every chosen kind of records, side by side. */
-import { runPostSyncSoftDeletePurge } from '@/database/purge'
+import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
 import { downloadKind } from './download/download-kind'

@@ -1,5 +1,5 @@
 import { onScopeDispose, type Ref, watch } from 'vue'
-import { addLayer } from '@/platform/layers'
+import { addLayer } from '@/platform/browser/layers'
 
 /** Lets the back key close something that the widget shows above the page. */
 export function useLayer(shown: Ref<boolean>, close: () => void): void {

@@ -3,7 +3,7 @@ import { formatTime } from '@/common/dates'
 import { getDeviceInfo } from '@/common/device'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { addModel } from '../connection'
-import { firstText } from '../journal-reader'
+import { firstText } from '../journal/reader'
 import { getAuditConfigSync } from './config'
 import { computeDiff, serialize } from './serialize'
 

@@ -1,7 +1,7 @@
 /** Operations on records that leave an entry in the audit log. Of many records, the entry describes the first. */
 import { addModel, delModel, editModel, findModel, sqlModel } from '../connection'
-import { firstText } from '../journal-reader'
-import type { DataRecord } from '../journal-snapshot'
+import { firstText } from '../journal/reader'
+import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Values } from '../operations'
 import { type AuditAction, type AuditEvent, recordAuditLog } from './log'

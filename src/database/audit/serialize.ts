@@ -1,7 +1,7 @@
 /** Turns records into texts that are short enough to keep and free of photos and secrets. */
 import { maskSecrets } from '@/common/mask'
 import { safeParse } from '@/common/text'
-import { isRecord } from '../journal-snapshot'
+import { isRecord } from '../journal/snapshot'
 
 const MAX_DIFF_FIELDS = 50
 const MAX_VALUE_LEN = 2_000

@@ -1,8 +1,8 @@
 /** What a migration is made of. Each step can run again without harm. */
 import type { BusinessTable, BusinessTableName } from '@/database/business-tables'
-import { removeDuplicates } from '@/database/duplicates'
 import type { Tx } from '@/database/operations'
 import { createIndexSql } from '@/database/table-sql'
+import { removeDuplicates } from '@/database/upkeep/duplicates'
 import {
   addMissingColumns,
   type ColumnTypes,

@@ -1,7 +1,7 @@
 /** How a journaled record is recognised: by its id on this device, else by what the registry says of its table. */
 import dayjs from 'dayjs'
 import { type BusinessTable, findBusinessTable } from '../business-tables'
-import type { DataRecord } from '../journal-snapshot'
+import type { DataRecord } from '../journal/snapshot'
 
 /** Tables outside the registry go by the identifier alone. */
 const entryOf = (table: string): Partial<BusinessTable> =>

@@ -1,6 +1,6 @@
 /** What the journal tells of each record. */
-import type { JournalOp } from '../journal-reader'
-import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal-snapshot'
+import type { JournalOp } from '../journal/reader'
+import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
 import { marksOf, ownerColumnOf } from './marks'
 
 export interface JournaledRecord {

@@ -1,6 +1,6 @@
 /** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
 import { timeToDay } from '@/common/dates'
-import type { DataRecord } from '../journal-snapshot'
+import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'

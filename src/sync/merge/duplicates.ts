@@ -1,7 +1,8 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
-import { removeDuplicates } from '@/database/duplicates'
+
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
+import { removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from './compare'
 import { readForm } from './form'

@@ -1,5 +1,5 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
-import { parseReply } from '@/platform/http'
+import { parseReply } from '@/platform/browser/http'
 import { isEmpty } from './compare'
 
 export type Form = Record<string, unknown>

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { parseReply } from '@/platform/http'
+import { parseReply } from '@/platform/browser/http'
 import { installTestPlatform } from '@/platform/testing'
 import { type RecordKind, recordKinds } from '../download/kinds'
 import type { Form } from './form'

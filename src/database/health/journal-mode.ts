@@ -1,7 +1,7 @@
 /** SQLite's own rollback journal (not the data-operation journal) stays in the mode DELETE. */
 import { errorText } from '@/common/errors'
-import { sqlModel } from './connection'
-import { runQueuedSqliteWriteStatement } from './write-queue'
+import { sqlModel } from '../connection'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 interface JournalModeResult {
   success: boolean

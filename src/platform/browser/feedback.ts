@@ -1,6 +1,6 @@
 /** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
 import { reactive, shallowRef } from 'vue'
-import type { Decision, FeedbackService, Question, ToastOptions } from './index'
+import type { Decision, FeedbackService, Question, ToastOptions } from '../index'
 import { addLayer } from './layers'
 
 interface Waiting {

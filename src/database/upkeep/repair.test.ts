@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
-import { addModel, connect, findModel, initTable } from './connection'
+import { addModel, connect, findModel, initTable } from '../connection'
 import { restoreWronglyRevertedRowsToUploaded } from './repair'
 
 const revertedAt = 1_700_000_000_000

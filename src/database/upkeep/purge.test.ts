@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { businessTables } from './business-tables'
-import { addModel, connect, findModel, initTable } from './connection'
+import { businessTables } from '../business-tables'
+import { addModel, connect, findModel, initTable } from '../connection'
 import { purgeExpiredSoftDeletedRows } from './purge'
 
 const daysAgo = (days: number) => Date.now() - days * 86_400_000

@@ -1,7 +1,7 @@
 /** Reads the journal's files back into operations. */
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
 import type { Json } from '@/platform'
-import { isRecord } from './journal-snapshot'
+import { isRecord } from './snapshot'
 
 export const JOURNAL_VERSION = 1
 export const GAP_TABLE = '__gap__'

@@ -1,8 +1,8 @@
 /** Removes copies of one record, as earlier downloads left them behind. */
-import type { BusinessTable } from './business-tables'
-import type { Tx } from './operations'
-import { notDeletedCondition } from './soft-delete'
-import { runInTransaction } from './write-queue'
+import type { BusinessTable } from '../business-tables'
+import type { Tx } from '../operations'
+import { notDeletedCondition } from '../soft-delete'
+import { runInTransaction } from '../write-queue'
 
 interface Copy {
   id: number

@@ -1,9 +1,9 @@
 /** Brings deleted rows back, except those whose record exists again. */
-import { IN_LIST, inBatches } from './batches'
-import { type BusinessTable, type BusinessTableName, businessTables } from './business-tables'
-import { sqlModel } from './connection'
-import { notDeletedCondition } from './soft-delete'
-import { runQueuedSqliteWriteStatement } from './write-queue'
+import { IN_LIST, inBatches } from '../batches'
+import { type BusinessTable, type BusinessTableName, businessTables } from '../business-tables'
+import { sqlModel } from '../connection'
+import { notDeletedCondition } from '../soft-delete'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { connect, sqlModel } from './connection'
+import { connect, sqlModel } from '../connection'
+import { runQueuedSqliteWriteStatement as write } from '../write-queue'
 import { BACKUP_PATH, getDbFileBytes, vacuumDatabase } from './vacuum'
-import { runQueuedSqliteWriteStatement as write } from './write-queue'
 
 let feedback: TestFeedback
 

@@ -1,6 +1,6 @@
-import { sqlModel } from './connection'
-import { escapeSqliteStringLiteral as quote } from './literals'
-import { waitForSqliteReady } from './ready'
+import { sqlModel } from '../connection'
+import { escapeSqliteStringLiteral as quote } from '../literals'
+import { waitForSqliteReady } from '../ready'
 import { getDbSize } from './vacuum'
 
 const TABLES = {

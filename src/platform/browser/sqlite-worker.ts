@@ -5,9 +5,9 @@ import sqlite3InitModule, {
   type sqlite3_io_methods,
   type WasmPointer,
 } from '@sqlite.org/sqlite-wasm'
+import type { SqliteService } from '../index'
+import { queryRows, runStatement } from '../sqlite-engine'
 import { writeFile } from './documents'
-import type { SqliteService } from './index'
-import { queryRows, runStatement } from './sqlite-engine'
 import { answerCalls } from './worker-calls'
 
 const FOLDER = 'databases'

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
-import { type BusinessTableName, businessTables } from './business-tables'
-import { addModel, connect, findModel, initTable } from './connection'
+import { type BusinessTableName, businessTables } from '../business-tables'
+import { addModel, connect, findModel, initTable } from '../connection'
 import {
   countRestorableDeletedRowsByTable,
   countRestoreIdentityConflictsByTable,

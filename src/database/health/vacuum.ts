@@ -2,9 +2,9 @@
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
-import { sqlModel } from './connection'
-import { connection } from './operations'
-import { enqueueSqliteWriteTask } from './write-queue'
+import { sqlModel } from '../connection'
+import { connection } from '../operations'
+import { enqueueSqliteWriteTask } from '../write-queue'
 
 /** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
 export const BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'

@@ -1,9 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { getDatabaseHealth } from './health'
+import { prepareDatabase } from '../ready'
 import { ensureDeleteJournalMode } from './journal-mode'
-import { prepareDatabase } from './ready'
+import { getDatabaseHealth } from './report'
 
 beforeEach(async () => {
   installTestPlatform()

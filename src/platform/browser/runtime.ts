@@ -1,7 +1,7 @@
 /** The running application: what it runs on, its version, and when the person looks at it. */
-import { version, versionCode } from '../../package.json'
-import { createEvents } from './events'
-import type { RuntimeService, StorageService, SystemInfo } from './index'
+import { version, versionCode } from '../../../package.json'
+import { createEvents } from '../events'
+import type { RuntimeService, StorageService, SystemInfo } from '../index'
 
 /** What some browsers tell about the device and TypeScript's library doesn't know yet. */
 interface DeviceHints {

@@ -1,4 +1,4 @@
-import type { SqliteService } from './index'
+import type { SqliteService } from '../index'
 import { callsTo } from './worker-calls'
 
 /** The database lives in a worker, the only place where a browser hands out files that can be written in place. */

@@ -1,7 +1,7 @@
 /** Rows that were deleted long ago go for good. */
-import { untilShort } from './batches'
-import { type BusinessTable, businessTables } from './business-tables'
-import { runQueuedSqliteWriteStatement } from './write-queue'
+import { untilShort } from '../batches'
+import { type BusinessTable, businessTables } from '../business-tables'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const RETENTION_DAYS = 90
 const DAY_MS = 86_400_000

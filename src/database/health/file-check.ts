@@ -1,8 +1,8 @@
 /** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
 import { formatDate } from '@/common/dates'
 import { platform } from '@/platform'
+import { connection } from '../operations'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
-import { connection } from './operations'
 import { BACKUP_PATH } from './vacuum'
 
 const CHECK = 'check'

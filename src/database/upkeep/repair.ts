@@ -1,7 +1,7 @@
-import { untilShort } from './batches'
-import { type BusinessTable, type BusinessTableName, businessTables } from './business-tables'
-import { notDeletedCondition } from './soft-delete'
-import { runQueuedSqliteWriteStatement } from './write-queue'
+import { untilShort } from '../batches'
+import { type BusinessTable, type BusinessTableName, businessTables } from '../business-tables'
+import { notDeletedCondition } from '../soft-delete'
+import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const ROWS_PER_ROUND = 400
 

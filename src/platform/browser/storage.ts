@@ -1,5 +1,5 @@
 /** Key-value storage: a map in memory, loaded before anything else starts and written behind to IndexedDB. */
-import { platform, type StorageService } from './index'
+import { platform, type StorageService } from '../index'
 
 /**
  * Everything is kept as text, so whatever a caller does to a value it was given stays with the caller. Large

@@ -17,8 +17,8 @@ import {
   parseJournalLine,
   readerStats,
   readJournal,
-} from './journal-reader'
-import { degradedSnapshot, HARD_SNAPSHOT_CHARS, isRecord, snapshot } from './journal-snapshot'
+} from './reader'
+import { degradedSnapshot, HARD_SNAPSHOT_CHARS, isRecord, snapshot } from './snapshot'
 
 const MAX_PER_TICK = 25
 const MAX_PENDING = 500

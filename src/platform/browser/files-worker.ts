@@ -1,6 +1,7 @@
 /** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
+
+import type { FileEntry, FilesService } from '../index'
 import { findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
-import type { FileEntry, FilesService } from './index'
 import { answerCalls } from './worker-calls'
 
 async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
-import { journal } from './journal'
+import { journal } from '.'
 
 let documents: Map<string, string>
 

@@ -5,8 +5,8 @@
  * that going back reaches us first, and we put it back unless the doctor really leaves.
  */
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
-import { parseAddress } from './address'
-import { type NavigationService, type OpenPage, type PageHooks, type PageLoader, platform } from './index'
+import { parseAddress } from '../address'
+import { type NavigationService, type OpenPage, type PageHooks, type PageLoader, platform } from '../index'
 import { closeTopLayer } from './layers'
 
 export interface StackedPage extends OpenPage {

@@ -6,7 +6,7 @@ import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { type Platform, platform } from '@/platform'
-import { connection } from './operations'
+import { connection } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
 /** These take as long as the file is large. */

@@ -1,5 +1,5 @@
+import type { FilesService } from '../index'
 import { readFile } from './documents'
-import type { FilesService } from './index'
 import { callsTo } from './worker-calls'
 
 declare global {

@@ -3,7 +3,7 @@
  * secure page may not call. Such requests go to our own host, which passes them on to the origins it allows.
  */
 import { parse } from 'lossless-json'
-import type { HttpReply, HttpRequest, HttpService } from './index'
+import type { HttpReply, HttpRequest, HttpService } from '../index'
 
 const USUAL_TIMEOUT_MS = 120_000
 
