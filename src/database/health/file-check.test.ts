@@ -94,6 +94,26 @@ it('finishes putting a backup in place', async () => {
   expect(await rows()).toEqual(one)
 })
 
+it('keeps the damaged file, and tells of it once, when a start ends while its backup is put in place', async () => {
+  await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
+  await platform.sqlite.copy(MAIN, BACKUP_PATH)
+  await loseTable()
+  vi.spyOn(platform.sqlite, 'copy').mockImplementationOnce(async (_from, to) => {
+    await platform.sqlite.remove(to)
+    throw new Error('database or disk is full')
+  })
+  await expect(checkDatabaseFile()).rejects.toThrow('full')
+  const kept = [...device.documents.keys()]
+  expect(kept).toHaveLength(1)
+  expect(device.feedback.questions).toEqual([])
+
+  await checkDatabaseFile()
+  await checkDatabaseFile()
+  expect(await rows()).toEqual(one)
+  expect([...device.documents.keys()]).toEqual(kept)
+  expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('完整备份') }])
+})
+
 it('touches nothing when the device is full', async () => {
   await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
   await loseTable()

@@ -10,6 +10,13 @@ const CHECK = 'check'
 type Condition = 'missing' | 'damaged' | 'empty' | 'sound'
 type Outcome = 'restored' | 'rebuilt' | 'new'
 
+/** A damaged file that was set aside, kept until the person has heard of it: the application may be closed first. */
+interface Replacement {
+  original: string
+  outcome: Outcome
+}
+const REPLACEMENT_KEY = 'replacedDatabaseFile'
+
 const MESSAGES: Record<Outcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
   rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请登录后重新同步数据。',
@@ -43,11 +50,7 @@ async function examine(path: string, check?: 'quick_check' | 'integrity_check'):
   return condition ?? 'damaged'
 }
 
-async function restoreBackup(): Promise<boolean> {
-  if ((await examine(BACKUP_PATH, 'quick_check')) !== 'sound') return false
-  await platform.sqlite.copy(BACKUP_PATH, connection.path)
-  return true
-}
+const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) === 'sound'
 
 /** When only indexes or free pages are damaged, which is common, no record is lost. */
 const backUpWhatIsReadable = () =>
@@ -57,34 +60,43 @@ const backUpWhatIsReadable = () =>
     return true
   })
 
-async function replaceFile(): Promise<Outcome> {
-  if (await restoreBackup()) return 'restored'
-  if ((await backUpWhatIsReadable()) && (await restoreBackup())) return 'rebuilt'
-  await platform.sqlite.remove(connection.path)
-  return 'new'
+async function prepareReplacement(): Promise<Outcome> {
+  if (await isBackupSound()) return 'restored'
+  return (await backUpWhatIsReadable()) && (await isBackupSound()) ? 'rebuilt' : 'new'
 }
 
-async function tellPerson(outcome: Outcome, original: string): Promise<void> {
-  const wantsFile = await platform.feedback.ask({
+async function tellPerson(): Promise<void> {
+  const { storage, feedback, files } = platform
+  const replacement = storage.get(REPLACEMENT_KEY) as Replacement | undefined
+  if (!replacement) return
+  const { original, outcome } = replacement
+  const wantsFile = await feedback.ask({
     title: '数据文件异常',
     content: `${MESSAGES[outcome]}\n原数据文件已保留。如需找回未上传的数据，请导出原文件并联系管理员。`,
     confirm: '导出原文件',
     cancel: '知道了',
   })
-  if (wantsFile) await platform.files.offerDownload(original, original.replace(/.*\//, ''))
+  if (wantsFile) await files.offerDownload(original, original.replace(/.*\//, ''))
+  storage.remove(REPLACEMENT_KEY)
 }
 
 async function mend(): Promise<void> {
-  const { sqlite, files } = platform
+  const { sqlite, files, storage } = platform
   const original = `damaged/korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`
   await sqlite.saveToDocuments(connection.path, original)
+  let outcome: Outcome
   try {
-    void tellPerson(await replaceFile(), original)
+    outcome = await prepareReplacement()
   } catch (error) {
     // The file is still in its place, and each further start would leave another copy.
     await files.remove(original)
     throw error
   }
+  // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
+  storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? { original, outcome })
+  await storage.flush().catch(() => {})
+  if (outcome === 'new') await sqlite.remove(connection.path)
+  else await sqlite.copy(BACKUP_PATH, connection.path)
 }
 
 /** Fails, and leaves the file as it is, when it can't be told whether the file is damaged. */
@@ -95,8 +107,9 @@ export async function checkDatabaseFile(): Promise<void> {
   const condition = await examine(connection.path, hasBackup ? 'quick_check' : suspected)
   if (condition === 'damaged') await mend()
   // An earlier start was ended while it put the backup in place.
-  else if (hasBackup && condition !== 'sound') await restoreBackup()
+  else if (condition !== 'sound' && (await isBackupSound())) await sqlite.copy(BACKUP_PATH, connection.path)
   // Whatever was written since the backup is in the file that has just passed.
   await sqlite.remove(BACKUP_PATH)
   clearDatabaseCorruptionMarker()
+  void tellPerson()
 }
