@@ -26,7 +26,8 @@ test.describe('on a phone', () => {
 
     await button(page, '随访').tap()
     await expect(shown(page).locator('.entry.active')).toHaveText('高血压随访')
-    await button(page, '编辑').first().tap()
+    // An impatient doctor gets one copy of the record all the same, so that one step back leads to the list.
+    await button(page, '编辑').first().dblclick()
     await expect(button(page, '返回列表')).toBeVisible()
 
     // Leaving a changed record takes a decision, by the header as by the device's back key.

@@ -2,7 +2,7 @@
  * What a device gives the application, one service a member.
  *
  * Everything above calls through this object (`platform.storage.get(...)`) and keeps no reference to a single
- * function, because guards replace functions on it while the application runs. `browser.ts` fills it for the
+ * function, because guards replace functions on it while the application runs. `browser/` fills it for the
  * real application, `testing.ts` for unit tests.
  */
 import type { Component } from 'vue'

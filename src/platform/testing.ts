@@ -1,5 +1,6 @@
 /** A device in memory for unit tests: the real SQLite engine, storage and files that vanish with the test. */
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { normalizePagePath, parseAddress } from './address'
 import { createValues } from './browser/storage'
 import { createEvents } from './events'
 import {
@@ -105,12 +106,8 @@ function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
   const stack: OpenPage[] = []
   let nextKey = 1
   const toPage = (address: string, params = {}): OpenPage => {
-    const [path = '', query] = address.split('?')
-    return {
-      key: nextKey++,
-      route: path.replace(/^\//, ''),
-      query: { ...Object.fromEntries(new URLSearchParams(query)), ...params },
-    }
+    const { path, query } = parseAddress(address)
+    return { key: nextKey++, route: normalizePagePath(path), query: { ...query, ...params } }
   }
   return {
     stack,

@@ -1,5 +1,5 @@
 /**
- * The stack of open pages. Pages below the top one stay alive; `src/app/PageStack.vue` draws them.
+ * The stack of open pages. Pages below the top one stay alive; `src/app/App.vue` draws them.
  *
  * The browser's back button is the device's back key: one history entry lies above the application's own, so
  * that going back reaches us first, and we put it back unless the doctor really leaves.
@@ -88,6 +88,20 @@ async function takeBack(delta: number) {
   runHooks(topPage(), 'show')
 }
 
+let opening: { address: string; params: OpenPage['query'] | undefined; done: Promise<void> } | undefined
+
+/** A second tap while the page loads must not put two copies of one record on the stack. */
+function openOnce(address: string, params?: OpenPage['query']): Promise<void> {
+  if (opening?.address === address && JSON.stringify(opening.params) === JSON.stringify(params)) {
+    return opening.done
+  }
+  const done = move(() => put(address, params, (count) => count)).finally(() => {
+    if (opening?.done === done) opening = undefined
+  })
+  opening = { address, params, done }
+  return done
+}
+
 function guardHistory(): void {
   if (history.state?.page !== true) history.pushState({ page: true }, '')
 }
@@ -105,7 +119,7 @@ function pressBack(): void {
 export function createNavigation(): NavigationService {
   addEventListener('popstate', pressBack)
   return {
-    open: (address, params) => move(() => put(address, params, (count) => count)),
+    open: openOnce,
     replace: (address, params) => move(() => put(address, params, (count) => count - 1)),
     relaunch: (address, params) => move(() => put(address, params, () => 0)),
     back: (delta = 1) =>
