@@ -7,9 +7,9 @@ import { recordComponentError, recordUncaughtErrors, watchVisibility } from './a
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
-import { readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
+import { quietLogs, readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
 import { checkVerAndUpdata } from './app/update'
-import { waitForTheDevice } from './app/waiting-page'
+import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { installSqliteGuard } from './database/health/guard'
@@ -24,14 +24,13 @@ import { setPageSource } from './platform/browser/navigation'
 import { useUserStore } from './store/user'
 import { replaceStoredPasswords } from './sync/stored-passwords'
 
+explainFailedStart()
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
 await waitForTheDevice()
 await installBrowserPlatform()
 replaceStoredPasswords()
 
-fileLogger.setEnabled(false)
-fileLogger.setDataOpEnabled(false)
-fileLogger.setLevel('warn')
+quietLogs()
 recordUncaughtErrors()
 recordLaunch()
 

@@ -30,6 +30,16 @@ test('a second tab says that the application is open, and takes over when the fi
   await expect(second.getByRole('alert')).toHaveCount(0)
 })
 
+test('says so when it cannot start', async ({ page }) => {
+  await page.addInitScript(() => {
+    indexedDB.open = () => {
+      throw new DOMException('Internal error opening backing store', 'UnknownError')
+    }
+  })
+  await page.goto('/')
+  await expect(page.getByRole('alert')).toContainText('应用没有打开')
+})
+
 test('says that the records on the device are out of reach', async ({ page }) => {
   await page.route('**/sqlite-worker*', (route) => route.abort())
   await openApp(page)

@@ -1,5 +1,6 @@
 /** What runs when the application comes to the front, goes to the back, or fails outside a page. */
 import { errorText } from '@/common/errors'
+import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { fileLogger } from '@/logging/file-logger'
@@ -50,4 +51,6 @@ export function recordComponentError(
     'VUE-ERROR',
     `${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`,
   )
+  // Whoever tapped a button would otherwise see nothing happen.
+  $toast('出错了，刚才的操作可能没有完成', 'warning')
 }

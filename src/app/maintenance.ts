@@ -7,8 +7,8 @@ import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
 import { fileLogger } from '@/logging/file-logger'
 
 export const VACUUM_FALLBACK_FIRST_MS = 10 * 60_000
-export const VACUUM_FALLBACK_RETRY_MS = 5 * 60_000
-export const VACUUM_FALLBACK_HARD_MS = 60 * 60_000
+const VACUUM_FALLBACK_RETRY_MS = 5 * 60_000
+const VACUUM_FALLBACK_HARD_MS = 60 * 60_000
 
 const vacuumLaunchAt = Date.now()
 let vacuumFallbackTimer: ReturnType<typeof setTimeout> | undefined

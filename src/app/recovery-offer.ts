@@ -1,4 +1,3 @@
-import { $toast } from '@/common/toast'
 import { findBusinessTable } from '@/database/business-tables'
 import { findMissingSnapshotRecords, restoreFromLogs } from '@/database/recovery'
 import { platform } from '@/platform'
@@ -45,6 +44,6 @@ async function recover(): Promise<void> {
   } catch (error) {
     console.error('找回失败', error)
     waiting.close()
-    $toast('找回失败，可在设置-数据找回中重试')
+    platform.feedback.toast({ text: '找回失败，可在设置-数据找回中重试', duration: 3_000 })
   }
 }

@@ -1,5 +1,7 @@
 import { errorText } from '@/common/errors'
+import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
+import { HOME } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 
@@ -10,6 +12,19 @@ const RESTART_WINDOW_MS = 90_000
 interface Launch {
   at: number
   likelyRestart: boolean
+}
+
+function switchLogs(on: boolean) {
+  fileLogger.setEnabled(on)
+  fileLogger.setDataOpEnabled(on)
+  return { loggingEnabled: on, dataOpEnabled: on }
+}
+
+/** In daily use only the journal is written; `__logSwitch(true)` in the developer console adds the other logs. */
+export function quietLogs(): void {
+  switchLogs(false)
+  fileLogger.setLevel('warn')
+  exposeToConsole({ __logSwitch: switchLogs })
 }
 
 /**
@@ -24,7 +39,9 @@ export function recordLaunch(now = Date.now()): void {
   const gapMs = now - (trail.at(-1)?.at ?? 0)
   const likelyRestart = gapMs < RESTART_WINDOW_MS
   platform.storage.set(TRAIL_KEY, [...trail, { at: now, likelyRestart }].slice(-TRAIL_LENGTH))
-  if (likelyRestart) fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', gapMs }))
+  exposeToConsole({ __jsRestartInfo: () => platform.storage.get(TRAIL_KEY) })
+  if (!likelyRestart) return
+  fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', home: HOME, gapMs }))
 }
 
 export async function readSystemInfo(): Promise<void> {

@@ -1,13 +1,30 @@
+/** What stands on the screen while there is no page yet. */
 import { claimDevice, whenDeviceIsFree } from '@/platform/browser/single-tab'
+
+const FAILED =
+  '应用没有打开。请重新打开；如果仍然如此，请检查网络和设备的存储空间，并联系管理员。已保存的记录没有删除。'
+const INSECURE = '请用 https 开头的地址打开应用：浏览器只允许这样的地址在设备上保存数据。'
+
+function showNotice(text: string): HTMLElement {
+  const notice = document.createElement('p')
+  notice.className = 'start-notice'
+  notice.setAttribute('role', 'alert')
+  notice.textContent = text
+  document.body.append(notice)
+  return notice
+}
+
+/** An error before the first page is there would leave the doctor in front of an empty screen. */
+export function explainFailedStart(): void {
+  addEventListener('error', () => {
+    if (!document.querySelector('main, .start-notice')) showNotice(isSecureContext ? FAILED : INSECURE)
+  })
+}
 
 /** Resolves once this page may use the stored data. Until then it says where the application is open. */
 export async function waitForTheDevice(): Promise<void> {
   if (await claimDevice()) return
-  const notice = document.createElement('p')
-  notice.className = 'already-open'
-  notice.setAttribute('role', 'alert')
-  notice.textContent = '应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。'
-  document.body.append(notice)
+  const notice = showNotice('应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。')
   await whenDeviceIsFree()
   notice.remove()
 }

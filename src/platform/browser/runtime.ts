@@ -35,7 +35,10 @@ function safeAreaInsets() {
 
 async function systemInfo(storage: StorageService): Promise<SystemInfo> {
   const platform = device.userAgentData?.platform ?? ''
-  const details = await device.userAgentData?.getHighEntropyValues(['model', 'platformVersion'])
+  // A browser may refuse to tell, and the application starts all the same.
+  const details = await device.userAgentData
+    ?.getHighEntropyValues(['model', 'platformVersion'])
+    .catch(() => undefined)
   const model = details?.model || platform || 'web'
   return {
     platform: platform.toLowerCase() || 'web',
