@@ -15,6 +15,7 @@ it.each([
   ['应付 1,500 元，已付 500.50 元', '应付 1,500 元，已付 500.50 元'],
   [{ errMsg: '', msg: 'baseURL is not set' }, 'Base URL未设置，请先进行数据同步'],
   ['Connect failed', '连接失败，请检查网络后重试'],
+  ['SQLITE_FULL: sqlite3 result code 13: database or disk is full', '设备存储空间已满，请清理后重试'],
   [{ code: 7 }, '{"code":7}'],
   [undefined, '未知错误'],
   ['', '未知错误'],

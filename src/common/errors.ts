@@ -50,6 +50,7 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [/internal server error|(?<!\d|\d[.,])500(?!\d|[.,]\d)/, withStatus(500)],
   [/baseurl is not set/, 'Base URL未设置，请先进行数据同步'],
   [/connect failed/, '连接失败，请检查网络后重试'],
+  [/database or disk is full/, '设备存储空间已满，请清理后重试'],
 ]
 
 /** A failed request in words that a doctor understands. */

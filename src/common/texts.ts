@@ -20,9 +20,9 @@ const texts = {
   },
 } as const
 
-export type Locale = keyof typeof texts
+type Locale = keyof typeof texts
 
-export function localeOf(language: string): Locale {
+function localeOf(language: string): Locale {
   if (/^zh\b.*\b(hant|tw|hk|mo)\b/i.test(language)) return 'zh-Hant'
   return /^en\b/i.test(language) ? 'en' : 'zh-Hans'
 }

@@ -11,4 +11,7 @@ it('drops a repeat of the last text within two seconds', () => {
   vi.advanceTimersByTime(2000)
   $toast('A')
   expect(feedback.toasts).toEqual(['A', 'B', 'A', 'A'])
+  vi.setSystemTime(Date.now() - 3_600_000)
+  $toast('A')
+  expect(feedback.toasts).toHaveLength(5)
 })

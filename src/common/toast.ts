@@ -8,7 +8,8 @@ let lastTime = 0
 /** The application's own message. Two parts that report the same thing at once give one message. */
 export function $toast(text: string, kind: 'default' | 'warning' = 'default'): void {
   const now = Date.now()
-  if (text === lastText && now - lastTime < TOAST_DEDUP_INTERVAL) return
+  // A clock that was set back must not keep a message from the doctor for hours.
+  if (text === lastText && Math.abs(now - lastTime) < TOAST_DEDUP_INTERVAL) return
   lastText = text
   lastTime = now
   platform.feedback.closeToast()
