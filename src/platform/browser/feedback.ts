@@ -51,8 +51,7 @@ export function createFeedback(): FeedbackService {
       toastTimer = setTimeout(closeToast, options.duration ?? TOAST_MS)
     },
     closeToast,
-    ask: (question) =>
-      openDialog(question.cancel === false, (answer) => ({ kind: 'question', question, answer })),
+    ask: (question) => openDialog(false, (answer) => ({ kind: 'question', question, answer })),
     choose: (items, title = '') => openDialog(-1, (answer) => ({ kind: 'choice', items, title, answer })),
     decide: <Answer extends string>(decision: Decision<Answer>) =>
       openDialog<Answer | 'cancel'>('cancel', (answer) => ({
