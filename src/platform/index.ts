@@ -65,7 +65,6 @@ export interface FilesService {
   /** Writes at the end of the file, which is created when missing. */
   append(path: string, text: string): Promise<void>
   move(from: string, to: string): Promise<void>
-  copy(from: string, to: string): Promise<void>
   remove(path: string): Promise<void>
   /** Offers the file to the person as a download; resolves with the name it got. */
   offerDownload(path: string, name: string): Promise<string>

@@ -93,7 +93,6 @@ function memoryFiles(files: Map<string, string>): FilesService {
       files.set(to, read(from))
       files.delete(from)
     },
-    copy: async (from, to) => void files.set(to, read(from)),
     remove: async (path) => void files.delete(path),
     async offerDownload(path, name) {
       read(path)

@@ -30,7 +30,6 @@ const service: Omit<FilesService, 'offerDownload'> = {
     const { folder, name } = await locate(to, true)
     await file.move(folder, name)
   },
-  copy: async (from, to) => writeFile(to, await (await readFile(from)).arrayBuffer(), 'replace'),
   remove: async (path) =>
     unlessMissing(async () => {
       const { folder, name } = await locate(path)

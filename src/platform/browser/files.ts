@@ -28,7 +28,6 @@ export function createFiles(): FilesService {
     readText: (path) => call('readText', path),
     append: (path, text) => call('append', path, text),
     move: (from, to) => call('move', from, to),
-    copy: (from, to) => call('copy', from, to),
     remove: (path) => call('remove', path),
     offerDownload,
   }
