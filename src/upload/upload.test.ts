@@ -3,18 +3,23 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { dayToTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
-import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
+import { prepareDatabase } from '@/database/ready'
 import { parseReply } from '@/platform/browser/http'
 import { installTestPlatform } from '@/platform/testing'
 import { digestOf } from '@/sync/credentials'
+import { restoreSyncForm } from '@/sync/form'
 import type { Form } from '@/sync/merge/form'
+import { synchronise } from '@/sync/synchronise'
 import { type Sample, startSample } from '../../sample/main'
 import { uploadKind } from './upload'
 
 const PEOPLE = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
 const [first, second] = PEOPLE
 const UPLOAD = 'appUploadHyptensFollowUp'
+/** As the synchronisation form calls them. */
+const FOLLOW_UPS = '4'
 const LOST = '网络请求失败，请检查网络连接后重试'
 
 let sample: Sample
@@ -43,8 +48,8 @@ beforeEach(async () => {
   const { account, password, url } = sample
   setCachedConfig('sysWebUrl', url)
   setCachedConfig('loginInfo', { account, passwordMd5: digestOf({ account, password, passwordMd5: '' }) })
-  await connect()
-  await initTable('followUp')
+  await prepareDatabase()
+  device.feedback.toasts.length = 0
   await fault({ reset: true })
   return () => vi.restoreAllMocks()
 })
@@ -98,7 +103,7 @@ it.each<[string, object | undefined, string[], string]>([
     'a record is refused',
     { answer: 'refuse', certNumId: second, msg: '居民已迁出' },
     ['已上传', '上传失败', '已上传'],
-    '成功：2条，失败：1条',
+    '成功：2条，失败：1条，失败原因：居民已迁出',
   ],
   [
     'results are missing',
@@ -180,13 +185,24 @@ it.each([
 })
 
 it('asks for a synchronisation when nobody can tell whether a visit arrived', async () => {
-  await record(first)
+  const id = await record(first)
   await fault({ path: UPLOAD, answer: 'lose', times: 1 })
   await upload()
   const later = await record(first, { followupDate: '2026-05-20' })
   await uploadKind('gxy', [{ id: later }])
-  expect((await upload()).message).toContain('请先同步数据再上传')
+  for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据再上传')
   expect(await onPlatform(first)).toHaveLength(2)
+
+  const { account, password, url } = sample
+  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  expect((await uploadKind('gxy', [{ id }])).message).toBe('成功：1条，失败：0条')
+  expect(await onPlatform(first)).toHaveLength(2)
+})
+
+it('sends a visit once, although the doctor has left the list and uploads it again', async () => {
+  await record(first)
+  await Promise.all([upload(), upload()])
+  expect(await onPlatform(first)).toHaveLength(1)
 })
 
 it('sends nothing without a login', async () => {

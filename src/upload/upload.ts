@@ -4,10 +4,11 @@ import { getLoginInfo } from '@/config/cache'
 import { updateRows } from '@/database/update-rows'
 import { platform } from '@/platform'
 import { isEmpty } from '@/sync/merge/compare'
+import { expectAnswers, forgetUnanswered } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'
 import { readRecords } from './records'
-import { adaptUploadResult, type UploadResultItem } from './results'
-import { expectAnswers, forgetUnanswered, settleUnanswered } from './unanswered'
+import { adaptUploadResult, extractUploadFailMsg, isFailItem, type UploadResultItem } from './results'
+import { settleUnanswered } from './settle-unanswered'
 import { type SentRecord, writeBack } from './write-back'
 
 export type { UploadKind }
@@ -64,25 +65,24 @@ async function run(
     isNew(record) ? { ...record, form: { ...record.form, ...inputter } } : record,
   )
   await updateRows(kind.table, held)
-  // Who was told to synchronise may upload again.
-  forgetUnanswered(name, unclear)
   const reasons = held.map(({ reason }) => reason)
   if (!records.length) return summarise({ success: 0, fail: held.length, reasons })
 
   await expectAnswers(
-    name,
+    kind.table,
     records.filter(isNew).map(({ id }) => id),
   )
   const { results, message } = await send(name, records)
   if (!results.length) return { success: 0, fail: ids.length, message }
   const written = await writeBack(kind, results, records)
-  forgetUnanswered(name, written.answered)
+  forgetUnanswered(kind.table, written.answered)
   return summarise({
     success: written.success,
     fail: written.fail + held.length,
     unmatched: written.unmatchedCount,
     missing: records.length - results.length,
-    reasons: [...reasons, ...written.unmatchedFailMsgList],
+    // A row that is refused may leave the list that the doctor looks at.
+    reasons: [...reasons, ...results.filter(isFailItem).map(extractUploadFailMsg)],
   })
 }
 
@@ -107,23 +107,35 @@ function summarise({ success, fail, unmatched = 0, missing = 0, reasons }: Count
   return { success, fail, message: message.filter(Boolean).join('，') }
 }
 
-/** Resolves when everything is written, and never fails. */
-export async function uploadKind(
+async function uploadRows(
   kind: UploadKind,
-  rows: readonly { id: number }[],
-  inputter?: Inputter,
+  ids: readonly number[],
+  inputter: Inputter | undefined,
 ): Promise<UploadOutcome> {
   const { account, passwordMd5 } = getLoginInfo()
-  const none = (message: string) => ({ success: 0, fail: rows.length, message })
+  const none = (message: string) => ({ success: 0, fail: ids.length, message })
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
   try {
-    return await run(
-      kind,
-      rows.map(({ id }) => id),
-      inputter,
-    )
+    return await run(kind, ids, inputter)
   } catch (error) {
     console.error('上传失败', error)
     return none(`出错了,${translateError(error)}`)
   }
+}
+
+let latest: Promise<unknown> = Promise.resolve()
+
+/**
+ * Resolves when everything is written, and never fails. One upload at a time: whoever leaves a list and comes back
+ * could send a record a second time before the platform has said what it calls it.
+ */
+export function uploadKind(
+  kind: UploadKind,
+  rows: readonly { id: number }[],
+  inputter?: Inputter,
+): Promise<UploadOutcome> {
+  const ids = rows.map(({ id }) => id)
+  const outcome = latest.then(() => uploadRows(kind, ids, inputter))
+  latest = outcome
+  return outcome
 }

@@ -27,8 +27,6 @@ export interface UploadWritebackSummary {
   answered: number[]
   /** Results that belong to no row, so nothing was written. */
   unmatchedCount: number
-  /** Why the platform refused records of which nobody knows the row. */
-  unmatchedFailMsgList: string[]
 }
 
 interface Answer {
@@ -114,12 +112,10 @@ export async function writeBack(
     pairs.map(({ result, sent }) => ({ certNumId: sent.form.certNumId, record: getItemData(result) })),
   )
   const fail = results.filter(isFailItem).length
-  const reasons = unmatched.filter(isFailItem).map(extractUploadFailMsg).filter(Boolean)
   return {
     success: results.length - fail,
     fail,
     answered: pairs.map(({ sent }) => sent.id),
     unmatchedCount: unmatched.length,
-    unmatchedFailMsgList: [...new Set(reasons)],
   }
 }

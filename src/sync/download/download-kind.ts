@@ -10,6 +10,7 @@ import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { isRecord } from '../request'
 import { explainFailure, type Server } from '../server'
+import { forgetUnanswered, unansweredRows } from '../unanswered'
 import type { RecordKind } from './kinds'
 import { findLocalArchives } from './local-archives'
 import { downloadPages, PAGE_SIZE } from './pages'
@@ -51,6 +52,7 @@ export async function downloadKind(
   const { entry, path, covers, subject } = kind
   const seenIds = new Set<string>()
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
+  const unanswered = unansweredRows(entry.table)
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   progress.state = 'running'
 
@@ -88,6 +90,7 @@ export async function downloadKind(
   if (covers && !wasInterrupted) {
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, seenIds, covers)
   }
+  if (!wasInterrupted && !progress.saveFail) forgetUnanswered(entry.table, unanswered)
   result.conflicts.duplicate = await prepareSyncDedupe(entry)
   progress.state = progress.saveFail ? 'failed' : 'done'
   progress.text = progress.saveFail ? `有 ${progress.saveFail} 条没有保存，请再次同步` : '已同步完成'

@@ -1,36 +1,13 @@
-/**
- * Records that were sent as new and never answered. The platform may hold them all the same, and would take a second
- * upload for another record: it is asked first.
- */
+/** Asks the platform about records that it never answered for, because it would take a second upload for another one. */
 import { IN_LIST, inBatches } from '@/database/batches'
 import { editModel, sqlModel } from '@/database/connection'
-import { platform } from '@/platform'
 import { pullSuifangData } from '@/sync/api'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { isRecord } from '@/sync/request'
+import { unansweredRows } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'
 
 const REQUESTS_AT_ONCE = 5
-
-const storageKey = (kind: UploadKind) => `unansweredUploads_${kind}`
-
-function unansweredRows(kind: UploadKind): number[] {
-  const stored = platform.storage.get(storageKey(kind))
-  return Array.isArray(stored) ? stored : []
-}
-
-/** To be called before the records leave: the application may end before the answer comes. */
-export async function expectAnswers(kind: UploadKind, ids: readonly number[]): Promise<void> {
-  if (!ids.length) return
-  platform.storage.set(storageKey(kind), [...new Set([...unansweredRows(kind), ...ids])])
-  await platform.storage.flush()
-}
-
-export function forgetUnanswered(kind: UploadKind, ids: readonly number[]): void {
-  const waiting = unansweredRows(kind)
-  const left = waiting.filter((id) => !ids.includes(id))
-  if (left.length < waiting.length) platform.storage.set(storageKey(kind), left)
-}
 
 interface Visit {
   id: number
@@ -52,13 +29,16 @@ async function findServerId(kind: UploadKind, visit: Visit): Promise<string | un
   return latestDay === day && latest?.id ? String(latest.id) : undefined
 }
 
-/** Gives those of the rows that the platform holds its identifier. Answers the rows of which nobody knows. */
+/**
+ * Gives those of the rows that the platform holds its identifier. Answers the rows of which nobody knows; the next
+ * complete download of their table settles them.
+ */
 export async function settleUnanswered(kind: UploadKind, ids: readonly number[]): Promise<number[]> {
   const { table } = kinds[kind]
   const visits = await sqlModel<Visit>(
     `SELECT id, certNumId, followupDate FROM ${table}
      WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND certNumId != ''`,
-    [unansweredRows(kind).filter((id) => ids.includes(id))],
+    [unansweredRows(table).filter((id) => ids.includes(id))],
   )
   const unclear: number[] = []
   for await (const batch of inBatches(visits, REQUESTS_AT_ONCE)) {
