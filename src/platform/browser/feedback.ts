@@ -17,7 +17,8 @@ export const waitingBoxes = reactive<Waiting[]>([])
 /** Shown one at a time, in the order in which they were asked. */
 export const dialogs = reactive<OpenDialog[]>([])
 
-const TOAST_MS = 2000
+const SHORTEST_TOAST_MS = 2000
+const READING_MS_PER_SIGN = 120
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -48,7 +49,8 @@ export function createFeedback(): FeedbackService {
     toast(options) {
       closeToast()
       currentToast.value = options
-      toastTimer = setTimeout(closeToast, options.duration ?? TOAST_MS)
+      const readingMs = Math.max(SHORTEST_TOAST_MS, options.text.length * READING_MS_PER_SIGN)
+      toastTimer = setTimeout(closeToast, options.duration ?? readingMs)
     },
     closeToast,
     ask: (question) => openDialog(false, (answer) => ({ kind: 'question', question, answer })),
