@@ -2,6 +2,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
+import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { type Inputter, uploadKind } from '@/upload/upload'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
@@ -97,7 +98,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     uploadLoading.value = true
     const { message } = await uploadKind(upload.kind, rows, inputter)
     uploadLoading.value = false
-    await initData()
+    // The doctor may have left this list and opened it anew.
+    platform.events.emit('refresh', { refresh: true })
     $toast(message)
   }
 
