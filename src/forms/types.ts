@@ -58,8 +58,8 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   placeholders: readonly [string, string]
   units?: readonly [string, string]
   measured?: true
-  /** Only digits are kept in the first value. */
-  digitsFirst?: true
+  /** Only digits are kept in the first value. After this many of them the second one is next. */
+  digitsFirst?: number
   /** Decimals that are kept. */
   decimals?: number
   /** Stands in for anything larger. */

@@ -22,6 +22,7 @@ interface RecordPage {
 
 export function useRecordPage({ record, save, unload }: RecordPage) {
   const snapshot = formSnapshotGuard(record)
+  const { hasUnsavedChanges } = snapshot
   const saving = ref(false)
 
   /** Answers whether the record is stored. A second tap while it saves does nothing. */
@@ -59,8 +60,18 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
     return true
   }
 
+  /** Goes to a page that takes the place of this one. */
+  function leave(exit: () => void): void {
+    if (!interceptUnsavedChangesExit({ kind: 'back', exit })) exit()
+  }
+
   const page = usePage({
     backPress: detailBackPressHadle,
+    // Each time, because a record page that was open above this one has taken these places.
+    show() {
+      navigationState.switchMenuGuardPage = { key: page.key, hasUnsavedChanges }
+      navigationState.unsavedChangesExitGuardPage = { key: page.key, interceptUnsavedChangesExit }
+    },
     unload() {
       stopListening()
       if (navigationState.switchMenuGuardPage?.key === page.key)
@@ -72,15 +83,12 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
     },
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
-  const { hasUnsavedChanges } = snapshot
-  navigationState.switchMenuGuardPage = { key: page.key, hasUnsavedChanges }
-  navigationState.unsavedChangesExitGuardPage = { key: page.key, interceptUnsavedChangesExit }
 
   return {
     query: page.query,
     saving,
     saveFormData,
     captureSnapshot: snapshot.captureSnapshot,
-    hasUnsavedChanges,
+    leave,
   }
 }

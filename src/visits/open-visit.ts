@@ -1,5 +1,5 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
-import { safeParse } from '@/common/text'
+import { today } from '@/common/dates'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
 import { settingAt } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
@@ -7,7 +7,7 @@ import type { PageQuery } from '@/platform'
 import { newVisitDates, storedVisitDates } from './dates'
 import type { VisitKind } from './kind'
 import { newMedicationRows } from './medication/new-rows'
-import { formOf, isOnDay, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
+import { formOf, isOnDay, type StoredVisit, toForm, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {
   record: FormRecord
@@ -15,7 +15,7 @@ export interface OpenedVisit {
   id?: number
   /** The resident's first visit of this kind, whose save opens the special archive. */
   isFirst: boolean
-  /** The record took over values of another kind. */
+  /** Values of another kind were laid over a visit of this kind. */
   isConverted?: true
 }
 
@@ -24,9 +24,6 @@ export interface Surroundings {
   signBookData: SignBookData
   userInfo: UserInfo
 }
-
-/** By these the server knows one particular visit. */
-export const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId'] as const
 
 /** Its message is for the doctor. */
 export class CannotOpenVisit extends Error {}
@@ -49,18 +46,18 @@ function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: Form
 export async function openVisit(
   kind: VisitKind,
   query: PageQuery,
-  surroundings: Surroundings,
+  { settings, signBookData, userInfo }: Surroundings,
 ): Promise<OpenedVisit> {
-  const { settings, signBookData, userInfo } = surroundings
   const emptied = (keys: readonly string[]) =>
     Object.fromEntries(keys.map((key) => [key, kind.blank[key] ?? '']))
   const hidden = settingAt(settings, kind.form.hiddenFields ?? '') as Record<string, unknown> | undefined
   const visitUnit = { visitUnit: text(signBookData.hosNameCode) }
   const resident = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
   const doctor = { flupDoc: text(userInfo.doctorInfo?.name), flupDocId: text(userInfo.doctorInfo?.doctorNo) }
-  const today = () => newVisitDates(hidden?.checkDate === true)
+  const datesOfToday = () => newVisitDates(hidden?.checkDate === true)
+
   const firstVisit = (values: FormRecord = resident): OpenedVisit => ({
-    record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...today() },
+    record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...datesOfToday() },
     isFirst: true,
   })
 
@@ -68,7 +65,7 @@ export async function openVisit(
   const copyOf = (form: FormRecord): FormRecord => ({
     ...kind.blank,
     ...form,
-    ...emptied([...SERVER_KEYS, 'photo', kind.signature]),
+    ...emptied([...kind.measured, 'photo', kind.signature]),
     ...(hidden?.noVisitReason === true && emptied(['noVisitReason', 'noVisitReasonOtherNot'])),
     [kind.medication]: newMedicationRows(form[kind.medication]),
     ...visitUnit,
@@ -84,22 +81,29 @@ export async function openVisit(
   async function create(): Promise<OpenedVisit> {
     const chosen = query.id ? await visitWithId(query.id) : undefined
     const template = chosen ?? (await visitsOf(kind.type, resident.certNumId))[0]
-    if (!template) return firstVisit()
+    if (!template) {
+      const isNamed = Boolean(query.id || resident.certNumId)
+      return { record: { ...kind.blank, ...visitUnit, ...resident }, isFirst: isNamed }
+    }
     const { record, isFirst } = takeFirstMark(readForm(template))
-    return { record: { ...copyOf(record), ...emptied(kind.measured), ...today() }, isFirst }
+    return { record: { ...copyOf(record), ...datesOfToday() }, isFirst }
   }
 
   async function convert(): Promise<OpenedVisit> {
-    const source = safeParse<FormRecord | null>(query.data, null)
+    const source = toForm(query.data)
     if (!source) throw unreadable()
     const converted = kind.convert(source, settings)
     const visits = await visitsOf(kind.type, text(source.certNumId))
     const [latest] = visits
-    if (!latest) return { ...firstVisit(converted), isConverted: true }
+    if (!latest) return firstVisit(converted)
 
-    const sameDay = visits.find((visit) => isOnDay(visit, text(source.followupDate)))
+    // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
+    const followupDate = text(source.followupDate) || today()
+    const sameDay = visits.find((visit) => isOnDay(visit, followupDate))
     const { record, isFirst } = takeFirstMark(formOf(sameDay ?? latest) ?? {})
-    if (!sameDay) return { record: { ...copyOf(record), ...converted }, isFirst, isConverted: true }
+    if (!sameDay) {
+      return { record: { ...copyOf(record), followupDate, ...converted }, isFirst, isConverted: true }
+    }
     const withoutPictures = emptied(['photo', kind.signature])
     return {
       record: { ...kind.blank, ...record, ...converted, ...withoutPictures, ...visitUnit },

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { useForm } from '@/forms/use-form'
+import { registerPages } from '@/navigation/registry'
 import { installTestPlatform } from '@/platform/testing'
 import { residentFields } from './resident-fields'
 
@@ -7,40 +8,42 @@ const [name, number] = residentFields
 const zhang = {
   residentName: '张伟',
   certNumId: '110119196003150158',
-  infoNum: '',
-  specPopClass: '',
-  data: '',
-  sex: '',
+  infoNum: 'Z1',
+  specPopClass: '4',
+  sex: '1',
 }
+
+registerPages([{ path: '/pages/demo/info/index', title: '', load: () => Promise.reject(new Error()) }])
 
 function open() {
   const { feedback } = installTestPlatform()
+  const li = { residentName: '李秀英', certNumId: '110119194803150123', divisionId: 'G1', infoNum: 'L1' }
   const form = useForm({
     table: { cards: [{ title: '基本信息', fields: residentFields }] },
-    record: { residentName: '李秀英', certNumId: '110119194803150123', divisionId: 'G1' },
+    record: li,
     settings: () => ({}),
   })
   return { form, feedback }
 }
 
-it('never joins a name to the ID number of somebody else', async () => {
+it('never joins a name to what belongs to somebody else', async () => {
   const { form, feedback } = open()
   form.set(name!, 'residentName', '赵', 'input')
-  expect(form.record).toEqual({ residentName: '赵', certNumId: '', divisionId: '' })
+  expect(form.record).toEqual({ residentName: '赵', certNumId: '', divisionId: '', infoNum: '' })
   await name!.settle?.(form, '赵')
   expect(form.record.certNumId).toBe('')
   expect(feedback.questions).toHaveLength(1)
 
-  await name!.settle?.(form, zhang)
-  expect(form.record).toEqual({ residentName: '张伟', certNumId: zhang.certNumId, divisionId: '' })
+  await name!.settle?.(form, { ...zhang, data: '' })
+  expect(form.record).toEqual({ ...zhang, divisionId: '' })
 })
 
 it('finds the name for an ID number, and keeps the typed one when nobody has it', () => {
   const { form, feedback } = open()
-  form.set(number!, 'certNumId', '1', 'input')
-  number!.settle?.(form, '1')
-  expect(form.record).toEqual({ residentName: '李秀英', certNumId: '1', divisionId: '' })
-  number!.settle?.(form, zhang)
+  form.set(number!, 'certNumId', '11x ', 'input')
+  number!.settle?.(form, '11x ')
+  expect(form.record).toEqual({ residentName: '李秀英', certNumId: '11X', divisionId: '', infoNum: '' })
+  number!.settle?.(form, { ...zhang, data: '' })
   expect(form.record.residentName).toBe('张伟')
   expect(feedback.questions).toEqual([])
 })

@@ -1,14 +1,29 @@
 /** Whom a visit is about: the first two fields of every form that follows a chronic disease. */
-import type { Form, ResidentField } from '@/forms/types'
+import { $toast } from '@/common/toast'
+import type { Form, FormRecord, ResidentField } from '@/forms/types'
+import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import type { Resident } from '@/widgets/residents'
 
-/** The grid belongs to the resident: the next save takes it from the archive. */
-const take = (form: Form, { residentName, certNumId }: Resident) =>
-  form.fill({ residentName, certNumId, divisionId: '' })
+const ARCHIVE_PAGE = '/pages/demo/info/index'
+
+/** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
+const ABOUT_THE_PERSON = [
+  ...['infoNum', 'barcodeNum', 'empiId', 'sex', 'specPopClass', 'addFollowUpTimes'],
+  ...['divisionId', 'infoDivisionId', 'divisionName', 'permanentAdd', 'currentAdd'],
+]
+
+/** The visit can be saved at any moment, and must not join anything of the person before to the new one. */
+const forget = ({ record }: Form): FormRecord =>
+  Object.fromEntries(ABOUT_THE_PERSON.flatMap((key) => (key in record ? [[key, '']] : [])))
+
+function take(form: Form, { residentName, certNumId, infoNum, specPopClass, sex }: Resident): void {
+  form.fill({ ...forget(form), residentName, certNumId, infoNum, specPopClass, sex })
+}
 
 async function offerArchive(residentName: string): Promise<void> {
+  if (!findPage(ARCHIVE_PAGE)) return $toast('查找不到该居民信息')
   const accepted = await platform.feedback.ask({
     title: '提示',
     content: '是否新建个人档案信息?',
@@ -17,7 +32,7 @@ async function offerArchive(residentName: string): Promise<void> {
   })
   if (!accepted) return
   const item = JSON.stringify({ residentName, certNumId: '' })
-  await $goLevel2('/pages/demo/info/index?type=create', '', 'redirectTo', { item })
+  await $goLevel2(`${ARCHIVE_PAGE}?type=create`, '', 'redirectTo', { item })
 }
 
 export const residentFields: readonly ResidentField<'residentName' | 'certNumId'>[] = [
@@ -27,8 +42,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     key: 'residentName',
     by: 'residentName',
     marked: true,
-    // The visit can be saved at any moment, and must not join a new name to the ID number of the person before.
-    on: { input: (form) => form.fill({ certNumId: '', divisionId: '' }) },
+    on: { input: (form) => form.fill({ ...forget(form), certNumId: '' }) },
     async settle(form, found) {
       if (typeof found === 'object') take(form, found)
       else if (found.trim()) await offerArchive(found)
@@ -41,9 +55,10 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     by: 'certNumId',
     marked: true,
     placeholder: '请输入身份证号',
-    on: { input: (form) => form.fill({ divisionId: '' }) },
+    on: { input: (form) => form.fill(forget(form)) },
     settle(form, found) {
       if (typeof found === 'object') take(form, found)
+      else form.fill({ certNumId: found.trim().toUpperCase() })
     },
   },
 ]

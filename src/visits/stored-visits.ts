@@ -1,5 +1,6 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import dayjs from 'dayjs'
+import { dayToTime, timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
@@ -10,11 +11,12 @@ export type StoredVisit = TableRow<'followUp'>
 
 const alive = notDeletedCondition()
 
-/** Latest first. An empty ID number names nobody. */
+/** Latest first. An ID number may end in "x" or "X". */
+const ofResident = `certNumId IN (?1, upper(?1), lower(?1)) AND type = ?2 AND ${alive} ORDER BY followupDate DESC`
+
+/** An empty ID number names nobody. */
 export async function visitsOf(type: number, certNumId: string): Promise<StoredVisit[]> {
-  if (!certNumId) return []
-  const condition = `certNumId = ? AND type = ? AND ${alive} ORDER BY followupDate DESC`
-  return findModel<StoredVisit>('followUp', condition, [certNumId.trim().toUpperCase(), type])
+  return certNumId ? findModel<StoredVisit>('followUp', ofResident, [certNumId, type]) : []
 }
 
 export async function visitWithId(id: unknown): Promise<StoredVisit | undefined> {
@@ -22,14 +24,17 @@ export async function visitWithId(id: unknown): Promise<StoredVisit | undefined>
   return visit
 }
 
-/** Nothing when the stored form can't be read. */
-export function formOf(visit: StoredVisit): FormRecord | undefined {
-  const form = safeParse<FormRecord | null>(visit.data, null)
+/** Nothing when this is no form that can be read. */
+export function toForm(data: unknown): FormRecord | undefined {
+  const form = safeParse<FormRecord | null>(data, null)
   return form && typeof form === 'object' && !Array.isArray(form) ? form : undefined
 }
 
+export const formOf = (visit: StoredVisit): FormRecord | undefined => toForm(visit.data)
+
+/** Rows hold the moment at which their day begins in UTC. */
 export const isOnDay = (visit: StoredVisit, day: string): boolean =>
-  dayjs(Number(visit.followupDate)).isSame(day ? dayjs(day) : dayjs(), 'day')
+  dayjs(Number(visit.followupDate)).isSame(dayToTime(day, 'utc'), 'day')
 
 export interface HistoryItem {
   id: number
@@ -40,11 +45,11 @@ export interface HistoryItem {
 export async function readVisitDates(type: number, certNumId: string): Promise<HistoryItem[]> {
   if (!certNumId) return []
   const visits = await sqlModel<{ id: number; followupDate: number }>(
-    `SELECT id, followupDate FROM followUp WHERE certNumId = ? AND type = ? AND ${alive} ORDER BY followupDate DESC`,
+    `SELECT id, followupDate FROM followUp WHERE ${ofResident}`,
     [certNumId, type],
   )
   return visits.map(({ id, followupDate }) => ({
     id,
-    text: dayjs(Number(followupDate)).format('YYYY-MM-DD'),
+    text: timeToDay(Number(followupDate), 'local'),
   }))
 }

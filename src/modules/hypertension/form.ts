@@ -5,6 +5,7 @@ import type { followUpData1 } from '@/records/hypertension'
 import { appendNextDate, renewNextDate } from '@/visits/dates'
 import { doctorField } from '@/visits/doctor-field'
 import { residentFields } from '@/visits/resident-fields'
+import { isAtLeast } from '@/visits/rules/every-visit'
 
 export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
@@ -22,9 +23,6 @@ interface Limits {
   diastolicPress1?: unknown
 }
 
-const reaches = (value: unknown, limit: unknown) =>
-  limit !== undefined && limit !== '' && Number(value) >= Number(limit)
-
 /** Only when the server sends limits; otherwise the doctor chooses. */
 export function getFollowupClass(form: Form): void {
   const limits = form.settings().followupClass as Limits | undefined
@@ -32,8 +30,8 @@ export function getFollowupClass(form: Form): void {
   const { certNumId, systolicPress, diastolicPress } = form.record
   const isElderly = Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY
   const isHigh = isElderly
-    ? reaches(systolicPress, limits.systolicPress1) || reaches(diastolicPress, limits.diastolicPress1)
-    : reaches(systolicPress, limits.systolicPress) || reaches(diastolicPress, limits.diastolicPress)
+    ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
+    : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
   form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : NORMAL })
 }
 
@@ -124,7 +122,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
           label: '血压(mmHg)',
           keys: ['systolicPress', 'diastolicPress'],
           placeholders: ['收缩压', '舒张压'],
-          digitsFirst: true,
+          digitsFirst: 3,
           measured: true,
           marked: true,
           on: { input: getFollowupClass },

@@ -23,8 +23,11 @@ export interface ImportItem {
   ticked: boolean
 }
 
-/** These would date a new visit back, or pass an old photograph off as today's. */
-const UNTICKED: readonly string[] = ['followupDate', 'nextFlupDate', 'photo', 'signature']
+/** These would date a new visit back, or pass old measurements and photographs off as today's. */
+const UNTICKED: readonly string[] = [
+  ...['followupDate', 'nextFlupDate', 'checkDate', 'photo', 'signature'],
+  ...['bp', 'fastingGlucose', 'postprandialGlucose'],
+]
 
 /** What a visit notes without showing it on its form. */
 const UNSEEN_LABELS: Record<string, string> = {

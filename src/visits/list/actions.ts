@@ -1,13 +1,11 @@
 /** What the buttons beside a visit do. */
-import { hasDisease } from '@/common/completeness'
 import { $toast } from '@/common/toast'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
-import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
+import { chooseOtherKind } from '../choose-other-kind'
 import type { VisitKind } from '../kind'
-import { readArchive } from '../special-archive'
 import { formOf, visitWithId } from '../stored-visits'
 import type { VisitRow } from './rows'
 
@@ -34,19 +32,13 @@ export async function deleteVisit({ name }: ListedKind, row: VisitRow): Promise<
 }
 
 /** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
-export async function handleSwitch({ turnsInto, type }: ListedKind, { id, certNumId }: VisitRow) {
-  const archive = await readArchive(certNumId ?? '')
-  if (!archive) return $toast('查找不到该居民信息')
-  const offers = turnsInto.filter(
-    ({ page, diseaseCode }) => findPage(page) && hasDisease(archive.basicInfoHistoryList, diseaseCode),
-  )
-  if (!offers.length) return $toast('居民没有其他可转换的疾病随访')
-  const chosen = offers[await platform.feedback.choose(offers.map(({ name }) => name))]
+export async function handleSwitch(kind: ListedKind, { id, certNumId }: VisitRow) {
+  const chosen = await chooseOtherKind(kind, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!chosen) return
   const visit = await visitWithId(id)
   const form = visit && formOf(visit)
   if (!form) return $toast('数据解析失败')
-  const data = { ...form, type: String(type) }
+  const data = { ...form, type: String(kind.type) }
   await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data })
 }
 

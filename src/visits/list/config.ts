@@ -6,6 +6,7 @@ import type { ListConfig } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { UploadKind } from '@/upload/upload'
+import { openKinds } from '../choose-other-kind'
 import { deleteVisit, FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch, type ListedKind } from './actions'
 import { appendList, quarterStatusList, uploadStatusList, type VisitFilters, visitFilters } from './filters'
 import { isComplete, readVisits, type VisitRow } from './rows'
@@ -68,9 +69,7 @@ export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilt
       handleCreate: (row) => goToVisit(kind, 'create', row),
       handleEdit: (row) => goToVisit(kind, 'edit', row),
       handleDel: (row) => deleteVisit(kind, row),
-      ...(kind.turnsInto.some(({ page }) => findPage(page)) && {
-        handleSwitch: (row) => handleSwitch(kind, row),
-      }),
+      ...(openKinds(kind).length > 0 && { handleSwitch: (row) => handleSwitch(kind, row) }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
     upload: upload && {

@@ -1,0 +1,12 @@
+import { scrollToError } from '@/common/scroll'
+
+/** Brings the first field with an error into view, ready to type in. */
+export async function showFirstError(page: ParentNode | undefined): Promise<void> {
+  // While it saves, the page takes no focus.
+  await new Promise((resolve) => setTimeout(resolve))
+  await scrollToError(page, '.wrong')
+  const field = page?.querySelector('.wrong')
+  const boxes = [...(field?.querySelectorAll<HTMLInputElement>('input.box:not([readonly])') ?? [])]
+  const box = boxes.find(({ value }) => !value) ?? boxes[0]
+  box?.focus({ preventScroll: true })
+}

@@ -1,0 +1,224 @@
+/** A visit from its opening to its row in the database, and how one visit could harm another. */
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import type { FormRecord } from '@/forms/types'
+import { stackedPageKey } from '@/navigation/page'
+import { type PageQuery, platform } from '@/platform'
+import type { StackedPage } from '@/platform/browser/navigation'
+import { installTestPlatform } from '@/platform/testing'
+import { followUp1 } from '@/records/hypertension'
+import { useAppStore } from '@/store/app'
+import { takePressureReadings } from '@/visits/pressure-reading'
+import { useVisitPage } from '@/visits/use-visit-page'
+import { hypertensionVisit } from './record'
+
+const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
+const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
+
+const complete = {
+  ...Object.fromEntries(followUp1.map((key) => [key, '1'])),
+  ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
+}
+const fromServer = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }
+
+/** Li's last visit, uploaded. */
+const lastVisit = {
+  ...complete,
+  ...LI,
+  ...fromServer,
+  ...{ followupDate: '2024-02-01', nextFlupDate: '2024-05-01', infoNum: 'L1', photo: 'data:old' },
+  hyptensFollowUpCurdrugstatList: [{ medicineId: '88', drugName: '氨氯地平' }],
+}
+
+let feedback: ReturnType<typeof installTestPlatform>['feedback']
+const scope = effectScope()
+
+const addVisit = (id: number, data: FormRecord, columns = {}) =>
+  addModel('followUp', {
+    ...{ id, type: 1, certNumId: String(data.certNumId), uploadStatus: '已上传', data: JSON.stringify(data) },
+    followupDate: Date.parse(String(data.followupDate)),
+    ...columns,
+  })
+
+async function open(query: PageQuery) {
+  const page: StackedPage = { key: 1, route: '', query, component: {}, hooks: [] }
+  const app = createApp({}).provide(stackedPageKey, page)
+  const visit = app.runWithContext(() => scope.run(() => useVisitPage(hypertensionVisit))!)
+  await vi.waitFor(() => expect(visit.loading.value).toBe(false))
+  return { ...visit, app, record: visit.form.record }
+}
+
+async function rows() {
+  const found = await sqlModel<{ id: number; certNumId: string; uploadStatus: string; data: string }>(
+    'SELECT id, certNumId, uploadStatus, data FROM followUp ORDER BY lastTime, id',
+  )
+  return found.map(({ data, ...columns }) => ({ ...columns, form: JSON.parse(data) as FormRecord }))
+}
+
+describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
+  beforeEach(async () => {
+    vi.stubEnv('TZ', zone)
+    vi.useFakeTimers({ now: new Date(2024, 2, 5, 7), toFake: ['Date'] })
+    feedback = installTestPlatform().feedback
+    setActivePinia(createPinia())
+    useAppStore().userInfo = { doctorInfo: { name: '陈医生', doctorNo: 'D1' } }
+    await connect()
+    await initTable('followUp')
+    await initTable('profile')
+    await addVisit(1, { ...lastVisit, followupDate: '2023-11-01' })
+    await addVisit(2, lastVisit)
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+    vi.unstubAllEnvs()
+  })
+
+  const TODAY = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
+  const glucoseVisit = (data: object) => ({ type: 'switch', data: { ...LI, currentWeight: '66', ...data } })
+
+  it.each<[what: string, query: PageQuery, isEditing: boolean, record: FormRecord]>([
+    ['a stored visit', { type: 'edit', id: 2 }, true, lastVisit],
+    [
+      'a copy of a visit',
+      { type: 'create', id: 2 },
+      false,
+      {
+        ...TODAY,
+        ...{ systolicPress: '', weight: '70', photo: '' },
+        hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
+      },
+    ],
+    ['the last visit of a resident', { type: 'create', ...LI }, false, { ...TODAY, ...LI, weight: '70' }],
+    ['a resident without visits', { type: 'create', ...ZHANG }, false, { ...ZHANG, followupDate: '' }],
+    ['nothing', {}, false, { ...TODAY, certNumId: '', flupDocId: 'D1' }],
+    [
+      'a diabetes visit on the day of a stored one',
+      glucoseVisit({ followupDate: '2024-02-01' }),
+      true,
+      { followupDate: '2024-02-01', systolicPress: '130', weight: '66', photo: '' },
+    ],
+    [
+      'a diabetes visit on another day',
+      glucoseVisit({ followupDate: '2024-02-02', bloodPressure: '150' }),
+      false,
+      { followupDate: '2024-02-02', nextFlupDate: '2024-05-02', systolicPress: '150', weight: '66' },
+    ],
+    ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
+    [
+      'a diabetes visit of a resident without others',
+      { type: 'switch', data: JSON.stringify({ ...ZHANG, followupDate: '2024-02-02', flupDocId: 'D3' }) },
+      false,
+      { ...TODAY, ...ZHANG, flupDocId: 'D3' },
+    ],
+  ])('begins with %s', async (_what, query, isEditing, record) => {
+    const visit = await open(query)
+    expect(visit.record).toMatchObject(record)
+    expect(visit.isEditing.value).toBe(isEditing)
+  })
+
+  it('makes a row of its own for a copy, and changes that one from then on', async () => {
+    const visit = await open({ type: 'create', id: 2 })
+    Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })
+    await visit.save()
+    visit.record.systolicPress = '138'
+    await visit.save()
+
+    const [first, last, added, ...others] = await rows()
+    expect(others).toEqual([])
+    expect([first!.id, last!.form]).toEqual([1, lastVisit])
+    expect(added).toMatchObject({ certNumId: LI.certNumId, uploadStatus: '未上传' })
+    expect(added!.form).toMatchObject({ ...TODAY, systolicPress: '138', id: '', visitId: '', examNum: '' })
+  })
+
+  it('changes the visit that the resident already has on that day, and the platform still knows it', async () => {
+    const visit = await open({ type: 'create', id: 1 })
+    Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88', followupDate: '2024-02-01' })
+    await visit.save()
+    const [, merged, ...others] = await rows()
+    expect(others).toEqual([])
+    expect(merged).toMatchObject({ id: 2, uploadStatus: '未上传' })
+    // The copied drugs are new to the platform, so it has to forget the old ones.
+    expect(merged!.form).toMatchObject({
+      ...fromServer,
+      systolicPress: '142',
+      removeMedicineRecordIds: '88,',
+    })
+    expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
+  })
+})
+
+describe('an open visit', () => {
+  beforeEach(async () => {
+    feedback = installTestPlatform().feedback
+    setActivePinia(createPinia())
+    await connect()
+    await initTable('followUp')
+    await initTable('profile')
+    await addVisit(1, { ...lastVisit, id: '', visitId: '' })
+  })
+
+  it('keeps the names that the platform gives it while it is being edited', async () => {
+    const visit = await open({ type: 'edit', id: 1 })
+    await editModel('followUp', 'id = ?', { data: JSON.stringify(lastVisit) }, [1])
+    visit.record.weight = '71'
+    await visit.save()
+    expect((await rows())[0]!.form).toMatchObject({ ...fromServer, weight: '71' })
+  })
+
+  it('is not saved into a row that was deleted meanwhile', async () => {
+    const visit = await open({ type: 'edit', id: 1 })
+    await editModel('followUp', 'id = ?', { is_deleted: 1 }, [1])
+    visit.record.weight = '71'
+    await visit.save()
+    expect((await rows())[0]!.form.weight).toBe('70')
+    expect(feedback.toasts).toEqual(['保存失败:这条随访已不存在，可能已被删除'])
+  })
+
+  it.each([
+    ['new', [LI.certNumId, ZHANG.certNumId]],
+    ['same', [ZHANG.certNumId]],
+    ['cancel', [LI.certNumId]],
+  ])('asks before it becomes the visit of another resident: %s', async (answer, residents) => {
+    const visit = await open({ type: 'edit', id: 1 })
+    visit.form.fill(ZHANG)
+    feedback.answers = [answer]
+    await visit.save()
+    const saved = await rows()
+    expect(saved.map(({ certNumId }) => certNumId)).toEqual(residents)
+    expect(saved[1]?.form ?? { photo: '' }).toMatchObject({ photo: '' })
+  })
+
+  it('takes a reading that comes while the doctor looks at an earlier visit', async () => {
+    await addVisit(2, { ...lastVisit, systolicPress: '170' })
+    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
+    const { app, form, record, history } = await open({ type: 'edit', id: 1 })
+    app.runWithContext(() =>
+      scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress', heart: 'rate' })),
+    )
+    await history.view(2)
+    const data = { devType: 'YUWELL-BPM', highPressure: 151, heart: '' }
+    platform.events.emit('getBleValue', { data })
+    expect(record.systolicPress).toBe('170')
+    await history.view()
+    await vi.waitFor(() => expect(record).toMatchObject({ systolicPress: '151', rate: '1' }))
+  })
+
+  it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
+    const visit = await open({ type: 'create', ...ZHANG })
+    visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+    await visit.save()
+    const archives = () => JSON.parse(platform.storage.get('gxyMindList') as string) as FormRecord[]
+    expect(archives()).toMatchObject([
+      { ...ZHANG, systolicPress: '130', checkoutSrc: '1', uploadStatus: '2' },
+    ])
+
+    platform.storage.set('gxyMindList', [{ ...archives()[0], checkoutSrc: '3', familyHistroy: '父亲' }])
+    visit.record.systolicPress = '135'
+    await visit.save()
+    expect(archives()).toMatchObject([
+      { ...ZHANG, systolicPress: '135', checkoutSrc: '3', familyHistroy: '父亲' },
+    ])
+  })
+})

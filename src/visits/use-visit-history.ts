@@ -1,0 +1,58 @@
+/** Looking back at a resident's earlier visits. What is being written waits aside meanwhile, and comes back as it was. */
+import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
+import { errorText } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import type { Form, FormRecord } from '@/forms/types'
+import type { VisitKind } from './kind'
+import { formOf, type HistoryItem, readVisitDates, visitWithId } from './stored-visits'
+
+export function useVisitHistory({ type }: VisitKind, form: Form, openId: Ref<number | undefined>) {
+  const visits = shallowRef<HistoryItem[]>([])
+  const viewedId = ref<number>()
+  let setAside: FormRecord | undefined
+
+  const certNumId = () => String(form.record.certNumId ?? '')
+
+  async function read(): Promise<void> {
+    const resident = certNumId()
+    const found = await readVisitDates(type, resident).catch((error) => {
+      console.warn('读取历史随访失败', errorText(error))
+      return []
+    })
+    if (resident === certNumId()) visits.value = found
+  }
+
+  async function returnToOpenVisit(): Promise<void> {
+    if (!setAside) return
+    form.load(setAside)
+    // What watches the record mustn't take its return for something that the doctor did.
+    await nextTick()
+    setAside = undefined
+    viewedId.value = undefined
+    form.state.locked = false
+  }
+
+  /** Without an id, or with that of the open visit, the doctor returns to what was being written. */
+  async function view(id?: number): Promise<void> {
+    if (id === undefined || id === openId.value) return returnToOpenVisit()
+    const visit = await visitWithId(id).catch(() => undefined)
+    const record = visit && formOf(visit)
+    if (!record) return $toast('数据解析失败')
+    setAside ??= { ...form.record }
+    form.load(record)
+    viewedId.value = id
+    form.state.locked = true
+  }
+
+  watch(certNumId, () => !form.state.locked && read())
+
+  return {
+    visits,
+    viewedId,
+    isViewing: computed(() => viewedId.value !== undefined),
+    view,
+    read,
+    /** The record that is being written, whatever the form shows. */
+    written: () => setAside ?? form.record,
+  }
+}
