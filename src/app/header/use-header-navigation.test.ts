@@ -111,8 +111,8 @@ it.each<[string, (() => boolean) | undefined, string, string[]]>([
   ['cancel', undefined, 'record/visit', []],
   ['discard', undefined, 'record/archive', []],
   ['save', () => true, 'record/archive', []],
-  ['save', () => false, 'record/visit', ['未能保存，已留在当前页面']],
-  ['save', undefined, 'record/visit', ['未能保存，已留在当前页面']],
+  ['save', () => false, 'record/visit', []],
+  ['save', undefined, 'record/visit', ['还没有保存完成，已留在当前页面']],
 ])('with unsaved changes and the answer "%s" (saving: %o) ends on %s', async (answer, save, end, toasts) => {
   editOpenRecord(save)
   feedback.answers.push(answer)

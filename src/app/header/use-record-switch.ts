@@ -78,7 +78,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     else if (answer === 'save' && (await saveOpenRecord(entry))) await openRecord(entry, click)
   }
 
-  /** Asks the open page to save itself. It stays open unless it answers that it did. */
+  /** Asks the open page to save itself. It stays open unless it answers that it did, and says itself why it didn't. */
   async function saveOpenRecord(item: MenuEntry): Promise<boolean> {
     const page = platform.navigation.pages().at(-1)?.key
     const pending = { item, curPageActive: app.pageActive }
@@ -87,7 +87,10 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
         const answer = payload as SaveAnswer
         if (answer.page === page) settle(answer.saved)
       })
-      const timer = setTimeout(() => settle(false), SAVE_WAIT_MS)
+      const timer = setTimeout(() => {
+        tell('还没有保存完成，已留在当前页面')
+        settle(false)
+      }, SAVE_WAIT_MS)
       const settle = (answer: boolean) => {
         clearTimeout(timer)
         stopListening()
@@ -97,7 +100,6 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       platform.events.emit('app:saveCurrentForm', pending)
     })
     navigationState.pendingSwitchAfterSave = undefined
-    if (!saved) tell('未能保存，已留在当前页面')
     return saved
   }
 
