@@ -41,7 +41,9 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
     }
   }
 
+  /** Only the page that is left saves itself, not the records that are open below it. */
   async function saveForSwitch(): Promise<void> {
+    if (platform.navigation.pages().at(-1)?.key !== page.key) return
     const answer: SaveAnswer = { page: page.key, saved: await saveFormData() }
     platform.events.emit('app:savedCurrentForm', answer)
   }
