@@ -11,7 +11,7 @@ import type { FilterControl, Filters, ListConfig, ListRow } from './types'
 const PAGE_SIZE = 20
 
 /** The field in which a control keeps what narrows the list. */
-const narrowingField = (control: FilterControl) =>
+export const narrowingField = (control: FilterControl) =>
   control.control === 'quarter' ? `${control.field}Range` : control.field
 
 /** `askInputter` answers nothing when the doctor thinks better of the upload. */

@@ -3,7 +3,7 @@ import { safeParse } from '@/common/text'
 import { editModel, findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { platform } from '@/platform'
-import { rowsOf } from './rows'
+import { rowOf } from './rows'
 import type { DetailResolver, DetailTarget, Resident } from './types'
 
 type FamilyFile = TableRow<'familyFile'>
@@ -84,7 +84,7 @@ export const familyRoute =
     })
     let deleted: FamilyFile[]
     try {
-      const [file] = await rowsOf('familyFile', certNum, { column: 'headCertNum' })
+      const file = await rowOf('familyFile', certNum, { column: 'headCertNum' })
       if (file) return open(file)
       deleted = certNum
         ? await findModel<FamilyFile>('familyFile', 'headCertNum = ? AND is_deleted = 1', [certNum])

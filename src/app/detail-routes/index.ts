@@ -1,7 +1,7 @@
 /** How each kind of a resident's records is found, by the route key of its menu entry. */
 import { navigationState } from '@/navigation/shared-state'
 import { familyRoute } from './family'
-import { rowsOf } from './rows'
+import { rowOf } from './rows'
 import { specialArchiveRoute } from './special-archives'
 import type { DetailResolver } from './types'
 import { visitRoute } from './visits'
@@ -21,7 +21,7 @@ const chronicVisit = (type: number, page: string, name: string, diseaseCode: str
 
 const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
   try {
-    const [profile] = await rowsOf('profile', certNum)
+    const profile = await rowOf('profile', certNum)
     if (!profile) return { error: '暂无数据' }
     const params = { mode: 'info', type: 'edit', id: profile.id, item: profile.data }
     return { url: '/pages/demo/info/index', params }
@@ -34,9 +34,9 @@ const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
 const personSignRoute: DetailResolver = async ({ certNum }) => {
   const url = `${forms}/personSign`
   try {
-    const [[profile], [contract]] = await Promise.all([
-      rowsOf('profile', certNum),
-      rowsOf('personSign', certNum, { order: 'lastTime DESC, id DESC' }),
+    const [profile, contract] = await Promise.all([
+      rowOf('profile', certNum),
+      rowOf('personSign', certNum, { order: 'lastTime DESC, id DESC' }),
     ])
     if (!profile) return { error: '无个人档案，请先建个人档案' }
     if (contract) return { url, params: { type: 'create', id: contract.id } }
@@ -50,7 +50,7 @@ const personSignRoute: DetailResolver = async ({ certNum }) => {
 
 const tijianRoute: DetailResolver = async ({ certNum }) => {
   try {
-    const [profile] = await rowsOf('profile', certNum)
+    const profile = await rowOf('profile', certNum)
     if (!profile) return { error: '暂无个人档案数据' }
     const { certNumId, residentName } = profile
     navigationState.navData = { type: 'profile', data: { certNumId, residentName } }

@@ -2,17 +2,19 @@ import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 
-/** The resident's rows that nobody deleted. An empty ID number names nobody. */
-export async function rowsOf<
+/** The resident's first row that nobody deleted. An empty ID number names nobody. */
+export async function rowOf<
   Table extends 'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign',
 >(
   table: Table,
   certNum: string,
   { column = 'certNumId', and = '', values = [] as unknown[], order = '' } = {},
-): Promise<TableRow<Table>[]> {
-  if (!certNum) return []
+): Promise<TableRow<Table> | undefined> {
+  if (!certNum) return undefined
   const where = `${column} = ? AND ${notDeletedCondition()}${and && ` AND ${and}`}${order && ` ORDER BY ${order}`}`
-  return findModel<TableRow<Table>>(table, where, [certNum, ...values])
+  // Each row may hold photographs.
+  const [row] = await findModel<TableRow<Table>>(table, `${where} LIMIT 1`, [certNum, ...values])
+  return row
 }
 
 export interface Archive {
@@ -23,6 +25,6 @@ export interface Archive {
 
 /** Fails on an archive that can't be read: nobody may conclude from it that the resident is healthy. */
 export async function loadProfile(certNum: string): Promise<Archive | undefined> {
-  const [profile] = await rowsOf('profile', certNum)
+  const profile = await rowOf('profile', certNum)
   return profile && JSON.parse(String(profile.data))
 }

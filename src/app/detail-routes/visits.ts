@@ -1,5 +1,5 @@
 import { hasDisease } from '@/common/completeness'
-import { loadProfile, rowsOf } from './rows'
+import { loadProfile, rowOf } from './rows'
 import type { DetailResolver } from './types'
 
 interface VisitRoute {
@@ -20,7 +20,7 @@ export const visitRoute =
   async ({ certNum }) => {
     const kind = type === undefined ? {} : { and: 'type = ?', values: [type] }
     try {
-      const [latest] = await rowsOf(table, certNum, { ...kind, order: 'followupDate DESC' })
+      const latest = await rowOf(table, certNum, { ...kind, order: 'followupDate DESC' })
       if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }
     } catch (error) {
       console.error(queryError, error)
