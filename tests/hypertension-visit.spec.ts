@@ -38,8 +38,10 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
   await toast(page, '收缩压不能为空')
   await expect(field(page, '血压(mmHg)').getByRole('alert')).toBeInViewport()
 
-  await systolic!.fill('142')
-  await diastolic!.fill('88')
+  // The form stands ready for what is missing: five keys and a tap remain.
+  await expect(systolic!).toBeFocused()
+  await page.keyboard.type('14288')
+  await expect(diastolic!).toHaveValue('88')
   await save(page)
   await toast(page, '保存成功')
 
@@ -106,6 +108,15 @@ test.describe('on a phone', () => {
     await popup.getByRole('group', { name: '用量单位' }).getByText('片', { exact: true }).tap()
     await popup.getByRole('button', { name: '保存' }).tap()
     await expect(drugs).toContainText('每日 2 次，每次 1 片')
+
+    await form(page).getByRole('button', { name: '拍照' }).tap()
+    const album = page.waitForEvent('filechooser')
+    await page.getByText('从相册选择').tap()
+    const picture = { name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() }
+    await (await album).setFiles(picture)
+    await form(page).getByRole('button', { name: '查看照片' }).tap()
+    await page.goBack()
+    await expect(page.getByRole('dialog', { name: '照片' })).toBeHidden()
 
     await form(page).getByRole('button', { name: '签名' }).tap()
     const pad = page.getByRole('dialog', { name: '签名' })

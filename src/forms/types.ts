@@ -175,6 +175,6 @@ export interface Form {
 }
 
 export function keysOf(field: Field): string[] {
-  if (field.kind === 'pair') return [...field.keys]
+  if ('keys' in field) return [...field.keys]
   return field.key ? [field.key] : []
 }
