@@ -37,12 +37,13 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     },
     isCardShown: (card) => holds(card.show, context()),
     isShown: (field) => !hiddenBySetting(field) && holds(field.show, context()),
-    isEnabled: (field) => holds(field.enable, context()),
+    isEnabled: (field) => pageState.locked !== true && holds(field.enable, context()),
     isMarked: (field) =>
       typeof field.marked === 'object' ? holds(field.marked, context()) : field.marked === true,
     holds: (condition) => holds(condition, context()),
     load(next) {
-      for (const key of Object.keys(record)) if (!(key in next)) delete record[key]
+      // All of them, so that the record takes over the order of the keys, by which changes are told.
+      for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, next)
       for (const key of Object.keys(errors)) delete errors[key]
     },

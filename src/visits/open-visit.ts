@@ -7,7 +7,7 @@ import type { PageQuery } from '@/platform'
 import { newVisitDates, storedVisitDates } from './dates'
 import type { VisitKind } from './kind'
 import { newMedicationRows } from './medication/new-rows'
-import { formOf, isOnDay, type StoredVisit, toForm, visitsOf, visitWithId } from './stored-visits'
+import { dayOf, formOf, type StoredVisit, toForm, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {
   record: FormRecord
@@ -98,8 +98,8 @@ export async function openVisit(
     if (!latest) return firstVisit(converted)
 
     // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-    const followupDate = text(source.followupDate) || today()
-    const sameDay = visits.find((visit) => isOnDay(visit, followupDate))
+    const followupDate = text(source.followupDate).slice(0, 10) || today()
+    const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
     const { record, isFirst } = takeFirstMark(formOf(sameDay ?? latest) ?? {})
     if (!sameDay) {
       return { record: { ...copyOf(record), followupDate, ...converted }, isFirst, isConverted: true }

@@ -1,6 +1,5 @@
 /** A resident's visits of one kind, as they are stored on this device. */
-import dayjs from 'dayjs'
-import { dayToTime, timeToDay } from '@/common/dates'
+import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
@@ -32,9 +31,11 @@ export function toForm(data: unknown): FormRecord | undefined {
 
 export const formOf = (visit: StoredVisit): FormRecord | undefined => toForm(visit.data)
 
-/** Rows hold the moment at which their day begins in UTC. */
-export const isOnDay = (visit: StoredVisit, day: string): boolean =>
-  dayjs(Number(visit.followupDate)).isSame(dayToTime(day, 'utc'), 'day')
+const DAY_MS = 86_400_000
+
+/** Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. */
+export const dayOf = (time: unknown): string =>
+  timeToDay(Number(time), Number(time) % DAY_MS ? 'local' : 'utc')
 
 export interface HistoryItem {
   id: number
@@ -50,6 +51,6 @@ export async function readVisitDates(type: number, certNumId: string): Promise<H
   )
   return visits.map(({ id, followupDate }) => ({
     id,
-    text: timeToDay(Number(followupDate), 'local'),
+    text: dayOf(followupDate),
   }))
 }

@@ -5,6 +5,7 @@ import { createApp, effectScope } from 'vue'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
 import type { FormRecord } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
+import { navigationState } from '@/navigation/shared-state'
 import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
@@ -46,6 +47,7 @@ async function open(query: PageQuery) {
   const page: StackedPage = { key: 1, route: '', query, component: {}, hooks: [] }
   const app = createApp({}).provide(stackedPageKey, page)
   const visit = app.runWithContext(() => scope.run(() => useVisitPage(hypertensionVisit))!)
+  for (const { show } of page.hooks) show?.()
   await vi.waitFor(() => expect(visit.loading.value).toBe(false))
   return { ...visit, app, record: visit.form.record }
 }
@@ -188,6 +190,16 @@ describe('an open visit', () => {
     const saved = await rows()
     expect(saved.map(({ certNumId }) => certNumId)).toEqual(residents)
     expect(saved[1]?.form ?? { photo: '' }).toMatchObject({ photo: '' })
+  })
+
+  it('has not changed by a glance at an earlier one', async () => {
+    await addVisit(2, { ...LI, weight: '75' })
+    const { record, history } = await open({ type: 'edit', id: 1 })
+    await history.view(2)
+    expect(record).toEqual({ ...LI, weight: '75' })
+    await history.view()
+    expect(record.weight).toBe('70')
+    expect(navigationState.switchMenuGuardPage?.hasUnsavedChanges()).toBe(false)
   })
 
   it('takes a reading that comes while the doctor looks at an earlier visit', async () => {

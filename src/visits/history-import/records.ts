@@ -1,10 +1,10 @@
 /** A resident's earlier visits of all kinds. */
 import dayjs from 'dayjs'
-import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
+import { dayOf } from '../stored-visits'
 import { HISTORY_MODULE_KEYS, HISTORY_MODULES, type HistoryModule, type HistoryModuleKey } from './modules'
 
 export interface HistoryRecord {
@@ -55,7 +55,7 @@ function toHistoryRecord(table: HistoryModule['table'], row: VisitRow): HistoryR
       id: row.id,
       moduleKey,
       residentName: row.residentName ?? '',
-      dateText: sortTime ? timeToDay(sortTime, 'local') : String(row.followupDate || '未知日期'),
+      dateText: sortTime ? dayOf(sortTime) : String(row.followupDate || '未知日期'),
       sortTime,
     },
   ]
