@@ -1,6 +1,7 @@
 /**
  * A form is a table of cards and fields that reads like the paper form. `K` names the keys of its record, so that
- * a mistyped key doesn't compile.
+ * a mistyped key doesn't compile. A further kind of field is a type here, an input in `fields/` and an entry in
+ * `FormField.vue`; what only one form has is a slot.
  */
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
@@ -14,7 +15,7 @@ export type Condition<K extends string = string> =
   | { key: K; has: string }
   /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
   | { setting: string }
-  /** Something that the page knows: `editing`, `viewingHistory`. */
+  /** Something that the page knows: `editing`. */
   | { state: string }
   | { not: Condition<K> }
   | { all: readonly Condition<K>[] }
@@ -149,7 +150,7 @@ export interface FormTable<K extends string = string> {
 export interface Form {
   table: FormTable
   record: FormRecord
-  /** What the page knows and conditions may ask for. */
+  /** What the page knows and conditions may ask for. While `locked` is true, nothing can be changed. */
   state: Record<string, unknown>
   settings(): Record<string, unknown>
   /** Key of a field to what is wrong with it. */

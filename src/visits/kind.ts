@@ -2,6 +2,7 @@ import type { SpecialArchiveKey } from '@/common/special-archives'
 import type { SetOptions } from '@/config/records'
 import type { Rules } from '@/forms/checks'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
+import type { HistoryModuleKey } from './history-import/modules'
 
 /** What sets one kind of visit apart from the others; the page that records it is the same. */
 export interface VisitKind {
@@ -17,8 +18,11 @@ export interface VisitKind {
   completeness: readonly string[]
   /** Measured anew at every visit, so a copy doesn't take it over. */
   measured: readonly string[]
-  /** The key of the list of drugs. */
+  /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
   medication: string
+  medicineType: string
+  /** Tells which values of earlier visits it can take over. */
+  historyModule: HistoryModuleKey
   /** The key of the resident's signature. */
   signature: string
   /** A visit of another kind in the keys of this one. */

@@ -87,7 +87,7 @@ export function useVisitPage(kind: VisitKind) {
    * must not cost the last one the visit. Answers whether the doctor wants to save.
    */
   async function settleWhoseVisit(): Promise<boolean> {
-    if (id.value === undefined || certNumId() === stored.certNumId) return true
+    if (id.value === undefined || !stored.certNumId || certNumId() === stored.certNumId) return true
     const answer = await askWhoseVisit(stored, form.record)
     if (answer !== 'new') return answer === 'same'
     for (const picture of ['photo', kind.signature]) {
@@ -179,6 +179,7 @@ export function useVisitPage(kind: VisitKind) {
   void load()
 
   return {
+    kind,
     form,
     root,
     loading,

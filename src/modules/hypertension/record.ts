@@ -24,6 +24,8 @@ export const hypertensionVisit: VisitKind = {
   completeness: followUp1,
   measured: ['systolicPress', 'diastolicPress'],
   medication: 'hyptensFollowUpCurdrugstatList',
+  medicineType: 'hyptensMedicineType',
+  historyModule: 'height',
   signature: 'residentSigna',
   convert: DmToHbp,
   afterConversion: getFollowupClass,
