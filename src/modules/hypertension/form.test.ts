@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type FormRecord, keysOf } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { hypertensionForm } from './form'
+
+beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5), toFake: ['Date'] }))
+afterEach(() => void vi.useRealTimers())
+
+function open(record: FormRecord, settings = {}) {
+  const form = useForm({ table: hypertensionForm, record, settings: () => settings })
+  const fieldOf = (key: string) =>
+    hypertensionForm.cards.flatMap(({ fields }) => fields).find((field) => keysOf(field).includes(key))!
+  return { ...form, fieldOf }
+}
+
+const AGED_65 = '110119195803150154'
+const AGED_50 = '110119197403150154'
+const limits = {
+  value: true,
+  systolicPress: 140,
+  diastolicPress: 90,
+  systolicPress1: 150,
+  diastolicPress1: 90,
+}
+
+it.each([
+  [AGED_65, '145', '85', limits, '1'],
+  [AGED_65, '145', '90', limits, '2'],
+  [AGED_50, '145', '85', limits, '2'],
+  [AGED_50, '139', '', { ...limits, diastolicPress: null }, '1'],
+  [AGED_50, '200', '85', {}, '3'],
+])(
+  'puts %s with %s/%s into a class by %j',
+  (certNumId, systolicPress, diastolicPress, followupClass, expected) => {
+    const form = open({ certNumId, diastolicPress, followupClass: '3' }, { followupClass })
+    form.set(form.fieldOf('systolicPress'), 'systolicPress', systolicPress, 'input')
+    expect(form.record.followupClass).toBe(expected)
+  },
+)
+
+it.each([
+  ['2', { isAutoAddVisit: true }, '2024-02-13'],
+  ['2', { isAutoAddVisit: true, followUpNextDateInterval: '20' }, '2024-02-20'],
+  ['2', {}, '2024-04-30'],
+  ['1', { isAutoAddVisit: true }, '2024-04-30'],
+])('sets the next date of a visit of class %s with %j to %s', (followupClass, settings, next) => {
+  const form = open({ followupClass }, settings)
+  form.set(form.fieldOf('followupDate'), 'followupDate', '2024-01-31', 'change')
+  expect(form.record.nextFlupDate).toBe(next)
+})
+
+it.each([
+  [{ weight: '70', height: '175', bodyMassIndex: '' }, '22.86'],
+  [{ weight: '70', height: '', bodyMassIndex: '23' }, '23'],
+])('computes the body-mass index of %j', (record, index) => {
+  const form = open(record)
+  form.blur(form.fieldOf('weight'), record.weight)
+  expect(form.record.bodyMassIndex).toBe(index)
+})
