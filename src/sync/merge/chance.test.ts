@@ -37,8 +37,8 @@ const listOf = (value: unknown): Form[] => (Array.isArray(value) ? value : [])
 
 interface StoredRow {
   id: number
-  itemId?: string
   uploadStatus: string
+  is_deleted: number | null
   data: string
 }
 
@@ -47,6 +47,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   const { toRow } = lists[0]!
   const { pick, happens, int } = chance(seed)
   const records = new Map<string, Form>()
+  const received = new Set<string>()
   /** The last note in each row that the platform hasn't answered, by the row's id. */
   const unsent = new Map<number, string>()
   let count = 0
@@ -93,6 +94,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
     const contracts = listOf(form.contractFormList).map((contract) => ({ no: `${++count}`, ...contract }))
     const record = { ...form, id, updateTime: now(), ...(headKey && { contractFormList: contracts }) }
     records.set(id, record)
+    for (const [note] of JSON.stringify(record).matchAll(/note \d+\./g)) received.add(note)
     return record
   }
 
@@ -144,17 +146,23 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   async function checkDownload() {
     if (happens(0.3)) await downloadKilled()
     await download()
-    const rows = (await aliveRows()).map((row) => ({ ...row, form: readForm(row.data) ?? {} }))
+    const rows = (await allRows()).map((row) => ({ ...row, form: readForm(row.data) ?? {} }))
+    const alive = rows.filter((row) => row.is_deleted !== 1)
     for (const [id, note] of unsent) {
-      expect(rows.find((row) => row.id === id)?.data ?? '', `the change "${note}"`).toContain(note)
+      const row = alive.find((one) => one.id === id)
+      if (row?.data.includes(note)) continue
+      // Something newer may take the place of what the platform received, though its answer got lost.
+      expect(received.has(note) && row?.uploadStatus !== '未上传', `the change "${note}" is safe`).toBe(true)
+      unsent.delete(id)
     }
     for (const record of records.values()) {
-      const own = rows.filter(({ form }) => subjectOf(form) === subjectOf(record))
-      if (own.some((row) => row.uploadStatus !== '已上传' || unsent.has(row.id))) continue
-      expect(
-        own.map(({ form }) => form.note),
-        'what the platform has',
-      ).toContain(record.note)
+      const isOwn = (row: { form: Form }) => subjectOf(row.form) === subjectOf(record)
+      const own = alive.filter(isOwn)
+      const isChanged = own.some((row) => row.uploadStatus !== '已上传' || unsent.has(row.id))
+      // A head's second household is for the doctor to decide about.
+      if (isChanged || (headKey && rows.filter(isOwn).length > 1)) continue
+      const notes = own.map(({ form }) => form.note)
+      expect(notes, 'what the platform has').toContain(record.note)
     }
     const stored = await allRows()
     await download()
