@@ -97,7 +97,7 @@ test('a late answer never shows under another resident', async ({ page, sample }
 test.describe('on a phone', () => {
   test.use(phone)
 
-  test('a changed visit waits among those to be uploaded', async ({ page, sample }) => {
+  test('a changed visit waits among those to be uploaded, which go all at once', async ({ page, sample }) => {
     await openList(page, sample)
     const name = await nameOf(page)
     await button(page, '编辑').first().tap()
@@ -110,8 +110,8 @@ test.describe('on a phone', () => {
     await page.getByRole('menuitem', { name: '未上传' }).tap()
     await expect(rows(page)).toHaveCount(1)
     await expect(rows(page)).toContainText(name)
-    await button(page, '未上传').tap()
-    await page.getByRole('menuitem', { name: '上传失败' }).tap()
+    await top(page).getByRole('checkbox', { name: '全选' }).tap()
+    await button(page, '批量上传').tap()
     await expect(top(page)).toContainText('没有更多数据')
     await button(page, '重置筛选条件').tap()
     await expect(rows(page)).toHaveCount(20)

@@ -33,9 +33,18 @@ test.describe('on a phone', () => {
     // Leaving a changed record takes a decision, by the header as by the device's back key.
     const pressure = shown(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox').first()
     await pressure.fill('199')
-    await button(page, '首页').tap()
-    await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap()
-    await expect(pressure).toHaveValue('199')
+    const leave = [
+      () => button(page, '首页').tap(),
+      async () => {
+        await button(page, '更多操作').tap()
+        await page.getByText('退出登录').tap()
+      },
+    ]
+    for (const wayOut of leave) {
+      await wayOut()
+      await page.getByRole('dialog').getByRole('button', { name: '取消' }).tap()
+      await expect(pressure).toHaveValue('199')
+    }
     await page.goBack()
     await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
     await expect(button(page, '编辑').first()).toBeVisible()
