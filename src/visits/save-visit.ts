@@ -43,6 +43,10 @@ function serverValues({ medication, blank }: VisitKind, record: FormRecord, stor
   }
 }
 
+/** A second visit on one day was begun without the pictures that the first one has. */
+const keptPictures = (keys: readonly string[], record: FormRecord, stored: FormRecord): FormRecord =>
+  Object.fromEntries(keys.flatMap((key) => (!record[key] && stored[key] ? [[key, stored[key]]] : [])))
+
 /** The archive knows the grid, and the name that belongs to an ID number which was typed a moment ago. */
 async function fromArchive({ certNumId, residentName }: FormRecord): Promise<FormRecord> {
   try {
@@ -82,7 +86,12 @@ export async function saveVisit(kind: VisitKind, form: Form, id: number | undefi
     const stored = knownId === undefined ? undefined : await visitWithId(knownId)
     if (id !== undefined && !stored) throw new Error('这条随访已不存在，可能已被删除')
 
-    const fromServer = serverValues(kind, record, (stored && formOf(stored)) ?? {})
+    const isMerged = id === undefined && !!stored
+    const storedForm = (stored && formOf(stored)) ?? {}
+    const fromStored = {
+      ...serverValues(kind, record, storedForm),
+      ...(isMerged && keptPictures(['photo', kind.signature], record, storedForm)),
+    }
     const row = {
       certNumId,
       residentName: text(record.residentName),
@@ -95,11 +104,11 @@ export async function saveVisit(kind: VisitKind, form: Form, id: number | undefi
       type: kind.type,
       divisionId: text(record.divisionId),
       lastTime: Date.now(),
-      data: JSON.stringify({ ...record, ...fromServer }),
+      data: JSON.stringify({ ...record, ...fromStored }),
     }
     const savedId = stored ? Number(stored.id) : generateLocalRowId()
     if (stored) await tx.editModel('followUp', 'id = ?', row, [savedId])
     else await tx.addModel('followUp', { id: savedId, ...row })
-    return { id: savedId, given: { ...given, ...fromServer }, isMerged: id === undefined && !!stored }
+    return { id: savedId, given: { ...given, ...fromStored }, isMerged }
   })
 }

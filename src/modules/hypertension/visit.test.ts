@@ -145,6 +145,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(merged!.form).toMatchObject({
       ...fromServer,
       systolicPress: '142',
+      photo: 'data:old',
       removeMedicineRecordIds: '88,',
     })
     expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
