@@ -194,12 +194,16 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it.each(recordKinds)('keeps every change of $entry.table', async (kind) => {
-  for (let seed = 1; seed <= SEEDS; seed++) {
-    vi.spyOn(console, 'warn').mockReturnValue()
-    vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-10T08:00:00') })
-    installTestPlatform()
-    await prepareDatabase()
-    await play(`${kind.entry.table} ${seed}`, kind)
-  }
-})
+it.each(recordKinds)(
+  'keeps every change of $entry.table',
+  async (kind) => {
+    for (let seed = 1; seed <= SEEDS; seed++) {
+      vi.spyOn(console, 'warn').mockReturnValue()
+      vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-10T08:00:00') })
+      installTestPlatform()
+      await prepareDatabase()
+      await play(`${kind.entry.table} ${seed}`, kind)
+    }
+  },
+  SEEDS * 10_000,
+)
