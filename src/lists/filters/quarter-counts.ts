@@ -40,10 +40,11 @@ async function readGroups({ tableName, type }: CountedRecords, divisionId: strin
     if (value !== undefined) conditions.push(`${column} = ?${values.push(value)}`)
   }
   const months = (column: string) => `sum(DISTINCT 1 << (${monthOf(column, starts)}))`
+  // The plus keeps SQLite from the index that is sorted by residents, which lacks the next dates.
   return readUnlessUnchanged<Group>(
     `SELECT visited, due, count(*) AS residents FROM (
        SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due
-       FROM ${tableName} WHERE ${conditions.join(' AND ')} GROUP BY certNumId
+       FROM ${tableName} WHERE ${conditions.join(' AND ')} GROUP BY +certNumId
      ) GROUP BY visited, due`,
     values,
   )
