@@ -156,6 +156,8 @@ it('tries a page three times, and goes on from there the next time', async () =>
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
+  // The download also breaks off, and goes on from the page that was lost.
+  await fault({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const write = platform.sqlite.run
   const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
     if (sql !== 'COMMIT') return write(name, sql, values)
@@ -166,7 +168,8 @@ it('says how many records the device could not keep, and has them after the next
   expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
-  expect(await count('profile')).toBe(syncProgress.records[0]?.downloaded)
+  const archives = await fetch(`${sample.url}/__records?kind=archive`)
+  expect(await count('profile')).toBe(((await archives.json()) as unknown[]).length)
 })
 
 it('names the records that were never sent before it empties the tables', async () => {

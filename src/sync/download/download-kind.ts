@@ -13,7 +13,7 @@ import { explainFailure, type Server } from '../server'
 import { forgetUnanswered, unansweredRows } from '../unanswered'
 import type { RecordKind } from './kinds'
 import { findLocalArchives } from './local-archives'
-import { downloadPages, PAGE_SIZE } from './pages'
+import { downloadPages, PAGE_SIZE, type TakenPage } from './pages'
 import { getResumeCursor } from './resume-cursor'
 import type { ServerRecord } from './rows'
 
@@ -56,7 +56,7 @@ export async function downloadKind(
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   progress.state = 'running'
 
-  async function takePage(payload: unknown, page: number, pages?: number): Promise<boolean> {
+  async function takePage(payload: unknown, page: number, pages?: number): Promise<TakenPage> {
     await waitForSqliteReady()
     const records = readLists(kind, payload)
     const count = records.flat().length
@@ -66,16 +66,18 @@ export async function downloadKind(
 
     const rows = await toRows(kind, records)
     for (const { itemId } of rows) if (itemId) seenIds.add(String(itemId))
+    const isLast = records.every((list) => list.length < PAGE_SIZE)
     try {
       const merged = await mergeSyncRows(entry, rows)
       progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
       result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
+      return { isLast, isSaved: true }
     } catch (error) {
       console.error(`${subject}第 ${page} 页保存失败`, error)
       progress.saveFail += count
       progress.failMsg = translateError(error).slice(0, 100) || '插入数据错误了'
+      return { isLast, isSaved: false }
     }
-    return records.every((list) => list.length < PAGE_SIZE)
   }
 
   try {

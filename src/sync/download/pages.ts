@@ -45,11 +45,16 @@ function firstPage(kind: string, { account, posturl }: Server): number {
   return (cursor?.account === account && cursor.posturl === posturl && cursor.current) || 1
 }
 
+export interface TakenPage {
+  /** It shows that no other page follows. */
+  isLast: boolean
+  isSaved: boolean
+}
+
 interface Download {
   kind: string
   path: string
-  /** Answers true when the page shows that it is the last. */
-  takePage(payload: unknown, page: number, pages?: number): Promise<boolean>
+  takePage(payload: unknown, page: number, pages?: number): Promise<TakenPage>
 }
 
 export async function downloadPages(server: Server, { kind, path, takePage }: Download): Promise<void> {
@@ -58,19 +63,22 @@ export async function downloadPages(server: Server, { kind, path, takePage }: Do
   if (next === 1) clearResumeCursor(kind)
   /** Some downloads tell how many pages they have; the others end with a page that isn't full. */
   let pages: number | undefined
+  let areSaved = true
   for (let count = 1; ; count = PAGES_AT_ONCE) {
     const last = Math.min(next + count - 1, pages ?? Number.POSITIVE_INFINITY)
     const numbers = Array.from({ length: last - next + 1 }, (_, i) => next + i)
-    const ends = await settleAll(
+    const taken = await settleAll(
       numbers.map(async (page) => {
         const payload = await fetchPage(server, path, page)
         pages ??= (isRecord(payload) && Number(payload.pages)) || undefined
         return takePage(payload, page, pages)
       }),
     )
-    if (pages ? last >= pages : ends.includes(true)) break
+    if (pages ? last >= pages : taken.some(({ isLast }) => isLast)) break
     next = last + 1
-    saveResumeCursor(kind, { current: next, account, posturl })
+    // After an interruption, a page that the device could not keep is fetched again.
+    areSaved &&= taken.every(({ isSaved }) => isSaved)
+    if (areSaved) saveResumeCursor(kind, { current: next, account, posturl })
   }
   clearResumeCursor(kind)
 }
