@@ -53,7 +53,7 @@ test.describe('on a phone', () => {
   test('says why a synchronisation came to nothing', async ({ page, host, sample }) => {
     await openApp(page)
     const reasonIsShown = (reason: string) =>
-      expect(syncForm(page).getByRole('listitem').filter({ hasText: '登录用户' })).toContainText(reason)
+      expect(syncForm(page).getByRole('list', { name: '同步结果' })).toContainText(reason)
     const run = (login = {}) => runSync(page, { ...sample, ...login }, ['系统数据'])
 
     await run({ password: 'wrong' })

@@ -1,3 +1,4 @@
+import { shallowRef, watch } from 'vue'
 import type { Credentials } from '@/sync/credentials'
 import type { SyncForm } from '@/sync/form'
 
@@ -17,4 +18,18 @@ export function checkSyncForm(form: SyncForm): Errors<SyncForm> {
   const errors: Errors<SyncForm> = checkCredentials(form)
   if (!form.posturl) errors.posturl = '请输入服务器地址'
   return errors
+}
+
+/** What is wrong with a form shows when somebody sends it, and goes as soon as it is mended. */
+export function useErrors<Form extends object>(form: Form, check: (form: Form) => Errors<Form>) {
+  const errors = shallowRef<Errors<Form>>({})
+  const hasErrors = () => Object.keys(errors.value).length > 0
+  const checkNow = () => {
+    errors.value = check(form)
+    return !hasErrors()
+  }
+  watch(form, () => {
+    if (hasErrors()) checkNow()
+  })
+  return { errors, isRight: checkNow }
 }
