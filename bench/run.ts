@@ -7,6 +7,7 @@ import { buildIfNeeded } from '../scripts/build'
 import { provideChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { measureStart } from './start'
+import { measureSynchronisation } from './synchronisation'
 import { measureTap } from './tap'
 
 const serve = async (build: 'application' | 'workbench', port = 0) =>
@@ -15,7 +16,10 @@ const application = await serve('application')
 const workbench = await serve('workbench')
 // A profile on disk: a private window would keep the database in memory.
 const profile = mkdtempSync(join(tmpdir(), 'bench-'))
-const context = await chromium.launchPersistentContext(profile, { executablePath: provideChromium() })
+const context = await chromium.launchPersistentContext(profile, {
+  executablePath: provideChromium(),
+  locale: 'zh-CN',
+})
 
 const page = await context.newPage()
 await page.goto(workbench.url)
@@ -30,6 +34,7 @@ await workbench.close()
 const withVisits = await serve('application', workbench.port)
 const tap = await measureTap(context, withVisits.url)
 await withVisits.close()
+const download = await measureSynchronisation(context, await buildIfNeeded('application'))
 const start = await measureStart(context, application)
 
 await context.close()
@@ -49,4 +54,9 @@ console.table({
   'first page of 50,000 visits, list': row(firstPage.list, firstPage.bare),
   'tap to rows, 50,000 visits': row(tap),
   'start to usable page, offline': row(start),
+  [`first synchronisation, ${download.rows} records`]: {
+    ...row(download.ms),
+    'rows/s': Math.round((download.rows / download.ms) * 1000),
+  },
+  'longest wait for a tap meanwhile': row(download.longestWait),
 })
