@@ -24,7 +24,7 @@ export interface Sample {
   close(): Promise<void>
 }
 
-export interface SampleSettings {
+interface SampleSettings {
   /** 0 takes any free one. */
   port: number
   /** "large" has 5,000 residents and 50,000 visits. */

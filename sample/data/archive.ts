@@ -2,7 +2,7 @@ import { chance, serverId } from './chance'
 import type { Disease, Household, Person } from './people'
 import { hospital } from './staff'
 
-export const DISEASES: Record<Disease, { code: string; name: string; popClass: string }> = {
+const DISEASES: Record<Disease, { code: string; name: string; popClass: string }> = {
   hypertension: { code: '0202', name: '高血压', popClass: '05' },
   diabetes: { code: '0203', name: '糖尿病', popClass: '06' },
   copd: { code: '0204', name: '慢性阻塞性肺疾病', popClass: '15' },

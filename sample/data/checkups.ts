@@ -31,5 +31,3 @@ export function checkup(person: Person) {
     ),
   }
 }
-
-export type Checkup = NonNullable<ReturnType<typeof checkup>>

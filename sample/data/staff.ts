@@ -42,7 +42,7 @@ export const doctorOf = (village: Village): Doctor =>
 const md5 = (text: string) => createHash('md5').update(text).digest('hex')
 const sha1 = (text: string) => createHash('sha1').update(text).digest('hex')
 
-export interface User {
+interface User {
   id: string
   account: string
   /** SHA-1 of the password's MD5, both as hexadecimal text. */

@@ -9,7 +9,7 @@ export interface KnownAccount {
   name: string
 }
 
-export interface KnownAddress {
+interface KnownAddress {
   posturl: string
 }
 

@@ -16,7 +16,7 @@ const keepAs =
   }
 
 /** "blood_sugar_value" is `bloodSugarValue` in a form. */
-export const fieldTrans = (name: unknown) =>
+const fieldTrans = (name: unknown) =>
   typeof name === 'string' ? name.replace(/_+(.?)/g, (_, letter: string) => letter.toUpperCase()) : name
 
 let regions: Region[] = []
