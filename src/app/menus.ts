@@ -2,8 +2,9 @@
  * The modules of the home page with their menus. An entry is offered once its page is in the page table; what the
  * account may open is asked elsewhere.
  */
-import type { MenuEntry, MenuModule } from '@/navigation/menu'
+
 import { findPage } from '@/navigation/registry'
+import type { MenuEntry, MenuModule } from '@/store/menu'
 
 const lists = '/pages/demo/followList'
 const forms = '/pages/demo/fang'

@@ -41,9 +41,8 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
     }
   }
 
-  /** Only the page that is left saves itself, not the records that are open below it. */
+  /** A record that is open below the one that is left saves itself too. */
   async function saveForSwitch(): Promise<void> {
-    if (platform.navigation.pages().at(-1)?.key !== page.key) return
     const answer: SaveAnswer = { page: page.key, saved: await saveFormData() }
     platform.events.emit('app:savedCurrentForm', answer)
   }

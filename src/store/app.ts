@@ -10,9 +10,9 @@ import {
   setCachedConfig,
 } from '@/config/cache'
 import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/records'
-import type { MenuEntry } from '@/navigation/menu'
 import type { SystemInfo } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
+import type { MenuEntry } from '@/store/menu'
 import { keptRecord } from './kept-record'
 import {
   type ButtonConfig,

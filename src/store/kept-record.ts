@@ -1,7 +1,7 @@
 import type { ShallowRef } from 'vue'
 import { setCachedConfig, syncConfigToStorage } from '@/config/cache'
 import type { ConfigRecords } from '@/config/records'
-import { getSystemConfig, saveSystemConfig } from '@/config/system-config'
+import { getSystemConfig, saveSystemConfig } from '@/database/system-config'
 
 /** A record that pages see at once, that survives a restart in the storage, and of which the database has a copy. */
 export function keptRecord<T extends ConfigRecords[keyof ConfigRecords]>(key: string, state: ShallowRef<T>) {

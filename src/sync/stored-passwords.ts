@@ -1,7 +1,7 @@
 import { getStorageSyncFormat } from '@/common/storage'
 import { getLoginInfo, setCachedConfig } from '@/config/cache'
-import { saveSystemConfig } from '@/config/system-config'
 import { waitForSqliteReady } from '@/database/ready'
+import { saveSystemConfig } from '@/database/system-config'
 import { platform } from '@/platform'
 import { withDigest } from './credentials'
 

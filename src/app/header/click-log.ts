@@ -1,8 +1,8 @@
 /** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import type { MenuEntry } from '@/navigation/menu'
 import { platform } from '@/platform'
+import type { MenuEntry } from '@/store/menu'
 
 const NAV_CLICK_TAG = 'NAV-CLICK'
 const NAV_CLICK_RING_MAX = 24

@@ -1,12 +1,12 @@
 /** From one of a resident's records to another: find it, ask about unsaved changes, open it in the place of this one. */
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
-import type { MenuEntry } from '@/navigation/menu'
 import { findPage } from '@/navigation/registry'
 import { navigationState, type SaveAnswer } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
+import type { MenuEntry } from '@/store/menu'
 import { askSwitchMenu } from '@/widgets/choices'
 import { DETAIL_ROUTES } from '../detail-routes'
 import { resolveInTime } from '../detail-routes/precheck'

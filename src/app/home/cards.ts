@@ -2,9 +2,9 @@
 import { getTownsVillagesList } from '@/config/cache'
 import { getHostSettings } from '@/config/host-settings'
 import type { UserInfo } from '@/config/records'
-import type { MenuModule } from '@/navigation/menu'
 import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 import { platform } from '@/platform'
+import type { MenuModule } from '@/store/menu'
 import type { MenuPermission } from '@/store/permissions'
 import { totalMenuList } from '../menus'
 

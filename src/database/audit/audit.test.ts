@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
-import { saveSystemConfig } from '@/config/system-config'
+import { saveSystemConfig } from '@/database/system-config'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { addModel, connect, findModel, initTable } from '../connection'

@@ -1,5 +1,5 @@
 /** Keeps the audit log within its time and its size. */
-import { saveSystemConfig } from '@/config/system-config'
+import { saveSystemConfig } from '@/database/system-config'
 import type { Row } from '@/platform'
 import { IN_LIST, untilShort } from '../batches'
 import { sqlModel } from '../connection'

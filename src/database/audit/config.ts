@@ -1,4 +1,4 @@
-import { getSystemConfig } from '@/config/system-config'
+import { getSystemConfig } from '@/database/system-config'
 
 export const DAY_MS = 86_400_000
 

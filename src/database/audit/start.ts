@@ -1,4 +1,4 @@
-import { getSystemConfig } from '@/config/system-config'
+import { getSystemConfig } from '@/database/system-config'
 import { createIndex } from '../connection'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 import { cleanupAuditArchives } from './archives'
