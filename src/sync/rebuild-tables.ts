@@ -1,4 +1,5 @@
 /** The way out when the records on a device are past repair: empty tables, to be filled by a synchronisation. */
+import { $toast } from '@/common/toast'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
@@ -64,7 +65,10 @@ export async function dropAllModel(): Promise<void> {
     confirm: '确认',
   })
   if (!confirmed) return
-  for (const { entry } of tables) {
-    await rebuild(entry).catch((error) => console.error(`重新建表失败: ${entry.table}`, error))
+  for (const { name, entry } of tables) {
+    await rebuild(entry).catch((error) => {
+      console.error(`重新建表失败: ${entry.table}`, error)
+      $toast(`${name}重新建表失败，原有记录没有改动`)
+    })
   }
 }
