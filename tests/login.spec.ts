@@ -50,6 +50,17 @@ test('synchronises, goes on without a network, logs in, and has every record', a
 test.describe('on a phone', () => {
   test.use(phone)
 
+  test('stays with a download when the back key is pressed', async ({ page, sample }) => {
+    await openApp(page)
+    const late = { path: 'baseInfoData', page: 1, answer: 'late', ms: 1500 }
+    await page.request.post(`${sample.url}/__control`, { data: late })
+    const run = runSync(page, sample, ['个人档案'])
+    await expect(page.getByRole('dialog', { name: '同步进度' })).toBeVisible()
+    for (let press = 0; press < 2; press++) await page.goBack()
+    await run
+    await expect(syncForm(page).getByRole('listitem')).toHaveText('个人档案完成')
+  })
+
   test('says why a synchronisation came to nothing', async ({ page, host, sample }) => {
     await openApp(page)
     const reasonIsShown = (reason: string) =>
