@@ -2,7 +2,6 @@
  * The modules of the home page with their menus. An entry is offered once its page is in the page table; what the
  * account may open is asked elsewhere.
  */
-
 import { findPage } from '@/navigation/registry'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 

@@ -1,6 +1,6 @@
 /** What pages, header and home page tell each other while the application runs. */
 import { shallowReactive } from 'vue'
-import type { MenuEntry, MenuModule } from '../store/menu'
+import type { MenuEntry, MenuModule } from '@/store/menu'
 
 /** A request to leave a page that may have unsaved changes. */
 export interface ExitRequest {

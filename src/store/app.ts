@@ -12,8 +12,8 @@ import {
 import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/records'
 import type { SystemInfo } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
-import type { MenuEntry } from '@/store/menu'
 import { keptRecord } from './kept-record'
+import type { MenuEntry } from './menu'
 import {
   type ButtonConfig,
   getButtonConfig,

@@ -1,5 +1,4 @@
 /** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
-
 import type { FileEntry, FilesService } from '../index'
 import { findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
