@@ -1,4 +1,5 @@
 /** What counts as empty depends on who asks. */
+import { isBlank } from './values'
 
 const isMissing = (value: unknown) => value === undefined || value === null
 
@@ -21,7 +22,7 @@ export const isEmptyFor = {
   },
 
   /** What a form demands before it can be saved. */
-  required: (value: unknown) => isMissing(value) || value === '' || isEmptyList(value),
+  required: (value: unknown) => isBlank(value) || isEmptyList(value),
 
   /** What the doctor still has to fill in on the screen: blanks are no answer. */
   locator(value: unknown) {

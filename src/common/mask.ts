@@ -1,4 +1,5 @@
 /** Keeps passwords, their digests and tokens out of logs and off the screen. */
+import { isBlank } from './values'
 
 const MASK = '***'
 
@@ -15,11 +16,7 @@ const maskText = (text: string): string =>
   text.startsWith('data:image/') ? text : text.replace(SECRET_IN_TEXT, `$1$2$3$4${MASK}`)
 
 const isSecret = (name: string, value: unknown) =>
-  SECRET_NAME.test(name) &&
-  value !== '' &&
-  value !== null &&
-  value !== undefined &&
-  typeof value !== 'boolean'
+  SECRET_NAME.test(name) && !isBlank(value) && typeof value !== 'boolean'
 
 /** Copies a list or record only when something in it has to be hidden. */
 function maskMembers<T extends object>(value: T, parents: readonly object[]): T {

@@ -3,6 +3,7 @@
  * value that can't be read as a list is never written over, because that would lose every archive in it.
  */
 import { platform } from '@/platform'
+import { isBlank } from './values'
 
 export const SPECIAL_ARCHIVE_STORAGE_KEYS = Object.freeze({
   HYPERTENSION_ARCHIVE: 'gxyMindList',
@@ -22,7 +23,7 @@ export function parseSpecialArchiveStorageRows(
   stored: unknown,
   key: SpecialArchiveKey,
 ): SpecialArchiveEntry[] {
-  if (stored === undefined || stored === null || stored === '') return []
+  if (isBlank(stored)) return []
   let rows = stored
   if (typeof stored === 'string') {
     try {

@@ -1,3 +1,5 @@
+import { isBlank } from './values'
+
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 
 /** The largest unit that leaves a value of at least one. */
@@ -25,7 +27,7 @@ export const isChinese = (text: string): boolean => /^[\u4e00-\u9fa5]+$/.test(te
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {
-  if (value === undefined || value === null || value === '') return fallback
+  if (isBlank(value)) return fallback
   if (typeof value === 'object') return value as T
   try {
     return JSON.parse(String(value))

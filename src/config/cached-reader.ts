@@ -2,6 +2,7 @@
  * Pages ask for settings and downloaded lists all the time, and the lists are long texts. A reader looks at the
  * stored text only when its time is up, and parses it again only when it has changed.
  */
+import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 
 export const CONFIG_TTL_MS = 60_000
@@ -53,10 +54,8 @@ export function createCachedReader<T>(
   let hits = 0
   let lastReadMs = 0
 
-  const isEmpty = (stored: unknown) => stored === undefined || stored === null || stored === ''
-
   function convert(stored: unknown): T {
-    if (isEmpty(stored)) return empty()
+    if (isBlank(stored)) return empty()
     if (mode === 'raw' || typeof stored !== 'string') return stored as T
     if (!stored.trim()) return empty()
     try {

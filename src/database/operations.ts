@@ -1,9 +1,10 @@
 /** Reading and writing records: what a transaction hands to its body, and what everybody else queues. */
 import { errorText } from '@/common/errors'
+import { isRecord } from '@/common/values'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type Row } from '@/platform'
 import { logDataOp } from './journal'
-import { type DataRecord, isRecord } from './journal/snapshot'
+import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
 

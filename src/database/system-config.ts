@@ -3,10 +3,11 @@
  * database, so that they outlive a storage that the device cleared.
  */
 import { maskSecrets } from '@/common/mask'
-import { sqlModel } from '@/database/connection'
-import { waitForPreparation } from '@/database/readiness'
-import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
+import { sqlModel } from './connection'
+import { waitForPreparation } from './readiness'
+import { runQueuedSqliteWriteStatement } from './write-queue'
 
 const COPIED_KEYS = ['setOptions', 'loginInfo', 'sysWebUrl']
 
@@ -42,7 +43,7 @@ async function readRow(key: string): Promise<unknown> {
 }
 
 function parse<T>(key: string, stored: unknown): T | undefined {
-  if (stored === undefined || stored === null || stored === '') return undefined
+  if (isBlank(stored)) return undefined
   if (typeof stored !== 'string') return stored as T
   try {
     return JSON.parse(stored)

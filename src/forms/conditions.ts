@@ -1,3 +1,4 @@
+import { isBlank } from '@/common/values'
 import type { Condition, FormRecord } from './types'
 
 export interface ConditionContext {
@@ -12,7 +13,7 @@ export const isOn = (value: unknown): boolean => value === true || value === 1 |
 /** The codes of a choice: a list, or a text joined by commas. */
 export function codesOf(value: unknown): string[] {
   if (Array.isArray(value)) return value.map(String)
-  return value === undefined || value === null || value === '' ? [] : String(value).split(',')
+  return isBlank(value) ? [] : String(value).split(',')
 }
 
 export function settingAt(settings: Record<string, unknown>, path: string): unknown {

@@ -1,5 +1,6 @@
 import dayjs from 'dayjs'
 import { maskSecrets } from '@/common/mask'
+import { isRecord } from '@/common/values'
 
 const MAX_LINE_LENGTH = 70_000
 const SHORTENED_LENGTH = 30_000
@@ -23,7 +24,7 @@ function messageText(message: unknown): string {
 const shorten = (value: unknown) => (typeof value === 'string' ? value.slice(0, SHORTENED_LENGTH) : value)
 
 function shortenTexts(extra: unknown): unknown {
-  if (typeof extra !== 'object' || extra === null || Array.isArray(extra)) return extra
+  if (!isRecord(extra)) return extra
   return Object.fromEntries(Object.entries(extra).map(([name, value]) => [name, shorten(value)]))
 }
 

@@ -1,8 +1,8 @@
 /** What the doctor chooses before a synchronisation. It is remembered for the next one, without the password. */
 import { getStorageSyncFormat } from '@/common/storage'
+import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 import { type Credentials, digestOf } from './credentials'
-import { isRecord } from './request'
 
 export interface SyncForm extends Credentials {
   /** The platform's address. */

@@ -4,6 +4,7 @@
  */
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
+import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 export interface ApiReply<Data = unknown> {
@@ -29,9 +30,6 @@ export interface RequestOptions {
   /** Resolves with the whole reply instead of its data. */
   returnFullResponse?: boolean
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function baseAddress(key: string): string {
   const address = platform.storage.get(key)

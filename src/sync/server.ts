@@ -1,9 +1,9 @@
 /** The platform that a synchronisation talks to: the one whose address was just typed, not the stored one. */
 import { translateError } from '@/common/errors'
+import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 import { digestOf } from './credentials'
 import type { SyncForm } from './form'
-import { isRecord } from './request'
 
 export interface Server {
   posturl: string

@@ -1,22 +1,22 @@
 import { getStorageSyncFormat } from '@/common/storage'
+import { isRecord } from '@/common/values'
 import { getLoginInfo, setCachedConfig } from '@/config/cache'
 import { waitForSqliteReady } from '@/database/ready'
 import { saveSystemConfig } from '@/database/system-config'
 import { platform } from '@/platform'
 import { withDigest } from './credentials'
 
-const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null
-
-const hasPassword = (record: unknown) => isObject(record) && 'password' in record
+const hasPassword = (record: unknown): record is { password: unknown } =>
+  isRecord(record) && 'password' in record
 
 /** Earlier versions kept the password itself. At the start, before anything reads the login, digests take its place. */
 export function replaceStoredPasswords(): void {
   const syncInfo = getStorageSyncFormat('syncInfo')
-  if (isObject(syncInfo) && hasPassword(syncInfo)) platform.storage.set('syncInfo', withDigest(syncInfo))
+  if (hasPassword(syncInfo)) platform.storage.set('syncInfo', withDigest(syncInfo))
 
   const accounts = getStorageSyncFormat('accountList')
   if (Array.isArray(accounts) && accounts.some(hasPassword)) {
-    platform.storage.set('accountList', accounts.filter(isObject).map(withDigest))
+    platform.storage.set('accountList', accounts.filter(isRecord).map(withDigest))
   }
 
   if (!hasPassword(getLoginInfo())) return

@@ -1,11 +1,11 @@
 /** The household that comes back with an archive: its number, or the whole household when the device has none. */
 import { generateLocalRowId } from '@/common/row-id'
+import { isRecord } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { toFamilyFile } from '@/sync/download/rows'
 import type { Form } from '@/sync/merge/form'
-import { isRecord } from '@/sync/request'
 
 export interface HouseholdAnswer {
   /** Of the archive's resident. */

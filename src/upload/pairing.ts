@@ -1,15 +1,15 @@
 /** Finds out which of the sent records each result is about. */
-import { isEmpty } from '@/sync/merge/compare'
+import { isBlank } from '@/common/values'
 import type { Form } from '@/sync/merge/form'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { getItemData, isFailItem, type UploadResultItem } from './results'
 
 /** Nothing without an ID number, which identifies nobody when it is empty. */
 export const buildProfileBusinessKey = (certNumId: unknown): string | undefined =>
-  isEmpty(certNumId) ? undefined : `cert:${certNumId}`
+  isBlank(certNumId) ? undefined : `cert:${certNumId}`
 
 export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unknown): string | undefined {
-  if (isEmpty(certNumId)) return undefined
+  if (isBlank(certNumId)) return undefined
   const day = formatLocalSyncDateKey(followupDate)
   return day ? `fu:${certNumId}|${day}` : `fu:${certNumId}`
 }
@@ -35,7 +35,7 @@ export function pairUploadResults<Sent extends Pairable>(
   const byKey = new Map<string | undefined, Sent | undefined>()
   for (const record of records) {
     for (const id of record.serverIds) {
-      if (!isEmpty(id) && !byId.has(String(id))) byId.set(String(id), record)
+      if (!isBlank(id) && !byId.has(String(id))) byId.set(String(id), record)
     }
     if (record.key) byKey.set(record.key, byKey.has(record.key) ? undefined : record)
   }

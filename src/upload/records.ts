@@ -1,8 +1,8 @@
 /** Reads the rows that are to be sent, and holds back those that would do harm on the platform. */
+import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isEmpty } from '@/sync/merge/compare'
 import { type Form, readForm } from '@/sync/merge/form'
 import type { RecordKind } from './kinds'
 import type { SentRecord } from './write-back'
@@ -27,7 +27,7 @@ const UNCLEAR = '上次上传没有收到答复，平台上可能已有这条记
 
 /** Without the identifier that the platform gave it, a known record would become a second one there. */
 const withServerId = (form: Form, itemId: StoredRow['itemId']): Form =>
-  isEmpty(form.id) && !isEmpty(itemId) ? { ...form, id: String(itemId) } : form
+  isBlank(form.id) && !isBlank(itemId) ? { ...form, id: String(itemId) } : form
 
 /** `unclear` are rows of which the platform may hold a copy that nobody can name. */
 export async function readRecords(

@@ -1,6 +1,6 @@
 /** The platform's answer to an upload: one result for each record, in any order. */
+import { isRecord } from '@/common/values'
 import type { Form } from '@/sync/merge/form'
-import { isRecord } from '@/sync/request'
 
 export interface UploadResultItem {
   /** "1" is a refusal. */

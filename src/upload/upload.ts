@@ -1,9 +1,9 @@
 /** Sends records to the platform and writes back what it answers. */
 import { translateError } from '@/common/errors'
+import { isBlank } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import { updateRows } from '@/database/update-rows'
 import { platform } from '@/platform'
-import { isEmpty } from '@/sync/merge/compare'
 import { expectAnswers, forgetUnanswered } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'
 import { readRecords } from './records'
@@ -50,7 +50,7 @@ async function send(
   return { results: resultList, message: failure || msg || NO_RESULTS }
 }
 
-const isNew = ({ form }: SentRecord) => isEmpty(form.id)
+const isNew = ({ form }: SentRecord) => isBlank(form.id)
 
 async function run(
   name: UploadKind,

@@ -1,10 +1,11 @@
 /** Brings the platform's answers into the rows that were sent. */
+import { isBlank } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
-import { deepEqual, isEmpty } from '@/sync/merge/compare'
+import { deepEqual } from '@/sync/merge/compare'
 import { type Form, readForm } from '@/sync/merge/form'
 import type { RecordKind } from './kinds'
 import { type Pairable, pairUploadResults } from './pairing'
@@ -46,7 +47,7 @@ interface StoredRow {
 function serverValues({ serverFields }: RecordKind, result: UploadResultItem): Form {
   const record = getItemData(result)
   const given = Object.fromEntries(
-    serverFields.filter((name) => !isEmpty(record[name])).map((name) => [name, record[name]]),
+    serverFields.filter((name) => !isBlank(record[name])).map((name) => [name, record[name]]),
   )
   // A refusal says nothing about who entered the record.
   if (isFailItem(result)) return given
@@ -58,7 +59,7 @@ function mergeAnswer(kind: RecordKind, row: StoredRow, { result, sent }: Answer)
   const record = getItemData(result)
   const known = ['itemId', ...(kind.columns ?? [])].map((column) => {
     const value = record[column === 'itemId' ? 'id' : column]
-    return [column, isEmpty(value) ? (row[column] ?? '') : value]
+    return [column, isBlank(value) ? (row[column] ?? '') : value]
   })
   const isUnchanged = row.data === sent.data
   const form = isUnchanged ? sent.form : readForm(row.data)

@@ -1,5 +1,6 @@
 /** Readings of a blood-pressure monitor, which arrive while a form is open. */
 import { onScopeDispose, watch } from 'vue'
+import { isBlank } from '@/common/values'
 import type { Form } from '@/forms/types'
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
@@ -8,8 +9,6 @@ const MONITORS = ['Bioland-BPM', 'YUWELL-BPM']
 
 type Values = 'highPressure' | 'lowPressure' | 'heart'
 type Reading = { devType?: string } & { [value in Values]?: unknown }
-
-const isMeasured = (value: unknown) => value !== undefined && value !== null && value !== ''
 
 /**
  * Fills the form with what a reading holds, under the keys that the form has for it. Runs no rules: the doctor has
@@ -22,7 +21,7 @@ export function takePressureReadings(form: Form, keys: { [value in Values]?: str
 
   function take(reading: Reading) {
     for (const [value, key] of Object.entries(keys) as [Values, string][]) {
-      if (isMeasured(reading[value])) form.fill({ [key]: String(reading[value]) })
+      if (!isBlank(reading[value])) form.fill({ [key]: String(reading[value]) })
     }
   }
 

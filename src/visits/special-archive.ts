@@ -6,6 +6,7 @@ import {
   upsertSpecialArchiveStorageEntry,
 } from '@/common/special-archives'
 import { safeParse } from '@/common/text'
+import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/records'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -26,8 +27,6 @@ export async function readArchive(certNumId: string): Promise<Archive | undefine
   )
   return profile && safeParse<Archive>(profile.data)
 }
-
-const isFilled = (value: unknown) => value !== '' && value !== null && value !== undefined
 
 /** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
 export async function openSpecialArchive(
@@ -52,9 +51,9 @@ export async function openSpecialArchive(
     respDocId: doctorNo,
     createPer: doctorNo,
   }
-  const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => isFilled(value)))
+  const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
   const fromVisit = Object.fromEntries(
-    archive.fromVisit.flatMap((key) => (isFilled(visit[key]) ? [[key, visit[key]]] : [])),
+    archive.fromVisit.flatMap((key) => (isBlank(visit[key]) ? [] : [[key, visit[key]]])),
   )
   const { blank } = archive
   upsertSpecialArchiveStorageEntry(archive.key, {

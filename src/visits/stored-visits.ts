@@ -1,6 +1,7 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
+import { isRecord } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -25,8 +26,8 @@ export async function visitWithId(id: unknown): Promise<StoredVisit | undefined>
 
 /** Nothing when this is no form that can be read. */
 export function toForm(data: unknown): FormRecord | undefined {
-  const form = safeParse<FormRecord | null>(data, null)
-  return form && typeof form === 'object' && !Array.isArray(form) ? form : undefined
+  const form = safeParse<unknown>(data, null)
+  return isRecord(form) ? form : undefined
 }
 
 export const formOf = (visit: StoredVisit): FormRecord | undefined => toForm(visit.data)

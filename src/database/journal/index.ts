@@ -5,6 +5,7 @@
  * Handing an operation over costs the caller nothing. Lines are built on later ticks, a few at a time; when the
  * queue overflows, a gap line tells readers how many operations are missing.
  */
+import { isRecord } from '@/common/values'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
@@ -18,7 +19,7 @@ import {
   readerStats,
   readJournal,
 } from './reader'
-import { degradedSnapshot, HARD_SNAPSHOT_CHARS, isRecord, snapshot } from './snapshot'
+import { degradedSnapshot, HARD_SNAPSHOT_CHARS, snapshot } from './snapshot'
 
 const MAX_PER_TICK = 25
 const MAX_PENDING = 500

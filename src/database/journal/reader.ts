@@ -1,7 +1,7 @@
 /** Reads the journal's files back into operations. */
+import { isBlank, isRecord } from '@/common/values'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
 import type { Json } from '@/platform'
-import { isRecord } from './snapshot'
 
 export const JOURNAL_VERSION = 1
 export const GAP_TABLE = '__gap__'
@@ -29,8 +29,7 @@ export type JournalOps = JournalOp[] & { gaps: JournalGap[]; droppedTotal: numbe
 
 export const readerStats = { parseErrors: 0 }
 
-export const firstText = (values: unknown[]) =>
-  String(values.find((value) => value !== undefined && value !== null && value !== '') ?? '')
+export const firstText = (values: unknown[]) => String(values.find((value) => !isBlank(value)) ?? '')
 
 function parseJson(text: unknown): Json | undefined {
   if (typeof text !== 'string' || !text) return undefined

@@ -4,6 +4,7 @@
  * Texts are cut, but never those that hold JSON: a form whose text was cut could not be opened again. They are
  * kept whole, and left out only when the line has no room for them.
  */
+import { isRecord } from '@/common/values'
 import type { Json } from '@/platform'
 
 export const HARD_SNAPSHOT_CHARS = 20_000
@@ -42,8 +43,7 @@ const PRIORITY_KEYS = [
 
 export type DataRecord = Record<string, unknown>
 
-export const isRecord = (value: unknown): value is DataRecord =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export { isRecord }
 
 const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text)
 

@@ -1,5 +1,5 @@
 /** Fetches a kind of records page by page, two pages at a time. */
-import { isRecord } from '../request'
+import { isRecord } from '@/common/values'
 import { explainRefusal, type Server } from '../server'
 import { clearResumeCursor, getResumeCursor, saveResumeCursor } from './resume-cursor'
 

@@ -1,7 +1,7 @@
 /** How far each download got, so that one that was interrupted goes on from there. */
 import { getStorageSyncFormat } from '@/common/storage'
+import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
-import { isRecord } from '../request'
 
 export interface ResumeCursor {
   /** The next page to fetch. */

@@ -1,4 +1,5 @@
 /** Turns the platform's records into rows of the local tables. */
+import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import type { ServerRow } from '../merge/types'
 
@@ -12,16 +13,14 @@ export interface LocalArchive {
 
 export type ToRow = (record: ServerRecord, archive?: LocalArchive) => ServerRow
 
-const isMissing = (value: unknown) => value === undefined || value === null || value === ''
-
 /** Milliseconds. A day without a time begins in UTC, as everywhere in these columns. */
 function toTime(value: unknown): number | null {
   const time = typeof value === 'number' ? value : new Date(String(value)).getTime()
   return Number.isFinite(time) ? time : null
 }
 
-const toTimeOrBlank = (value: unknown) => (isMissing(value) ? '' : toTime(value))
-const toTimeOrNow = (value: unknown) => (isMissing(value) ? undefined : toTime(value)) ?? Date.now()
+const toTimeOrBlank = (value: unknown) => (isBlank(value) ? '' : toTime(value))
+const toTimeOrNow = (value: unknown) => (isBlank(value) ? undefined : toTime(value)) ?? Date.now()
 
 const pick = (record: ServerRecord, ...names: string[]) =>
   Object.fromEntries(names.map((name) => [name, record[name]]))

@@ -1,7 +1,7 @@
 /** The platform's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
 import { safeParse } from '@/common/text'
+import { isRecord } from '@/common/values'
 import { useAppStore } from '@/store/app'
-import { isRecord } from '../request'
 
 export function keepParameters(list: unknown): boolean {
   if (!Array.isArray(list) || !list.length) return false

@@ -1,9 +1,9 @@
 /** The platform's reference data, in the order in which it is fetched. */
+import { isRecord } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Dictionary, DictionaryItem, ServiceData } from '@/config/records'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
-import { isRecord } from '../request'
 import type { Answer, Server } from '../server'
 import { keepParameters } from './parameters'
 import { keepSystemData } from './system-data'

@@ -1,10 +1,10 @@
 /** The lists that come together as the platform's system data, and where each is kept. */
+import { isRecord } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Doctor } from '@/config/records'
 import { type Region, updateBladeRegionDB } from '@/dictionary/regions'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
-import { isRecord } from '../request'
 import { replaceDietaryPlans } from './dietary-plans'
 
 type Keep = (list: Record<string, unknown>[]) => void | Promise<void>

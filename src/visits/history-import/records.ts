@@ -1,10 +1,10 @@
 /** A resident's earlier visits of all kinds. */
 import dayjs from 'dayjs'
-import { safeParse } from '@/common/text'
+import { isBlank } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
-import { dayOf } from '../stored-visits'
+import { dayOf, toForm } from '../stored-visits'
 import { HISTORY_MODULE_KEYS, HISTORY_MODULES, type HistoryModule, type HistoryModuleKey } from './modules'
 
 export interface HistoryRecord {
@@ -35,7 +35,7 @@ const FIRST_MILLISECONDS = 1e12
 const normalizeCertNumId = (certNumId: string) => certNumId.replace(/[\s']/g, '').toUpperCase()
 
 function toTimestamp(value: unknown): number {
-  if (value === null || value === undefined || value === '') return 0
+  if (isBlank(value)) return 0
   const number = Number(value)
   if (!Number.isNaN(number)) return number < FIRST_MILLISECONDS ? number * 1000 : number
   const date = dayjs(String(value))
@@ -94,8 +94,6 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
 export async function readHistoryData({ moduleKey, id }: HistoryRecord): Promise<FormRecord> {
   const { table, adapt } = HISTORY_MODULES[moduleKey]
   const [row] = await sqlModel<{ data: unknown }>(`SELECT data FROM ${table} WHERE id = ?`, [id])
-  const data: unknown = safeParse(row?.data)
-  if (typeof data !== 'object' || data === null || Array.isArray(data)) return {}
-  const record = data as FormRecord
+  const record = toForm(row?.data) ?? {}
   return adapt ? adapt(record) : record
 }

@@ -1,4 +1,5 @@
 /** What visits of all kinds ask for, and how the server's settings change it. */
+import { isBlank } from '@/common/values'
 import type { OptionListName } from '@/dictionary'
 import { type Rules, required } from '@/forms/checks'
 import { isOn, settingAt } from '@/forms/conditions'
@@ -34,8 +35,7 @@ export const isChosen = (form: Form, key: string, list: OptionListName, text: st
   form.options(list).some((option) => option.text === text && option.value === form.record[key])
 
 /** A value or a limit that is missing is never reached. */
-const toNumber = (value: unknown) =>
-  value === undefined || value === null || value === '' ? Number.NaN : Number(value)
+const toNumber = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))
 
 export const isAtLeast = (value: unknown, limit: unknown) => toNumber(value) >= toNumber(limit)
 export const isAtMost = (value: unknown, limit: unknown) => toNumber(value) <= toNumber(limit)
