@@ -23,9 +23,9 @@ export interface BusinessTable<
   /** Has `syncOrphanRevertedToNotUploadedAt`. */
   hasRevertMark: boolean
   hasLastTime: boolean
-  /** What tells a downloaded record from others. Where the first column of a set is empty, the next set counts. */
+  /** What tells a downloaded record from others, the surest set of columns first. */
   identity?: readonly (readonly Column[])[]
-  /** Finds a record that the server hasn't given an identifier; `day` counts by its calendar day. */
+  /** Finds a record whose row lacks the server's identifier; `day` counts by its calendar day. */
   linkKey?: { columns: readonly Column[]; day?: Column }
   /** Rows that agree in these are copies of one record. */
   duplicateKey?: readonly Column[]
@@ -87,7 +87,8 @@ export const businessTables = {
     itemId: 'text',
     hasRevertMark: true,
     hasLastTime: false,
-    identity: [['headCertNum'], ['itemId']],
+    // A household may get another head.
+    identity: [['itemId'], ['headCertNum']],
     duplicateKey: ['itemId'],
     headKey: 'headCertNum',
   },
@@ -119,6 +120,17 @@ export const businessTables = {
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries
+
+/** Whether a column says something, in SQL. Earlier versions stored several things where there was nothing. */
+export const isGiven = (column: string): string =>
+  `ifnull(lower(trim(${column})), '') NOT IN ('', 'null', '0', '-1')`
+
+/** For `IN_LIST`: the letter at the end of an ID number may be small or capital. */
+export const anyCase = (value: unknown): unknown[] => [
+  value,
+  String(value).toUpperCase(),
+  String(value).toLowerCase(),
+]
 
 /** For a table whose name comes from a stored record. */
 export const findBusinessTable = (table: string): BusinessTable | undefined =>

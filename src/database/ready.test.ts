@@ -36,7 +36,7 @@ it('makes a new database, once', async () => {
   expect(names).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
   const applied = await ledger()
   expect(applied).toHaveLength(migrations.length)
-  expect(await getMigrationVersion()).toBe('1.1.5')
+  expect(await getMigrationVersion()).toBe('1.1.6')
   expect(feedback.toasts).toEqual(['数据库结构已更新'])
 
   await prepareDatabase()
@@ -84,7 +84,7 @@ it('stops at a migration that fails, and goes on there at the next start', async
   expect(await getMigrationVersion()).toBe('1.0.7')
   platform.sqlite.run = run
   await prepareDatabase()
-  expect(await getMigrationVersion()).toBe('1.1.5')
+  expect(await getMigrationVersion()).toBe('1.1.6')
   expect(await ledger()).toHaveLength(migrations.length)
 })
 
@@ -155,14 +155,31 @@ it.each([
     kept: [2, 3, 5],
   },
   {
+    what: 'a household beside one whose record was lost',
+    table: 'familyFile',
+    rows: [
+      { ...household('a'), ...sent },
+      { headCertNum: 'x1', ...unsent },
+    ],
+    kept: [1, 2],
+  },
+  {
+    what: 'visits for which an earlier version stored a wrong identifier',
+    table: 'followUp',
+    rows: ['null', 'null', 0, 0].map((itemId) => ({ itemId, type: 1, ...sent })),
+    kept: [1, 2, 3, 4],
+  },
+  {
     what: 'contracts that were signed on different days',
     table: 'personSign',
     rows: [
       { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
       { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
       { certNumId: 'a', signaTime: 2, contractDocId: 'd', ...sent },
+      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...sent },
+      { certNumId: 'a', signaTime: -1, contractDocId: 'd', ...sent },
     ],
-    kept: [2, 3],
+    kept: [2, 3, 4, 5],
   },
 ] as const)('keeps $what', async ({ table, rows, kept }) => {
   const left = await cleanUp(table, [...rows])

@@ -1,6 +1,6 @@
 /** Every change of the schema since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
-import { businessTables } from '@/database/business-tables'
+import { type BusinessTable, businessTables, isGiven } from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
 import type { Migration, Step } from './steps'
 
@@ -70,6 +70,16 @@ const removeCopies = (version: string): Step[] =>
   [familyFile, profile, followUp, commonFollowUp, personSign].map((entry) => ({
     dedupe: entry,
     failure: `❌ V${version} ${entry.table} 去重失败:`,
+  }))
+
+/** A download looks every record up, by each of its keys. */
+const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): Step[] =>
+  [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].map((columns) => ({
+    index: `${table}_${columns.join('_')}`,
+    on: table,
+    columns,
+    failure: `V1.1.6: 创建索引失败（可忽略，仅影响性能）:`,
+    afterFailure: 'go on',
   }))
 
 const revertMark = 'syncOrphanRevertedToNotUploadedAt'
@@ -278,6 +288,22 @@ export const migrations: readonly Migration[] = [
         failure: 'V1.1.5: 创建索引失败（可忽略，仅影响性能）:',
         afterFailure: 'end',
       },
+    ],
+  },
+  {
+    version: '1.1.6',
+    description: '清除旧版写入的无效服务器标识，并为下载合并的查找新增索引',
+    steps: [
+      ...[profile, followUp, commonFollowUp, familyFile].map(
+        ({ table }): Step => ({
+          update: table,
+          needs: ['itemId'],
+          set: 'itemId = NULL',
+          where: `itemId IS NOT NULL AND NOT ${isGiven('itemId')}`,
+          failure: `❌ V1.1.6 ${table} 清除无效标识失败:`,
+        }),
+      ),
+      ...[profile, followUp, commonFollowUp, familyFile, personSign].flatMap(lookupIndexes),
     ],
   },
 ]

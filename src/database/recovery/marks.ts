@@ -1,6 +1,7 @@
 /** How a journaled record is recognised: by its id on this device, else by what the registry says of its table. */
 import dayjs from 'dayjs'
-import { type BusinessTable, findBusinessTable } from '../business-tables'
+import { IN_LIST } from '../batches'
+import { anyCase, type BusinessTable, findBusinessTable } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 
 /** Tables outside the registry go by the identifier alone. */
@@ -27,15 +28,16 @@ interface Mark {
 
 /** None when the record lacks one of the values. */
 function markOf(record: DataRecord, columns: readonly string[] = [], day?: string): Mark[] {
-  const values = columns.map((column) => record[column])
-  const conditions = columns.map((column) => `${column} = ?`)
+  const time = dayjs(Number((day && record[day]) || Number.NaN))
+  if (!columns.length || columns.some((column) => isEmpty(record[column])) || (day && !time.isValid()))
+    return []
+  const conditions = columns.map((column) => `${column} ${IN_LIST}`)
+  const values: unknown[] = columns.map((column) => anyCase(record[column]))
   if (day) {
-    const time = dayjs(Number(record[day] || Number.NaN))
-    values.push(time.startOf('day').valueOf(), time.endOf('day').valueOf())
     conditions.push(`${day} BETWEEN ? AND ?`)
+    values.push(time.startOf('day').valueOf(), time.endOf('day').valueOf())
   }
-  const isBorne = values.length > 0 && !values.some((value) => isEmpty(value) || Number.isNaN(value))
-  return isBorne ? [{ condition: conditions.join(' AND '), values }] : []
+  return [{ condition: conditions.join(' AND '), values }]
 }
 
 /** What the record can be found by, the surest first. */

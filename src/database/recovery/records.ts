@@ -25,7 +25,7 @@ function perRow(op: JournalOp): JournalOp[] {
 function addressOf({ table, snapshotObj }: JournalOp): string {
   const { rowIds, others } = marksOf(table, isRecord(snapshotObj) ? snapshotObj : {})
   const [mark] = [...rowIds, ...others]
-  return mark ? [table, mark.condition, ...mark.values].join('|') : ''
+  return mark ? [table, mark.condition, ...mark.values].join('|').toUpperCase() : ''
 }
 
 /** Sorted by table. */

@@ -3,7 +3,7 @@ import { IN_LIST } from '@/database/batches'
 import { editModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
-import { buildFamilySignMembersText } from '@/records/household'
+import { toFamilyFile } from '../download/rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import { type Form, readForm } from '../merge/form'
 import type { LocalRow } from '../merge/types'
@@ -29,7 +29,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): 
 
 /** The journal keeps the members whom the device had. */
 export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Form): Promise<boolean> {
-  const { id, headResidentName, headCertNum, familyMembers } = row
+  const { id, headResidentName, headCertNum, familyMembers, uploadStatus, reason } = row
   const local = readForm(row.data) ?? {}
   journal.appendOp('familyFile', 'update', {
     id,
@@ -39,16 +39,10 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Form
     overwrittenLocalMemberList: JSON.stringify(local.familyMemberList ?? []),
     overwrittenLocalMembersText: familyMembers ?? '',
   })
+  // With the members, the household may have got another head.
+  const columns = toFamilyFile({ ...local, ...server }, undefined)
   return succeeds(
-    editModel(
-      'familyFile',
-      'id = ?',
-      {
-        data: JSON.stringify({ ...local, ...server }),
-        familyMembers: buildFamilySignMembersText(server.familyMemberList),
-      },
-      [id],
-    ),
+    editModel('familyFile', 'id = ?', { ...columns, uploadStatus, reason }, [id]),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }

@@ -31,14 +31,14 @@ it('turns back the uploaded rows that a download should have brought', async () 
   expect(rows).toEqual([{ itemId: ids[0], isMarked: 1 }])
 })
 
-it('finds identifiers in the records of older rows, and removes the copies that show up', async () => {
-  const data = '{"id": 1734567890123456789}'
+it('removes copies of uploaded records', async () => {
+  const itemId = '1734567890123456789'
   await addModel('profile', [
-    { ...uploaded, id: 1, itemId: '1734567890123456789', data },
-    { ...uploaded, id: 2, itemId: '', data },
-    { ...uploaded, id: 3, itemId: null, data: '{}' },
-    { id: 4, uploadStatus: '未上传', itemId: '1734567890123456789', data: '{"weight": "61"}' },
-    { id: 5, uploadStatus: '上传失败', itemId: '1734567890123456789', data: '{"weight": "62"}' },
+    { ...uploaded, id: 1, itemId },
+    { ...uploaded, id: 2, itemId },
+    { ...uploaded, id: 3, itemId: null },
+    { id: 4, uploadStatus: '未上传', itemId },
+    { id: 5, uploadStatus: '上传失败', itemId },
   ])
   await prepareSyncDedupe(profile)
   expect(await sqlModel('SELECT id FROM profile ORDER BY id')).toEqual([{ id: 3 }, { id: 4 }, { id: 5 }])

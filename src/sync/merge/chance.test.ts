@@ -2,12 +2,17 @@
 import dayjs from 'dayjs'
 import { afterEach, expect, it, vi } from 'vitest'
 import { generateLocalRowId } from '@/common/row-id'
-import { addModel, connect, editModel, sqlModel } from '@/database/connection'
+import { addModel, close, editModel, sqlModel } from '@/database/connection'
+import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
+import { restoreFromLogs } from '@/database/recovery'
 import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
+import { restoreWronglyRevertedRowsToUploaded } from '@/database/upkeep/repair'
+import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { chance, serverId } from '../../../sample/data/chance'
+import { type HouseholdConflicts, resolveFamilyFileMemberShrinkConflicts } from '../conflicts/resolve'
 import { type RecordKind, recordKinds } from '../download/kinds'
 import { prepareSyncDedupe } from './duplicates'
 import { type Form, readForm } from './form'
@@ -16,6 +21,7 @@ import { revertSyncedOrphansToNotUploaded } from './orphans'
 
 /** By hand many more: `SEEDS=2000 npx vitest run src/sync/merge/chance.test.ts`. */
 const SEEDS = Number(process.env.SEEDS ?? 5)
+const FIRST_SEED = Number(process.env.FIRST_SEED ?? 1)
 const STEPS = 60
 const PEOPLE = ['330106195203080016', '33010619610914002X', '330106197011230030']
 
@@ -29,7 +35,7 @@ const BLANKS: Record<string, (certNumId: string, day: string) => Form> = {
 
 /** Whose record it is, and of which day. */
 const subjectOf = ({ certNumId, headCertNum, followupDate, signaTime }: Form) =>
-  [certNumId ?? headCertNum, followupDate ?? signaTime].join()
+  [certNumId ?? headCertNum, followupDate ?? signaTime].join().toUpperCase()
 
 const now = () => dayjs().format('YYYY-MM-DD HH:mm:ss')
 
@@ -37,6 +43,7 @@ const listOf = (value: unknown): Form[] => (Array.isArray(value) ? value : [])
 
 interface StoredRow {
   id: number
+  itemId?: unknown
   uploadStatus: string
   is_deleted: number | null
   data: string
@@ -50,6 +57,8 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   const received = new Set<string>()
   /** The last note in each row that the platform hasn't answered, by the row's id. */
   const unsent = new Map<number, string>()
+  /** The last picture in each row, by the row's id. */
+  const pictures = new Map<number, unknown>()
   let count = 0
 
   const allRows = () => sqlModel<StoredRow>(`SELECT * FROM ${table} ORDER BY id`)
@@ -58,9 +67,9 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
 
   const makeForm = () => BLANKS[table]!(pick(PEOPLE), `2026-05-0${int(1, 3)}`)
 
-  /** A note in the form, or for a household sometimes in a contract. */
+  /** A note in the form or on a picture, or for a household sometimes in a contract. */
   function addNote(form: Form, note: string): Form {
-    if (!headKey) return { ...form, note }
+    if (!headKey) return happens(0.3) ? { ...form, photo: `data:image/png;${note}` } : { ...form, note }
     const edited = { ...form, infoModStat: '2', handeTime: now() }
     if (happens(0.5)) return { ...edited, note }
     return {
@@ -69,14 +78,23 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
     }
   }
 
+  /** People come and go, and sometimes another one is the head. */
+  function moveMembers(form: Form): Form {
+    const members = PEOPLE.filter(() => happens(0.6)).map((certNumId) => ({ certNumId }))
+    return { ...form, familyMemberList: members, ...(happens(0.4) && { headCertNum: pick(PEOPLE) }) }
+  }
+
   async function save(row: StoredRow | undefined) {
     const note = `note ${++count}.`
-    const form = addNote(row ? readForm(row.data)! : makeForm(), note)
+    const hasMoved = headKey && row && happens(0.3)
+    const known = row ? readForm(row.data)! : makeForm()
+    const form = addNote(hasMoved ? moveMembers(known) : known, note)
     const { itemId: _, ...columns } = toRow(form, undefined)
     const values = {
       ...columns,
+      ...(headKey && { itemId: form.id }),
       // Most edits of an uploaded household leave it "已上传".
-      uploadStatus: headKey && row ? row.uploadStatus : '未上传',
+      uploadStatus: headKey && row && !hasMoved ? row.uploadStatus : '未上传',
       ...(hasLastTime && { lastTime: Date.now() }),
       ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     }
@@ -84,18 +102,26 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
     if (row) await editModel(table, 'id = ?', values, [id])
     else await addModel(table, { ...values, id })
     unsent.set(id, note)
+    pictures.set(id, form.photo)
   }
 
   /** The platform keeps one archive for a resident, one household for a head, but any number of visits. */
   function receive(form: Form): Form {
     const isVisit = entry.linkKey?.day
     const known = [...records.values()].find((one) => !isVisit && subjectOf(one) === subjectOf(form))
-    const id = String(known?.id ?? form.id ?? serverId(`${seed} ${++count}`))
+    const id = String(form.id ?? known?.id ?? serverId(`${seed} ${++count}`))
+    if (known) records.delete(String(known.id))
     const contracts = listOf(form.contractFormList).map((contract) => ({ no: `${++count}`, ...contract }))
     const record = { ...form, id, updateTime: now(), ...(headKey && { contractFormList: contracts }) }
     records.set(id, record)
     for (const [note] of JSON.stringify(record).matchAll(/note \d+\./g)) received.add(note)
     return record
+  }
+
+  /** The platform has the same record under another identifier. */
+  function recreate({ id, ...form }: Form) {
+    records.delete(String(id))
+    receive(form)
   }
 
   async function upload(row: StoredRow) {
@@ -113,17 +139,40 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
     unsent.delete(row.id)
   }
 
-  async function download() {
+  async function download(): Promise<HouseholdConflicts> {
+    const shrunk = []
     const pageSize = int(1, 30)
     for (let start = 0; start < records.size; start += pageSize) {
-      const page = [...records.values()].slice(start, start + pageSize)
-      await mergeSyncRows(
+      // The platform gives no pictures back, and writes ID numbers in its own way.
+      const page = [...records.values()].slice(start, start + pageSize).map(({ photo, ...record }) => ({
+        ...record,
+        ...(record.certNumId ? { certNumId: String(record.certNumId).toLowerCase() } : {}),
+      }))
+      const merged = await mergeSyncRows(
         entry,
         page.map((record) => toRow(record, undefined)),
       )
+      shrunk.push(...merged.memberShrinkConflicts)
     }
     if (covers) await revertSyncedOrphansToNotUploaded(entry, new Set(records.keys()), covers)
-    await prepareSyncDedupe(entry)
+    return { shrunk, duplicate: await prepareSyncDedupe(entry) }
+  }
+
+  /** The doctor says which households stay. What was in the others is given up. Answers whether there was a question. */
+  async function decide(conflicts: HouseholdConflicts) {
+    await resolveFamilyFileMemberShrinkConflicts(conflicts, async (questions) =>
+      Object.fromEntries(questions.map(({ conflictId, choices }) => [conflictId, pick(choices).key])),
+    )
+    const alive = (await aliveRows()).map(({ id }) => id)
+    for (const { memberRows } of conflicts.duplicate) {
+      for (const { id } of memberRows) if (!alive.includes(id)) unsent.delete(id)
+    }
+    return conflicts.duplicate.length + conflicts.shrunk.length > 0
+  }
+
+  async function restart() {
+    await prepareDatabase()
+    await restoreWronglyRevertedRowsToUploaded()
   }
 
   /** The application ends at any moment; the next start undoes what was under way. */
@@ -140,37 +189,69 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
     Object.assign(sqlite, { query: mortal(query), run: mortal(run), runMany: mortal(runMany) })
     await download().catch(() => {})
     Object.assign(sqlite, { query, run, runMany })
-    await connect()
+    await restart()
   }
 
-  async function checkDownload() {
-    if (happens(0.3)) await downloadKilled()
-    await download()
-    const rows = (await allRows()).map((row) => ({ ...row, form: readForm(row.data) ?? {} }))
-    const alive = rows.filter((row) => row.is_deleted !== 1)
+  async function checkChanges() {
+    const alive = await aliveRows()
+    for (const { id, data } of alive) {
+      if (pictures.get(id)) expect(readForm(data)?.photo, 'the picture of a visit').toBe(pictures.get(id))
+    }
     for (const [id, note] of unsent) {
       const row = alive.find((one) => one.id === id)
-      if (row?.data.includes(note)) continue
+      const isWaiting = headKey || row?.uploadStatus !== '已上传'
+      if (row?.data.includes(note) && (isWaiting || received.has(note))) continue
       // Something newer may take the place of what the platform received, though its answer got lost.
       expect(received.has(note) && row?.uploadStatus !== '未上传', `the change "${note}" is safe`).toBe(true)
       unsent.delete(id)
     }
+  }
+
+  async function checkDownload() {
+    if (happens(0.3)) await downloadKilled()
+    // One answer may lead to another question, but not for ever.
+    for (let round = 1; await decide(await download()); round++) {
+      expect(round, 'rounds of questions').toBeLessThan(4)
+    }
+    await checkChanges()
+    const rows = (await allRows()).map((row) => ({ ...row, form: readForm(row.data) ?? {} }))
+    const alive = rows.filter((row) => row.is_deleted !== 1)
+    const idOf = ({ itemId, form }: (typeof alive)[number]) => String(itemId || form.id || '')
+    const copies = alive.filter(
+      (row) =>
+        row.uploadStatus === '已上传' &&
+        idOf(row) &&
+        alive.some((other) => other !== row && idOf(other) === idOf(row)),
+    )
+    expect(copies, 'records that are there twice').toEqual([])
     for (const record of records.values()) {
-      const isOwn = (row: { form: Form }) => subjectOf(row.form) === subjectOf(record)
+      const isOwn = (row: (typeof rows)[number]) =>
+        idOf(row) === record.id || subjectOf(row.form) === subjectOf(record)
       const own = alive.filter(isOwn)
       const isChanged = own.some((row) => row.uploadStatus !== '已上传' || unsent.has(row.id))
       // A head's second household is for the doctor to decide about.
       if (isChanged || (headKey && rows.filter(isOwn).length > 1)) continue
       const notes = own.map(({ form }) => form.note)
-      expect(notes, 'what the platform has').toContain(record.note)
+      if (record.note) expect(notes, 'what the platform has').toContain(record.note)
     }
     const stored = await allRows()
     await download()
     expect(await allRows(), 'after the same download again').toEqual(stored)
   }
 
+  /** An earlier version forgot what the platform calls a record, or kept it only inside the form. */
+  async function storeAsBefore(certNumId: string) {
+    const { id, ...form } = receive(BLANKS[table]!(certNumId, '2026-04-30'))
+    const data = happens(0.5) ? { ...form, id } : form
+    await addModel(table, { ...toRow(data, undefined), ...(itemId && { itemId: pick([null, '']) }) })
+  }
+
+  for (const certNumId of PEOPLE) if (happens(0.5)) await storeAsBefore(certNumId)
+  await checkDownload()
   for (let step = 0; step < STEPS; step++) {
-    vi.setSystemTime(Date.now() + int(1, 3600) * 1000)
+    // A clock may be set back, though households need it to tell an edit from an answer.
+    const passed = happens(0.9) || headKey ? int(1, 3600) : -int(1, 86_400)
+    vi.setSystemTime(Date.now() + passed * 1000)
     const rows = await aliveRows()
     const row = rows.length && happens(0.8) ? pick(rows) : undefined
     const record = records.size && happens(0.7) ? pick([...records.values()]) : undefined
@@ -182,14 +263,23 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
       async () => row && upload(row),
       async () => row && happens(0.3) && remove(row),
       async () => void receive(addNote(record ?? makeForm(), colleague)),
+      async () => record && headKey && happens(0.3) && void receive(moveMembers(record)),
       async () => record && happens(0.3) && records.delete(String(record.id)),
+      async () => record && headKey && happens(0.3) && recreate(record),
+      restart,
       checkDownload,
     ])()
+    await checkChanges()
   }
   await checkDownload()
+  const { results } = await restoreFromLogs()
+  expect(results.filter(({ status }) => status === 'inserted' || status === 'incomplete')).toEqual([])
 }
 
-afterEach(() => {
+afterEach(async () => {
+  // What still waits to be written would be found in the next test's journal.
+  journal.drainPending()
+  await fileLogger.flushAllAndWait()
   vi.useRealTimers()
   vi.restoreAllMocks()
 })
@@ -197,12 +287,16 @@ afterEach(() => {
 it.each(recordKinds)(
   'keeps every change of $entry.table',
   async (kind) => {
-    for (let seed = 1; seed <= SEEDS; seed++) {
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + SEEDS; seed++) {
       vi.spyOn(console, 'warn').mockReturnValue()
       vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-10T08:00:00') })
       installTestPlatform()
       await prepareDatabase()
-      await play(`${kind.entry.table} ${seed}`, kind)
+      await play(`${kind.entry.table} ${seed}`, kind).catch((error) => {
+        throw new Error(`seed ${seed}`, { cause: error })
+      })
+      await fileLogger.flushAllAndWait()
+      await close()
     }
   },
   SEEDS * 10_000,

@@ -1,5 +1,5 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
-
+import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
 import { removeDuplicates } from '@/database/upkeep/duplicates'
@@ -7,12 +7,11 @@ import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from './compare'
 import { readForm } from './form'
 import { describeMembers, hasUnsentEdits } from './households'
-import { backfillSyncItemId } from './item-ids'
 import type { SyncedTable } from './types'
 
 export interface HouseholdRow {
   id: number
-  headCertNum: string
+  headCertNum: string | null
   headResidentName: string | null
   itemId: string | null
   uploadStatus: string | null
@@ -41,29 +40,51 @@ function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
 const suggestKeepRow = (rows: HouseholdRow[]) =>
   rows.find(({ uploadStatus }) => uploadStatus !== '已上传') ?? rows.find(({ itemId }) => itemId) ?? rows[0]!
 
-/** Soft-deletes the spare households, and answers those that need a decision. */
-const softDeleteDuplicateFamilyFileRows = (
-  { table }: SyncedTable,
-  head: string,
-): Promise<DuplicateHouseholdConflict[]> =>
-  runInTransaction(async (tx) => {
-    const rows = await tx.sqlModel<HouseholdRow & { head: string }>(
-      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data, ${head} AS head FROM ${table}
-       WHERE ${notDeletedCondition()} AND ${head} IN (
-         SELECT ${head} FROM ${table} WHERE ${head} != '' AND ${notDeletedCondition()}
-         GROUP BY ${head} HAVING count(*) > 1
-       )
-       ORDER BY id DESC`,
-    )
-    const conflicts: DuplicateHouseholdConflict[] = []
-    const spare: HouseholdRow[] = []
-    for (const head of new Set(rows.map((row) => row.head))) {
-      const memberRows = rows.filter((row) => row.head === head)
+/** Rows with one server identifier are one household, and so are those of one head. */
+const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
+  ({ itemId }) => itemId ?? '',
+  ({ headCertNum }) => headCertNum?.trim().toUpperCase() ?? '',
+]
+
+function sortOut(rows: readonly HouseholdRow[]) {
+  const spare: HouseholdRow[] = []
+  const conflicts: DuplicateHouseholdConflict[] = []
+  const settled = new Set<HouseholdRow>()
+  for (const keyOf of SAME_HOUSEHOLD) {
+    const groups = new Map<string, HouseholdRow[]>()
+    for (const row of rows) {
+      if (!settled.has(row)) groups.set(keyOf(row), [...(groups.get(keyOf(row)) ?? []), row])
+    }
+    groups.delete('')
+    for (const memberRows of groups.values()) {
       const suggestedKeepRow = suggestKeepRow(memberRows)
       const others = memberRows.filter((row) => row !== suggestedKeepRow)
-      if (others.every((row) => isSpare(row, suggestedKeepRow))) spare.push(...others)
+      if (!others.length) continue
+      const areSpare = others.every((row) => isSpare(row, suggestedKeepRow))
+      if (areSpare) spare.push(...others)
       else conflicts.push({ memberRows, suggestedKeepRow })
+      for (const row of areSpare ? others : memberRows) settled.add(row)
     }
+  }
+  return { spare, conflicts }
+}
+
+/** Soft-deletes the spare households, and answers those that need a decision. */
+const softDeleteDuplicateFamilyFileRows = (
+  table: SyncedTable['table'],
+  headKey: string,
+): Promise<DuplicateHouseholdConflict[]> =>
+  runInTransaction(async (tx) => {
+    const isRepeated = (key: string) => `${key} IN (
+      SELECT ${key} FROM ${table} WHERE ${isGiven(key)} AND ${notDeletedCondition()}
+      GROUP BY ${key} HAVING count(*) > 1
+    )`
+    const rows = await tx.sqlModel<HouseholdRow>(
+      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data FROM ${table}
+       WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
+       ORDER BY id DESC`,
+    )
+    const { spare, conflicts } = sortOut(rows)
     const deletion = { is_deleted: 1, delete_time: Date.now() }
     await updateRows(
       table,
@@ -75,10 +96,9 @@ const softDeleteDuplicateFamilyFileRows = (
 
 /** Answers the households that somebody has to decide about; other tables have none. */
 export async function prepareSyncDedupe(entry: SyncedTable): Promise<DuplicateHouseholdConflict[]> {
-  const { table, itemId, headKey } = entry
-  if (itemId) await backfillSyncItemId(entry)
+  const { table, headKey } = entry
   try {
-    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, `upper(trim(${headKey}))`)
+    if (headKey) return await softDeleteDuplicateFamilyFileRows(table, headKey)
     await removeDuplicates(entry)
   } catch (error) {
     console.warn(`清理重复数据失败(${table})`, error)

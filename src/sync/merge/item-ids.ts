@@ -1,4 +1,5 @@
 import { untilShort } from '@/database/batches'
+import { isGiven } from '@/database/business-tables'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import type { SyncedTable } from './types'
@@ -7,20 +8,19 @@ const ROWS_PER_ROUND = 500
 
 /** SQLite reads long numbers out of the JSON digit by digit. */
 const ID_IN_DATA = `CASE WHEN json_valid(data) THEN CAST(data ->> '$.id' AS TEXT) END`
-const NO_ID = `IN ('', 'null', '0')`
 
 /**
- * Uploaded rows of earlier versions may lack the server's identifier, though the record in `data` has it. Runs once
- * for each table and device; what fails is tried again at the next synchronisation.
+ * Uploaded rows of earlier versions may lack the server's identifier, though the record in `data` has it. They need it
+ * before the first record is laid over them. Runs once for each table and device; what fails is tried again.
  */
-export async function backfillSyncItemId({ table }: SyncedTable): Promise<void> {
+export async function backfillSyncItemId({ table, itemId }: SyncedTable): Promise<void> {
   const done = `syncItemidBackfillCompleted_${table}`
-  if (platform.storage.get(done)) return
+  if (!itemId || platform.storage.get(done)) return
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET itemId = ${ID_IN_DATA} WHERE id IN (
         SELECT id FROM ${table}
-        WHERE uploadStatus = '已上传' AND ifnull(itemId, '') ${NO_ID} AND ${ID_IN_DATA} NOT ${NO_ID}
+        WHERE uploadStatus = '已上传' AND NOT ${isGiven('itemId')} AND ${isGiven(ID_IN_DATA)}
         LIMIT ${ROWS_PER_ROUND}
       )`,
     ),

@@ -5,7 +5,7 @@ import type { SyncedTable } from './types'
 
 type Columns = Readonly<Record<string, unknown>>
 
-interface Identity {
+interface Key {
   /** Finds the row and few others. */
   column: string
   key: string
@@ -15,8 +15,11 @@ interface Identity {
 const DAYS = ['followupDate', 'signaTime']
 
 /** The local day of a time in milliseconds, as a number or a text, or of a date text; else the empty text. */
-export function formatLocalSyncDateKey(time: unknown): string {
-  const date = dayjs(Number(time) || String(time))
+export function formatLocalSyncDateKey(value: unknown): string {
+  const time = Number(value)
+  // Where no date was given, some rows have a 0 or a -1.
+  if (time <= 0) return ''
+  const date = dayjs(time || String(value))
   return date.isValid() ? date.format('YYYY-MM-DD') : ''
 }
 
@@ -24,8 +27,8 @@ export function formatLocalSyncDateKey(time: unknown): string {
 const keyPart = (row: Columns, column: string) =>
   DAYS.includes(column) ? formatLocalSyncDateKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
-/** The keys by which a row can be found, the best first. One without any is known by its whole content. */
-export function identitiesOf({ identity }: SyncedTable, row: Columns): Identity[] {
+/** What a row can be found by, the surest first. One without any key is known by its whole content. */
+export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
   const sets = identity.filter(([column]) => column && !isEmpty(row[column]))
   if (!sets.length) return [{ column: 'data', key: String(row.data) }]
   return sets.map((columns) => ({
@@ -34,9 +37,7 @@ export function identitiesOf({ identity }: SyncedTable, row: Columns): Identity[
   }))
 }
 
-export const identityOf = (entry: SyncedTable, row: Columns): string => identitiesOf(entry, row)[0]!.key
-
-/** What ties a row that the server never confirmed to a downloaded record; nothing when a part is missing. */
+/** What ties a row that has no server identifier to a downloaded record; nothing when a part is missing. */
 export function linkKeyOf({ linkKey }: SyncedTable, row: Columns): string | undefined {
   if (!linkKey) return undefined
   const columns = linkKey.day ? [...linkKey.columns, linkKey.day] : linkKey.columns

@@ -1,75 +1,75 @@
-/** Finds the stored rows that downloaded records may belong to. */
+/** Finds the stored rows that downloaded records belong to. */
 import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { updateRows } from '@/database/update-rows'
 import { isEmpty } from './compare'
-import { identitiesOf, linkKeyOf } from './keys'
+import { keysOf, linkKeyOf } from './keys'
 import type { LocalRow, ServerRow, SyncedTable } from './types'
 
-/** Without indexes every look-up would read the whole table. */
-export async function indexKeys(tx: Tx, { table, identity, linkKey }: SyncedTable): Promise<void> {
-  const keys = linkKey ? [...identity, linkKey.columns.slice(0, 1)] : identity
-  for (const columns of keys) {
-    await tx.execSql(
-      `CREATE INDEX IF NOT EXISTS ${table}_${columns.join('_')} ON ${table} (${columns.join()})`,
-    )
-  }
-}
+export type RowOf = (record: ServerRow) => LocalRow | undefined
 
-/** An ID number may end in a small or a capital letter. */
-const spellings = (value: unknown) => [value, String(value).toUpperCase(), String(value).toLowerCase()]
-
-/** By a key of theirs. */
-export type LocalRows = Map<string, LocalRow>
-
-/** By their identity. Of several rows with the same one the latest counts. */
-export async function findKnownRows(
-  tx: Tx,
-  entry: SyncedTable,
-  rows: readonly ServerRow[],
-): Promise<LocalRows> {
-  const wanted = new Map<string, unknown[]>()
-  for (const row of rows) {
-    const { column } = identitiesOf(entry, row)[0]!
-    wanted.set(column, [...(wanted.get(column) ?? []), ...spellings(row[column])])
+/** Of several rows with the same key the latest counts. */
+async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<RowOf> {
+  const wanted: Record<string, unknown[]> = {}
+  for (const record of records) {
+    for (const { column } of keysOf(entry, record)) {
+      wanted[column] ??= []
+      wanted[column].push(...anyCase(record[column]))
+    }
   }
   const found = await tx.sqlModel<LocalRow>(
-    `SELECT id, ${Object.keys(rows[0]!).join()} FROM ${entry.table}
-     WHERE (${[...wanted.keys()].map((column) => `${column} ${IN_LIST}`).join(' OR ')})
+    `SELECT id, ${Object.keys(records[0]!).join()} FROM ${entry.table}
+     WHERE (${Object.keys(wanted)
+       .map((column) => `${column} ${IN_LIST}`)
+       .join(' OR ')})
        AND ${notDeletedCondition()}
      ORDER BY id`,
-    [...wanted.values()],
+    Object.values(wanted),
   )
-  return new Map(found.flatMap((row) => identitiesOf(entry, row).map(({ key }) => [key, row])))
+  const rows = new Map(found.flatMap((row) => keysOf(entry, row).map(({ key }) => [key, row])))
+  return (record) => {
+    const key = keysOf(entry, record).find(({ key }) => rows.has(key))
+    return key && rows.get(key.key)
+  }
 }
 
 /**
- * Rows without a server identifier, by what ties them to a record: the answer to their upload was lost, or the same
- * visit was entered elsewhere too. Where two stored rows would fit, neither is taken.
+ * Gives rows without a server identifier that of the record that they are, and answers how many those were: the
+ * answer to their upload was lost, an earlier version didn't keep it, or the same visit was entered elsewhere too.
+ * Where two stored rows would fit, neither is taken.
  */
-export async function findUnconfirmedRows(
-  tx: Tx,
-  entry: SyncedTable,
-  rows: readonly ServerRow[],
-): Promise<LocalRows> {
+async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<number> {
   const { linkKey, table } = entry
   const owner = linkKey?.columns[0]
-  const owners = rows.filter((row) => linkKeyOf(entry, row)).map((row) => row[owner!])
-  if (!linkKey || !owners.length) return new Map()
+  const linkable = records.filter((record) => record.itemId && linkKeyOf(entry, record))
+  if (!owner || !linkable.length) return 0
 
-  const columns = ['id', 'itemId', 'uploadStatus', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
+  const columns = ['id', 'itemId', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
   const found = await tx.sqlModel<LocalRow>(
     `SELECT ${columns.join()} FROM ${table} WHERE ${owner} ${IN_LIST} AND ${notDeletedCondition()}`,
-    [owners.flatMap(spellings)],
+    [linkable.flatMap((record) => anyCase(record[owner]))],
   )
-  const fitting = new Map<string, LocalRow[]>()
+  const fitting = new Map<string | undefined, LocalRow[]>()
   for (const row of found) {
     const key = linkKeyOf(entry, row)
-    if (key) fitting.set(key, [...(fitting.get(key) ?? []), row])
+    fitting.set(key, [...(fitting.get(key) ?? []), row])
   }
-  return new Map(
-    [...fitting].flatMap(([key, [row, another]]) =>
-      row && !another && row.uploadStatus !== '已上传' && isEmpty(row.itemId) ? [[key, row]] : [],
-    ),
-  )
+  const linked = linkable.flatMap((record) => {
+    const [row, another] = fitting.get(linkKeyOf(entry, record)) ?? []
+    if (!row || another || !isEmpty(row.itemId)) return []
+    // Another record of that day is another visit.
+    row.itemId = record.itemId
+    return [{ id: row.id, itemId: record.itemId }]
+  })
+  return updateRows(table, linked, tx)
+}
+
+/** Also answers how many rows it has tied to their records. */
+export async function findRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
+  const rowOf = await findKnownRows(tx, entry, records)
+  const unknown = records.filter((record) => !rowOf(record))
+  const linked = unknown.length ? await linkRows(tx, entry, unknown) : 0
+  return { rowOf: linked ? await findKnownRows(tx, entry, records) : rowOf, linked }
 }

@@ -1,5 +1,4 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
-import { inBatches } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
@@ -7,33 +6,14 @@ import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
-import { identityOf, linkKeyOf } from './keys'
-import { findKnownRows, findUnconfirmedRows, indexKeys, type LocalRows } from './lookups'
-import { settle } from './settle'
+import { backfillSyncItemId } from './item-ids'
+import { keysOf } from './keys'
+import { findRows } from './lookups'
+import { type Decision, settle } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
-/** The screen answers between two chunks. */
+/** Few enough for one statement, and the screen answers between two chunks. */
 const CHUNK_SIZE = 25
-
-/** Gives stored rows that the server never confirmed the identifier of the record that they are. */
-async function linkRows(
-  tx: Tx,
-  entry: SyncedTable,
-  records: readonly ServerRow[],
-  known: LocalRows,
-): Promise<number> {
-  const unknown = records.filter((record) => record.itemId && !known.has(identityOf(entry, record)))
-  const unconfirmed = await findUnconfirmedRows(tx, entry, unknown)
-  const linked = unknown.flatMap((record) => {
-    const linkKey = linkKeyOf(entry, record) ?? ''
-    const row = unconfirmed.get(linkKey)
-    if (!row) return []
-    unconfirmed.delete(linkKey)
-    known.set(identityOf(entry, record), row)
-    return [{ id: row.id, itemId: record.itemId }]
-  })
-  return updateRows(entry.table, linked, tx)
-}
 
 /** New rows are added. Stored ones become what came, with nothing left of what they were. */
 async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
@@ -63,42 +43,55 @@ const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonl
     tx,
   )
 
-async function mergePage(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
-  const counts = { inserted: 0, updated: 0, kept: 0, unchanged: 0, businessKeyLinked: 0 }
-  const result: MergeResult = { ...counts, memberShrinkConflicts: [] }
-  let known: LocalRows = new Map()
-  const written: LocalRows = new Map()
-  const confirmed: number[] = []
+const writtenRows = (decisions: readonly Decision[]) =>
+  decisions.flatMap((decision) => ('row' in decision ? [decision.row] : []))
 
-  await reserveRowIds(tx)
-  for await (const chunk of inBatches(records, CHUNK_SIZE)) {
-    // What the page itself has changed is newer than what is stored.
-    known = new Map([...(await findKnownRows(tx, entry, chunk)), ...known])
-    result.businessKeyLinked += await linkRows(tx, entry, chunk, known)
-    for (const record of chunk) {
-      const identity = identityOf(entry, record)
-      const decision = settle(entry, record, known.get(identity))
-      result[decision.outcome]++
-      if (decision.outcome === 'kept') {
-        if (decision.confirmed) confirmed.push(decision.confirmed)
-        if (decision.conflict) result.memberShrinkConflicts.push(decision.conflict)
-      } else if (decision.outcome !== 'unchanged') {
-        written.set(identity, decision.row)
-        known.set(identity, decision.row)
-      }
-    }
+/** `waiting` are records that share a row with an earlier one, and have to find what that one has made of it. */
+async function mergeChunk(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
+  const { rowOf, linked } = await findRows(tx, entry, records)
+  const decisions: Decision[] = []
+  const waiting: ServerRow[] = []
+  const taken = new Set<unknown>()
+  for (const record of records) {
+    const row = rowOf(record)
+    const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
+    if (marks.some((mark) => taken.has(mark))) waiting.push(record)
+    else decisions.push(settle(entry, record, row))
+    for (const mark of marks) taken.add(mark)
   }
-  await storeRows(tx, entry.table, [...written.values()])
+  await storeRows(tx, entry.table, writtenRows(decisions))
+  const confirmed = decisions.flatMap((one) => ('confirmed' in one && one.confirmed) || [])
   await confirmRows(tx, entry, confirmed)
-  return { result, written: [...written.values()] }
+  return { decisions, waiting, linked }
+}
+
+async function mergePage(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
+  const decisions: Decision[] = []
+  let businessKeyLinked = 0
+  await reserveRowIds(tx)
+  const open = [...records]
+  while (open.length) {
+    const merged = await mergeChunk(tx, entry, open.splice(0, CHUNK_SIZE))
+    open.unshift(...merged.waiting)
+    decisions.push(...merged.decisions)
+    businessKeyLinked += merged.linked
+  }
+  return { decisions, businessKeyLinked }
 }
 
 /** A page is merged as a whole or not at all. */
 export async function mergeSyncRows(entry: SyncedTable, records: readonly ServerRow[]): Promise<MergeResult> {
-  const { result, written } = await runInTransaction(async (tx) => {
-    if (records.length) await indexKeys(tx, entry)
-    return mergePage(tx, entry, records)
-  })
+  await backfillSyncItemId(entry)
+  const { decisions, businessKeyLinked } = await runInTransaction((tx) => mergePage(tx, entry, records))
+  const written = writtenRows(decisions)
   if (written.length) logDataOp(entry.table, 'update', written)
-  return result
+  const count = (wanted: Decision['outcome']) => decisions.filter(({ outcome }) => outcome === wanted).length
+  return {
+    inserted: count('inserted'),
+    updated: count('updated'),
+    kept: count('kept'),
+    unchanged: count('unchanged'),
+    businessKeyLinked,
+    memberShrinkConflicts: decisions.flatMap((one) => ('conflict' in one && one.conflict) || []),
+  }
 }

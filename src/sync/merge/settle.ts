@@ -14,19 +14,29 @@ export type Decision =
 /** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
 const NOT_COMPARED = ['data', 'uploadStatus', 'lastTime', 'createDate']
 
-/** The record as it is to be stored, and whether the row holds it already. */
-function combine(table: string, local: LocalRow, server: ServerRow): { data: unknown; isSame: boolean } {
+interface Comparison {
+  /** The record as it is to be stored. */
+  data: unknown
+  /** Whether the row holds that already. */
+  isSame: boolean
+  /** Whether the row has pictures or fields that the server lacks. */
+  hasMore: boolean
+}
+
+function compare(table: string, local: LocalRow, server: ServerRow): Comparison {
   const hasSameColumns = Object.keys(server).every(
     (column) => NOT_COMPARED.includes(column) || sameVal(server[column], local[column]),
   )
-  if (server.data === local.data) return { data: local.data, isSame: hasSameColumns }
+  if (server.data === local.data) return { data: local.data, isSame: hasSameColumns, hasMore: false }
   const serverForm = readForm(server.data)
-  if (!serverForm) return { data: local.data, isSame: false }
+  if (!serverForm) return { data: local.data, isSame: false, hasMore: true }
   const localForm = readForm(local.data) ?? {}
   const form = addPreservedFields(table, serverForm, localForm)
+  const hasMore = form !== serverForm
   return {
-    data: form === serverForm ? server.data : JSON.stringify(form),
+    data: hasMore ? JSON.stringify(form) : server.data,
     isSame: hasSameColumns && deepEqual(form, localForm),
+    hasMore,
   }
 }
 
@@ -43,8 +53,11 @@ function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | und
 
 export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: LocalRow): Decision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
-  const { data, isSame } = combine(table, local, record)
-  if (local.uploadStatus !== '已上传') return { outcome: 'kept', confirmed: isSame ? local.id : undefined }
+  const { data, isSame, hasMore } = compare(table, local, record)
+  if (local.uploadStatus !== '已上传') {
+    // A signature that was added here is still to be sent, though all else is the same.
+    return { outcome: 'kept', confirmed: isSame && !hasMore ? local.id : undefined }
+  }
   if (isSame) return { outcome: 'unchanged' }
   const kept = headKey && keepHousehold(local, record)
   return kept || { outcome: 'updated', row: { ...record, id: local.id, data } }
