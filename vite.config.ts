@@ -44,5 +44,4 @@ export default defineConfig({
     chunkSizeWarningLimit: 2000,
     rolldownOptions: { checks: { pluginTimings: false } },
   },
-  optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
 })
