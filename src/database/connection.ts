@@ -4,7 +4,7 @@ import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { connection, execSql, operations, requireTable } from './operations'
-import { type Columns, model } from './schema'
+import { type Columns, columnsOf } from './schema'
 import { createIndexSql, createTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
@@ -41,9 +41,7 @@ export const dropModel = (table: string): Promise<void> =>
 
 /** Creates a table of the schema. */
 export async function initTable(table: string): Promise<void> {
-  const columns = Object.entries(model).find(([name]) => name === table)?.[1]
-  if (!columns) throw new Error('请定义model')
-  await create(table, columns)
+  await create(table, columnsOf(table))
 }
 
 export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>

@@ -211,6 +211,13 @@ export const model = {
   },
 } satisfies Record<string, Columns>
 
+/** Of a table whose name is known only at run time. */
+export function columnsOf(table: string): Columns {
+  const columns = Object.entries<Columns>(model).find(([name]) => name === table)?.[1]
+  if (!columns) throw new Error('请定义model')
+  return columns
+}
+
 type Model = typeof model
 export type TableName = keyof Model
 export type ColumnOf<Table extends TableName> = keyof Model[Table] & string

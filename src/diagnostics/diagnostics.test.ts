@@ -1,9 +1,10 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, connect, createIndex, dropIndex, initTable, sqlModel } from '@/database/connection'
 import { execSql } from '@/database/operations'
+import { rebuildTable } from '@/database/rebuild-table'
 import { installTestPlatform } from '@/platform/testing'
 import { readableText } from './readable'
-import { describeLoss, isReplaceable, readIndexes, readTables, rebuildTable } from './schema-objects'
+import { describeLoss, isReplaceable, readIndexes, readTables } from './schema-objects'
 import { readTableList, readTablePage } from './tables'
 
 beforeEach(async () => {

@@ -2,12 +2,9 @@
 import { $toast } from '@/common/toast'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import { waitForSqliteReady } from '@/database/ready'
-import { model } from '@/database/schema'
+import { rebuildTable } from '@/database/rebuild-table'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { createTableSql } from '@/database/table-sql'
-import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { clearResumeCursor } from './download/resume-cursor'
 
@@ -40,21 +37,6 @@ async function describeLoss(): Promise<string> {
   return lost ? `以下记录从未上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
 }
 
-/** With the indexes, which go with their table. */
-async function rebuild({ table }: BusinessTable): Promise<void> {
-  await runInTransaction(async (tx) => {
-    const indexes = await tx.sqlModel<{ sql: string }>(
-      `SELECT sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL`,
-      [table],
-    )
-    await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
-    await tx.execSql(createTableSql(table, model[table]))
-    for (const { sql } of indexes) await tx.execSql(sql)
-  })
-  // The next download has to begin at its first page.
-  clearResumeCursor(table)
-}
-
 export async function dropAllModel(): Promise<void> {
   // A database that didn't open is no reason to stop here.
   await waitForSqliteReady().catch(() => {})
@@ -66,9 +48,13 @@ export async function dropAllModel(): Promise<void> {
   })
   if (!confirmed) return
   for (const { name, entry } of tables) {
-    await rebuild(entry).catch((error) => {
+    try {
+      await rebuildTable(entry.table)
+      // The next download has to begin at its first page.
+      clearResumeCursor(entry.table)
+    } catch (error) {
       console.error(`重新建表失败: ${entry.table}`, error)
       $toast(`${name}重新建表失败，原有记录没有改动`)
-    })
+    }
   }
 }

@@ -1,0 +1,23 @@
+import { bumpDataVersion } from './data-version'
+import { escapeSqliteStringLiteral as quote } from './literals'
+import { columnsOf } from './schema'
+import { createTableSql } from './table-sql'
+import { runInTransaction } from './write-queue'
+
+/**
+ * Puts an empty table in the place of one of the schema's. All or nothing, so that the application never stands
+ * without it. Its indexes, which go with a table, come back with it.
+ */
+export async function rebuildTable(table: string): Promise<void> {
+  const columns = columnsOf(table)
+  await runInTransaction(async (tx) => {
+    const indexes = await tx.sqlModel<{ sql: string }>(
+      "SELECT sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL",
+      [table],
+    )
+    await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
+    await tx.execSql(createTableSql(table, columns))
+    for (const { sql } of indexes) await tx.execSql(sql)
+  })
+  bumpDataVersion()
+}
