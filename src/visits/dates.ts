@@ -7,7 +7,7 @@ import { platform } from '@/platform'
 
 const MONTHS_BETWEEN = 3
 /** The class of a visit whose values were not satisfactory. */
-const NOT_SATISFACTORY = '2'
+export const NOT_SATISFACTORY = '2'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -37,8 +37,8 @@ export const appendNextDate: Rule = (form) => {
   const followupDate = text(form.record.followupDate)
   form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings() as SetOptions) })
   if (isOn(form.state.editing) && followupDate && followupDate < today()) {
-    const text = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
-    platform.feedback.toast({ text, duration: 3000 })
+    const notice = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
+    platform.feedback.toast({ text: notice, duration: 3000 })
   }
 }
 

@@ -1,4 +1,5 @@
 /** The archive that a resident's first visit for a disease opens. */
+import type { HistoryEntry } from '@/common/completeness'
 import { formatTime, today } from '@/common/dates'
 import {
   parseSpecialArchiveStorageRows,
@@ -15,7 +16,7 @@ import { platform } from '@/platform'
 import type { VisitKind } from './kind'
 
 interface Archive {
-  basicInfoHistoryList?: { historyName?: string; definiteDate?: string }[]
+  basicInfoHistoryList?: (HistoryEntry & { definiteDate?: string })[]
 }
 
 export async function readArchive(certNumId: string): Promise<Archive | undefined> {
@@ -55,13 +56,12 @@ export async function openSpecialArchive(
   const fromVisit = Object.fromEntries(
     archive.fromVisit.flatMap((key) => (isBlank(visit[key]) ? [] : [[key, visit[key]]])),
   )
-  const { blank } = archive
   upsertSpecialArchiveStorageEntry(archive.key, {
     ...opening,
     ...keptByHand,
     ...fromVisit,
     certNumId,
-    uploadStatus: blank.uploadStatus,
+    uploadStatus: archive.blank.uploadStatus,
     reason: '',
   })
 }

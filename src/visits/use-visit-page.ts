@@ -14,13 +14,12 @@ import { chooseOtherKind, openKinds } from './choose-other-kind'
 import { proposeNextDate, renewNextDate } from './dates'
 import type { VisitKind } from './kind'
 import { CannotOpenVisit, openVisit } from './open-visit'
+import { hasTakenPlace } from './rules/every-visit'
 import { saveVisit } from './save-visit'
 import { openSpecialArchive, touchSpecialArchive } from './special-archive'
 import { useVisitHistory } from './use-visit-history'
 import { askWhoseVisit } from './whose-visit'
 
-/** The visit didn't take place: the resident is away for now, or no longer looked after. */
-const NOT_VISITED = ['2', '3']
 const ASKED_WITHOUT_VISIT = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
 
 export function useVisitPage(kind: VisitKind) {
@@ -73,7 +72,7 @@ export function useVisitPage(kind: VisitKind) {
 
   /** Tells the doctor what is missing and shows the first place. */
   function isComplete(): boolean {
-    const asked = NOT_VISITED.includes(String(form.record.visitEffect)) ? ASKED_WITHOUT_VISIT : undefined
+    const asked = hasTakenPlace(form.record) ? undefined : ASKED_WITHOUT_VISIT
     const messages = messagesOf(checkForm(form, kind.rules(form), asked))
     if (!messages.length && !certNumId()) messages.push('请先确认个人信息')
     if (!messages.length) return true

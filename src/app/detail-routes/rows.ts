@@ -1,3 +1,4 @@
+import type { HistoryEntry } from '@/common/completeness'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -20,7 +21,7 @@ export async function rowOf<
 export interface Archive {
   residentName?: string
   certNumId?: string
-  basicInfoHistoryList?: { historyName?: string; id?: unknown; value?: string }[]
+  basicInfoHistoryList?: HistoryEntry[]
 }
 
 /** Fails on an archive that can't be read: nobody may conclude from it that the resident is healthy. */

@@ -2,17 +2,16 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { Condition, Form, FormTable, Rule } from '@/forms/types'
 import type { followUpData1 } from '@/records/hypertension'
-import { appendNextDate, renewNextDate } from '@/visits/dates'
+import { appendNextDate, NOT_SATISFACTORY, renewNextDate } from '@/visits/dates'
 import { doctorField } from '@/visits/doctor-field'
 import { residentFields } from '@/visits/resident-fields'
-import { isAtLeast } from '@/visits/rules/every-visit'
+import { INTERMITTENT, isAtLeast, REGULAR } from '@/visits/rules/every-visit'
 
 export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
 const ELDERLY = 64
 
-const NORMAL = '1'
-const NOT_SATISFACTORY = '2'
+const SATISFACTORY = '1'
 
 /** The highest pressures that still count as controlled, for the elderly and for others. */
 interface Limits {
@@ -32,7 +31,7 @@ export function getFollowupClass(form: Form): void {
   const isHigh = isElderly
     ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
     : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
-  form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : NORMAL })
+  form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
 }
 
 const bodyMassIndex = (weight: unknown, height: unknown): string => {
@@ -49,11 +48,9 @@ const mixTizhi: Rule = (form) => {
   if (target) form.fill({ targetBmi: target })
 }
 
-/** Regular use needs no reason, and a listed reason no text of its own. */
-const REGULAR = '1'
-const INTERMITTENT = '2'
 const OTHER = '99'
 
+/** Regular use needs no reason, and a listed reason no text of its own. */
 const selectYcx: Rule = (form, value) => {
   if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
 }

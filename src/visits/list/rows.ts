@@ -4,6 +4,7 @@ import type { TableRow } from '@/database/schema'
 import { partten } from '@/dictionary'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
+import { hasTakenPlace } from '../rules/every-visit'
 import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
 
 const COLUMNS = [
@@ -32,7 +33,7 @@ export function getFollowupStatus(followupDate: unknown): '已随访' | '未随�
 /** The last quarter with additional visits, and how many it had. The list holds a number for each quarter. */
 export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number; followupQuarter: number } {
   const times = Array.isArray(list) ? list.map(Number) : []
-  const position = times.findLastIndex((times) => times > 0)
+  const position = times.findLastIndex((count) => count > 0)
   return { addFollowUpTime: times[position] ?? 0, followupQuarter: position + 1 }
 }
 
@@ -76,8 +77,5 @@ export async function readVisits(
   return { rows: rows.map(toVisitRow), ...counts }
 }
 
-/** The visit didn't take place, so there is little to fill in. */
-const NOT_VISITED = ['2', '3']
-
 export const isComplete = ({ form }: VisitRow): boolean =>
-  Number.parseInt(String(form.compeleteRate), 10) === 100 || NOT_VISITED.includes(String(form.visitEffect))
+  Number.parseInt(String(form.compeleteRate), 10) === 100 || !hasTakenPlace(form)

@@ -1,8 +1,14 @@
 import { type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, INTERMITTENT, isAtLeast, isAtMost, switchesOf, withoutDropped } from './every-visit'
-
-const REGULAR = '1'
+import {
+  EVERY_VISIT,
+  INTERMITTENT,
+  isAtLeast,
+  isAtMost,
+  REGULAR,
+  switchesOf,
+  withoutDropped,
+} from './every-visit'
 
 const OWN: Rules = {
   copdchange: required('发生转型不能为空'),
