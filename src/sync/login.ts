@@ -35,14 +35,6 @@ function keepLogin(account: string, passwordMd5: string, user: ListedUser): void
   journal.refreshAccountCache()
 }
 
-async function openHome(): Promise<void> {
-  await platform.navigation.replace(HOME)
-  const app = useAppStore()
-  app.clearActiveMenuList()
-  app.setPageActive('0')
-  app.detailMenu({ show: false })
-}
-
 export async function logIn(credentials: Credentials): Promise<void> {
   const users = readUsers()
   if (!users.length) return $toast('请先同步用户数据再进行登录')
@@ -55,5 +47,5 @@ export async function logIn(credentials: Credentials): Promise<void> {
 
   $toast('登录成功')
   keepLogin(account, digest, user)
-  await openHome()
+  await platform.navigation.replace(HOME)
 }
