@@ -3,7 +3,7 @@
  * saved, asks before that is lost, saves once at a time, and saves itself when the doctor moves on to another record.
  */
 import { ref } from 'vue'
-import { formSnapshotGuard } from '@/common/signature'
+import { formSnapshotGuard } from '@/common/change-signature'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { usePage } from '@/navigation/page'
 import { type ExitRequest, navigationState, type SaveAnswer } from '@/navigation/shared-state'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { buildChangeSignature, formSnapshotGuard } from './signature'
+import { buildChangeSignature, formSnapshotGuard } from './change-signature'
 
 const nested = (depth: number, inner: unknown): unknown => (depth ? { a: nested(depth - 1, inner) } : inner)
 const photo = (length: number, middle: string) =>
