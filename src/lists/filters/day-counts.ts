@@ -1,8 +1,8 @@
 /** How many records fall on each day, for the calendar above a list. */
 import dayjs from 'dayjs'
-import { notDeletedCondition } from '@/database/soft-delete'
 import { readUnlessUnchanged } from '../query/unchanged'
 import type { CountedRecords, DayRange } from '../types'
+import { countedRows } from './counted-rows'
 
 const DAY_MS = 86_400_000
 const FORMAT = 'YYYY-MM-DD'
@@ -12,19 +12,16 @@ export type DayCounts = ReadonlyMap<string, number>
 
 /** From the beginning of last year on. */
 export async function readDayCounts(
-  { tableName, type }: CountedRecords,
+  records: CountedRecords,
   dateField: string,
   divisionId: string,
 ): Promise<DayCounts> {
   const offset = new Date().getTimezoneOffset() * 60_000
-  const conditions = [notDeletedCondition(), `${dateField} >= ?2`, `${dateField} <> ''`]
   const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  for (const [column, value] of Object.entries({ type, divisionId: divisionId || undefined })) {
-    if (value !== undefined) conditions.push(`${column} = ?${values.push(value)}`)
-  }
+  const counted = countedRows(records, divisionId, values)
   const rows = await readUnlessUnchanged<{ day: number; records: number }>(
-    `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records FROM ${tableName}
-     WHERE ${conditions.join(' AND ')} GROUP BY day`,
+    `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
+     FROM ${counted} AND ${dateField} >= ?2 AND ${dateField} <> '' GROUP BY day`,
     values,
   )
   return new Map(rows.map(({ day, records }) => [dayjs(day * DAY_MS + offset).format(FORMAT), records]))

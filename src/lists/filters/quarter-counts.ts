@@ -1,8 +1,8 @@
 /** How many residents were visited in each quarter and month of a year, and how many are due. */
 import dayjs from 'dayjs'
-import { notDeletedCondition } from '@/database/soft-delete'
 import { readUnlessUnchanged } from '../query/unchanged'
 import type { CountedRecords } from '../types'
+import { countedRows } from './counted-rows'
 
 export interface VisitCounts {
   /** 1 to 4, or 1 to 12. */
@@ -32,19 +32,16 @@ const monthOf = (column: string, starts: readonly number[]) =>
   starts.map((_, position) => `(${column} >= ?${position + 1})`).join(' + ')
 
 /** A resident who comes twice in a quarter counts once, so months can't be added up: each resident keeps a set of them. */
-async function readGroups({ tableName, type }: CountedRecords, divisionId: string, year: number) {
+async function readGroups(records: CountedRecords, divisionId: string, year: number) {
   const starts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
-  const conditions = [notDeletedCondition()]
   const values: unknown[] = [...starts]
-  for (const [column, value] of Object.entries({ type, divisionId: divisionId || undefined })) {
-    if (value !== undefined) conditions.push(`${column} = ?${values.push(value)}`)
-  }
+  const counted = countedRows(records, divisionId, values)
   const months = (column: string) => `sum(DISTINCT 1 << (${monthOf(column, starts)}))`
   // The plus keeps SQLite from the index that is sorted by residents, which lacks the next dates.
   return readUnlessUnchanged<Group>(
     `SELECT visited, due, count(*) AS residents FROM (
        SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due
-       FROM ${tableName} WHERE ${conditions.join(' AND ')} GROUP BY +certNumId
+       FROM ${counted} GROUP BY +certNumId
      ) GROUP BY visited, due`,
     values,
   )
