@@ -10,7 +10,8 @@ import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { defaultDetailMenu } from '../menus'
 import { beginNavClickLog, getCurrentPagePath, type TrackedClick } from './click-log'
-import { tell, useRecordSwitch } from './use-record-switch'
+import { tell } from './tell'
+import { useRecordSwitch } from './use-record-switch'
 
 const MENU_LOCK_MS = 800
 const BACK_LOCK_MS = 400

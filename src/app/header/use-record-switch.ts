@@ -12,10 +12,9 @@ import { DETAIL_ROUTES } from '../detail-routes'
 import { resolveInTime } from '../detail-routes/precheck'
 import type { DetailTarget } from '../detail-routes/types'
 import { getCurrentPagePath, type TrackedClick } from './click-log'
+import { tell } from './tell'
 
 const SAVE_WAIT_MS = 8_000
-
-export const tell = (text: string) => platform.feedback.toast({ text, duration: 1500, mask: true })
 
 /** A later click overtakes an earlier one that is still looking: the earlier one then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
