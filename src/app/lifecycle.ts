@@ -5,10 +5,9 @@ import { journal } from '@/database/journal'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
-import { maintainOnHide, maintainOnShow } from './maintenance'
+import { maintainOnHide } from './maintenance'
 
 function show(): void {
-  maintainOnShow()
   setDictionaryMap()
   journal.resume()
 }

@@ -2,7 +2,6 @@
  * Compacting the database locks it for the whole run, so while the doctor works the pages scroll but don't answer
  * a tap. It therefore runs when the application is hidden; a run that never gets hidden does it after an hour.
  */
-import { errorText } from '@/common/errors'
 import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
 import { fileLogger } from '@/logging/file-logger'
 
@@ -13,52 +12,35 @@ const VACUUM_FALLBACK_HARD_MS = 60 * 60_000
 const vacuumLaunchAt = Date.now()
 let vacuumFallbackTimer: ReturnType<typeof setTimeout> | undefined
 let vacuumDeferLogged = false
-let appInBackground = false
 
 export function scheduleVacuumFallback(delayMs: number): void {
-  clearTimeout(vacuumFallbackTimer)
   vacuumFallbackTimer = setTimeout(maybeRunVacuumFallback, delayMs)
 }
 
 function maybeRunVacuumFallback(): void {
-  if (!appInBackground && Date.now() - vacuumLaunchAt < VACUUM_FALLBACK_HARD_MS) {
-    if (!vacuumDeferLogged) {
-      vacuumDeferLogged = true
-      fileLogger.warn('DB-LOCK', 'VACUUM 兜底到点但用户正在前台操作，已推迟（避免锁库造成"能滑不能点"）', {
-        delayMs: VACUUM_FALLBACK_RETRY_MS,
-      })
-    }
-    scheduleVacuumFallback(VACUUM_FALLBACK_RETRY_MS)
+  if (Date.now() - vacuumLaunchAt >= VACUUM_FALLBACK_HARD_MS) {
+    void runVacuumWithEvidence('兜底·硬上限(前台执行)')
     return
   }
-  vacuumDeferLogged = false
-  void runVacuumWithEvidence('兜底·硬上限(前台执行)')
+  if (!vacuumDeferLogged) {
+    vacuumDeferLogged = true
+    fileLogger.warn('DB-LOCK', 'VACUUM 兜底到点但用户正在前台操作，已推迟（避免锁库造成"能滑不能点"）', {
+      delayMs: VACUUM_FALLBACK_RETRY_MS,
+    })
+  }
+  scheduleVacuumFallback(VACUUM_FALLBACK_RETRY_MS)
 }
 
 async function runVacuumWithEvidence(reason: string): Promise<void> {
   const bytes = await getDbFileBytes()
   const startedAt = Date.now()
-  try {
-    if (!(await vacuumDatabase())) return
-    const dbMB = Math.round(bytes / 1_048_576)
-    fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
-  } catch (error) {
-    fileLogger.warn('DB-LOCK', 'VACUUM 异常', {
-      reason,
-      costMs: Date.now() - startedAt,
-      error: errorText(error),
-    })
-  }
-}
-
-export function maintainOnShow(): void {
-  appInBackground = false
+  if (!(await vacuumDatabase())) return
+  const dbMB = Math.round(bytes / 1_048_576)
+  fileLogger.warn('DB-LOCK', 'VACUUM 完成', { reason, costMs: Date.now() - startedAt, dbMB })
 }
 
 /** From the first time the application is hidden, hiding it is the only occasion. */
 export function maintainOnHide(): void {
-  appInBackground = true
   clearTimeout(vacuumFallbackTimer)
-  vacuumDeferLogged = false
   void runVacuumWithEvidence('切后台')
 }
