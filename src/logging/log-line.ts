@@ -39,6 +39,7 @@ export function formatLine(level: string, tag: string, message: unknown, extra?:
   }
   try {
     const shown = maskSecrets(extra)
+    // Before the masking, which takes out what makes a record unserializable: that it contains itself.
     let text = JSON.stringify({ ...line, extra })
     if (shown !== extra) text = JSON.stringify({ ...line, extra: shown })
     if (text.length > MAX_LINE_LENGTH) {
