@@ -2,6 +2,7 @@
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
 import { platform } from '@/platform'
+import { middle } from './middle'
 
 const ROUNDS = 5
 
@@ -50,6 +51,5 @@ export async function measureInserts(): Promise<{ bare: number; layer: number }>
     bare.push(await time(insertBare))
     layer.push(await time(insertThroughLayer))
   }
-  const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
   return { bare: middle(bare), layer: middle(layer) }
 }

@@ -4,6 +4,7 @@ import { connection } from '@/database/operations'
 import { platform, type SqlInput } from '@/platform'
 import { visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/rows'
+import { middle } from './middle'
 
 const RESIDENTS = 5_000
 const VISITS = 10
@@ -77,13 +78,5 @@ export async function measureFirstPage(): Promise<{ bare: number; list: number }
     bare.push(await time(() => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
     list.push(await time(readFirstPage))
   }
-  const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
   return { bare: middle(bare), list: middle(list) }
-}
-
-/** For measurements in the application itself, which then opens with the list's way in. */
-export async function logIn(): Promise<void> {
-  platform.storage.set('userToken', 'bench')
-  platform.storage.set('userTokenExpired', Date.now() + 86_400_000)
-  await platform.storage.flush()
 }

@@ -6,6 +6,7 @@ import { platform, type SqlInput } from '@/platform'
 import { toProfile } from '@/sync/download/rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
+import { middle } from './middle'
 
 const ROUNDS = 5
 
@@ -62,6 +63,5 @@ export async function measureMerges(): Promise<{ bare: number; changed: number; 
     unchanged.push(await time(() => merge(after)))
   }
   await platform.sqlite.run(connection.name, 'DELETE FROM profile')
-  const middle = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
   return { bare: middle(bare), changed: middle(changed), unchanged: middle(unchanged) }
 }

@@ -1,6 +1,7 @@
 /** From opening the address to the first page being drawn, with the host stopped. */
 import { type BrowserContext, expect } from '@playwright/test'
 import type { Host } from '../server/host'
+import { middle } from './middle'
 
 export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
   const first = await context.newPage()
@@ -26,5 +27,5 @@ export async function measureStart(context: BrowserContext, host: Host): Promise
     times.push(await page.evaluate(() => performance.getEntriesByName('usable')[0]!.startTime))
     await page.close()
   }
-  return times.sort((a, b) => a - b)[2]!
+  return middle(times)
 }

@@ -1,5 +1,6 @@
 /** From the tap on the home page to the rows of the list, with the visits that the workbench has left. */
 import type { BrowserContext } from '@playwright/test'
+import { middle } from './middle'
 
 const ROUNDS = 5
 /** The database opens behind the home page. */
@@ -30,5 +31,5 @@ export async function measureTap(context: BrowserContext, url: string): Promise<
     )
     await page.close()
   }
-  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
+  return middle(times)
 }

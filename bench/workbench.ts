@@ -9,11 +9,18 @@ import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
 import { measureInserts } from './inserts'
-import { logIn, measureFirstPage } from './lists'
+import { measureFirstPage } from './lists'
 import { measureMerges } from './merges'
 
 await installBrowserPlatform()
 await prepareDatabase()
+
+/** For measurements in the application itself, which then opens with the home page. */
+async function logIn(): Promise<void> {
+  platform.storage.set('userToken', 'bench')
+  platform.storage.set('userTokenExpired', Date.now() + 86_400_000)
+  await platform.storage.flush()
+}
 
 const workbench = {
   addModel,
