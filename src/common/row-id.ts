@@ -9,6 +9,9 @@ export function generateLocalRowId(): number {
   return last
 }
 
+/** The latest moment that this device knows of, though its clock may have gone back since. */
+export const latestMoment = (): number => Math.max(Date.now(), last)
+
 /** For ids that were given by somebody else. */
 export function continueRowIdsAfter(id: number): void {
   last = Math.max(last, id)

@@ -133,6 +133,15 @@ it.each([
     kept: [2, 4, 5, 6, 7],
   },
   {
+    what: 'the copy that has the pictures',
+    table: 'followUp',
+    rows: [
+      { itemId: 1, type: 1, ...sent, data: '{"photo":"data:image/png;base64,AA"}' },
+      { itemId: 1, type: 1, ...sent, data: '{"photo":""}' },
+    ],
+    kept: [1],
+  },
+  {
     what: 'households of one head that were never uploaded',
     table: 'familyFile',
     rows: [

@@ -1,4 +1,5 @@
 /** Rows that a person deletes stay in their table, marked and hidden, until they are purged or brought back. */
+import { latestMoment } from '@/common/row-id'
 import { recordSoftDeleteAudit } from './audit/operations'
 import type { BusinessTableName } from './business-tables'
 import { editModel } from './connection'
@@ -24,7 +25,7 @@ export function softDeleteModel(
   note?: DeletionNote,
   values: Values = [],
 ): Promise<number> {
-  const marks = { is_deleted: 1, delete_time: Date.now(), log_data: note ? JSON.stringify(note) : '' }
+  const marks = { is_deleted: 1, delete_time: latestMoment(), log_data: note ? JSON.stringify(note) : '' }
   void recordSoftDeleteAudit(table, where, values, marks, note)
   return editModel(table, where, marks, values)
 }

@@ -1,5 +1,6 @@
 /** How a journaled record is recognised: by its id on this device, else by what the registry says of its table. */
 import dayjs from 'dayjs'
+import { isBlank } from '@/common/values'
 import { IN_LIST } from '../batches'
 import { anyCase, type BusinessTable, findBusinessTable } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
@@ -19,8 +20,6 @@ export function essentialsOf(table: string): string[] {
   return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()
 }
 
-export const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
-
 interface Mark {
   condition: string
   values: unknown[]
@@ -28,14 +27,16 @@ interface Mark {
 
 /** None when the record lacks one of the values. */
 function markOf(record: DataRecord, columns: readonly string[] = [], day?: string): Mark[] {
-  const time = dayjs(Number((day && record[day]) || Number.NaN))
-  if (!columns.length || columns.some((column) => isEmpty(record[column])) || (day && !time.isValid()))
-    return []
+  const time = Number(day && record[day])
+  const isBorne =
+    columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!day || time > 0)
+  if (!isBorne) return []
   const conditions = columns.map((column) => `${column} ${IN_LIST}`)
   const values: unknown[] = columns.map((column) => anyCase(record[column]))
   if (day) {
+    const date = dayjs(time)
     conditions.push(`${day} BETWEEN ? AND ?`)
-    values.push(time.startOf('day').valueOf(), time.endOf('day').valueOf())
+    values.push(date.startOf('day').valueOf(), date.endOf('day').valueOf())
   }
   return [{ condition: conditions.join(' AND '), values }]
 }

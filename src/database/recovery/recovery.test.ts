@@ -118,6 +118,20 @@ it.each<Case>([
     rows: [{ id: 1, residentName: '张三', nextFlupDate: 5 }],
   },
   {
+    what: 'no failure that is over',
+    journaled: [{ id: 1, uploadStatus: '上传失败', reason: '居民已迁出' }],
+    stored: [{ id: 1, ...visit, uploadStatus: '已上传', reason: '' }],
+    result: nothingToDo,
+    rows: [{ reason: '' }],
+  },
+  {
+    what: 'a visit whose ID number the server writes in its own way',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 2, ...visit, certNumId: zhang.certNumId.toLowerCase() }],
+    result: nothingToDo,
+    rows: [{ id: 2 }],
+  },
+  {
     what: 'a record whose id a rebuilt database gave to another resident',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, ...li }],

@@ -1,10 +1,11 @@
 /** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
 import { timeToDay } from '@/common/dates'
+import { isBlank } from '@/common/values'
 import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
-import { essentialsOf, isEmpty, keyOf, marksOf, ownerColumnOf } from './marks'
+import { essentialsOf, keyOf, marksOf, ownerColumnOf } from './marks'
 import { type JournaledRecord, mergeVersions } from './records'
 
 type Reads = Pick<Tx, 'sqlModel'>
@@ -25,7 +26,7 @@ export interface Outcome {
 }
 
 /** They tell what happened to a row, not what the doctor wrote. */
-const FATE = ['is_deleted', 'delete_time', 'log_data', 'syncOrphanRevertedToNotUploadedAt']
+const FATE = ['is_deleted', 'delete_time', 'log_data', 'reason', 'syncOrphanRevertedToNotUploadedAt']
 
 const INCOMPLETE = '表单内容未能从日志完整找回，请核对补填后保存'
 
@@ -41,7 +42,7 @@ export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): 
     table,
     columns,
     values: Object.fromEntries(known.map((column) => [column, values[column]])),
-    isIncomplete: columns.some((column) => lost.has(column) || (column === 'data' && isEmpty(values.data))),
+    isIncomplete: columns.some((column) => lost.has(column) || (column === 'data' && isBlank(values.data))),
     owners,
   }
 }
@@ -78,7 +79,7 @@ export async function findRow({ sqlModel }: Reads, { table, values, owners }: Lo
 /** Overwrites nothing that is there. */
 export async function fillRow(tx: Tx, key: unknown, { table, values }: LostRow): Promise<Outcome> {
   const isRow = `${keyOf(table)} = ?`
-  const known = Object.keys(values).filter((column) => !isEmpty(values[column]))
+  const known = Object.keys(values).filter((column) => !isBlank(values[column]))
   const flags = known.map((column) => `ifnull(${column}, '') = '' AS ${column}`)
   const [isOpen = {}] = await tx.sqlModel(`SELECT ${flags.join()} FROM ${quote(table)} WHERE ${isRow}`, [key])
   const open = known.filter((column) => isOpen[column])
@@ -108,7 +109,7 @@ export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
   const key = keyOf(table)
   const [other] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${key} = ?`, [row[key]])
   if (other) delete row[key]
-  if (columns.includes('data') && isEmpty(row.data)) {
+  if (columns.includes('data') && isBlank(row.data)) {
     Object.assign(row, { data: beginForm(row), compeleteRate: '0' })
   }
   if (isIncomplete) row.reason = INCOMPLETE

@@ -5,29 +5,35 @@ import { notDeletedCondition } from '../soft-delete'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 /**
- * Of the rows that agree in their key one is kept: the latest with changes that the server hasn't seen, else the
- * latest that the server knows, else the latest that isn't deleted. The others are copies if they were uploaded;
- * a row that wasn't may be all there is of a record.
+ * Which of several rows with one record counts, as terms to sort by: the row with changes that the server hasn't
+ * seen, else one that the server knows, else one that isn't deleted. Of those the longest, because the pictures in it
+ * may be nowhere else, and at last the latest.
  */
-function removeCopiesSql({ table, status, itemId, duplicateKey = [], headKey }: BusinessTable): string {
-  const columns = headKey ? [headKey] : duplicateKey
-  const key = columns.map((column) => `upper(trim(${column}))`).join()
+export function byWorth({ status, itemId }: BusinessTable): string[] {
   const isAlive = notDeletedCondition()
-  const order = [
+  return [
     `${isAlive} AND ${status} IS NOT '已上传'`,
-    itemId && `${isAlive} AND ${isGiven('itemId')}`,
+    `${isAlive} AND ${itemId ? isGiven('itemId') : 'true'}`,
     isAlive,
+    'octet_length(data)',
     'id',
   ]
+}
+
+/** The others are copies if they were uploaded; a row that wasn't may be all there is of a record. */
+function removeCopiesSql(entry: BusinessTable): string {
+  const { table, status, duplicateKey = [], headKey } = entry
+  const columns = headKey ? [headKey] : duplicateKey
+  const key = columns.map((column) => `upper(trim(${column}))`).join()
   const dataOf = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
   // Households that differ stay, for the doctor to decide.
   const isSpare = headKey ? `(NOT isAlive OR ${dataOf('copies.id')} = ${dataOf('keptId')})` : 'true'
   return `
     DELETE FROM ${table} WHERE id IN (
       SELECT id FROM (
-        SELECT id, ${status} AS status, ${isAlive} AS isAlive, first_value(id) OVER (
+        SELECT id, ${status} AS status, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
           PARTITION BY ${key}
-          ORDER BY ${order.filter(Boolean).join(' DESC, ')} DESC
+          ORDER BY ${byWorth(entry).join(' DESC, ')} DESC
         ) AS keptId
         FROM ${table}
         WHERE ${columns.map(isGiven).join(' AND ')}

@@ -1,8 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { generateLocalRowId } from '@/common/row-id'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { businessTables } from '../business-tables'
 import { addModel, connect, findModel, initTable } from '../connection'
+import { softDeleteModel } from '../soft-delete'
 import { purgeExpiredSoftDeletedRows } from './purge'
 
 const daysAgo = (days: number) => Date.now() - days * 86_400_000
@@ -24,6 +26,17 @@ it('removes rows that were deleted more than 90 days ago, also in seconds', asyn
   ])
   expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(2)
   expect((await findModel('profile')).map(({ id }) => id)).toEqual([3, 4, 5, 6])
+})
+
+it('keeps what was deleted while the clock was years behind', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  await addModel('profile', { id: generateLocalRowId() })
+  const now = Date.now()
+  vi.setSystemTime(0)
+  await softDeleteModel('profile', 'true')
+  vi.setSystemTime(now)
+  expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(0)
+  vi.useRealTimers()
 })
 
 it('goes on until none is left, and stops at a failure', async () => {

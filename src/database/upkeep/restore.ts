@@ -1,6 +1,6 @@
 /** Brings deleted rows back, except those whose record exists again. */
 import { IN_LIST, inBatches } from '../batches'
-import { type BusinessTable, type BusinessTableName, businessTables } from '../business-tables'
+import { type BusinessTable, type BusinessTableName, businessTables, isGiven } from '../business-tables'
 import { sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -34,15 +34,14 @@ export interface RestoreProgress extends Named {
 
 const nameOf = ({ table, label }: BusinessTable): Named => ({ tableKey: table, label })
 
-/** A date that wasn't given is stored as -1. */
-const exact = (column: string) => `ifnull(nullif(${column}, -1), '')`
-const ignoringCase = (column: string) => `upper(trim(ifnull(${column}, '')))`
+/** Empty when nothing was given; the letter at the end of an ID number may be small or capital. */
+const keyPart = (column: string) => `iif(${isGiven(column)}, upper(trim(${column})), '')`
 
-const IS_KNOWN_TO_SERVER = "ifnull(itemId, '') != ''"
+const IS_KNOWN_TO_SERVER = isGiven('itemId')
 
 /** Whether a row that isn't deleted has the same values. One text is found by an index, a list of values is not. */
-function isTaken(table: string, values: readonly string[], among = 'true'): string {
-  const key = values.join(" || '|' || ")
+function isTaken(table: string, columns: readonly string[], among = 'true'): string {
+  const key = columns.map(keyPart).join(" || '|' || ")
   return `${key} IN (SELECT ${key} FROM ${table} WHERE ${notDeletedCondition()} AND ${among})`
 }
 
@@ -55,14 +54,14 @@ const occasionOf = ({ linkKey }: BusinessTable): readonly string[] =>
  */
 function existsAgain(entry: BusinessTable): string {
   const { table, headKey, linkKey, duplicateKey = [] } = entry
-  if (headKey) return isTaken(table, [ignoringCase(headKey)])
-  const hasCopy = isTaken(table, duplicateKey.map(exact))
+  if (headKey) return isTaken(table, [headKey])
+  const hasCopy = isTaken(table, duplicateKey)
   if (!linkKey) return hasCopy
-  return `iif(${IS_KNOWN_TO_SERVER}, ${hasCopy}, ${isTaken(table, occasionOf(entry).map(exact), IS_KNOWN_TO_SERVER)})`
+  return `iif(${IS_KNOWN_TO_SERVER}, ${hasCopy}, ${isTaken(table, occasionOf(entry), IS_KNOWN_TO_SERVER)})`
 }
 
 function restorableRows(entry: BusinessTable): string {
-  const hasIdentity = entry.headKey ? `${ignoringCase(entry.headKey)} != ''` : 'true'
+  const hasIdentity = entry.headKey ? isGiven(entry.headKey) : 'true'
   return `${entry.table} WHERE is_deleted = 1 AND ${hasIdentity} AND NOT ${existsAgain(entry)}`
 }
 
@@ -95,8 +94,8 @@ export async function countRestorableDeletedRowsByTable(
 export async function countRestoreIdentityConflictsByTable(): Promise<(Named & { conflictCount: number })[]> {
   const conflicts = []
   for (const entry of CHECKED_FOR_CONFLICTS) {
-    const occasion = occasionOf(entry).map(ignoringCase)
-    const rows = `${restorableRows(entry)} AND ${occasion[0]} != '' AND ${isTaken(entry.table, occasion)}`
+    const occasion = occasionOf(entry)
+    const rows = `${restorableRows(entry)} AND ${isGiven(occasion[0]!)} AND ${isTaken(entry.table, occasion)}`
     conflicts.push({ ...nameOf(entry), conflictCount: await count(entry, rows) })
   }
   return conflicts

@@ -1,8 +1,7 @@
 /** Tells whether a downloaded record differs from the stored one. */
+import { isBlank } from '@/common/values'
 
 type Members = Record<string, unknown>
-
-export const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
 const isObject = (value: unknown): value is Members => typeof value === 'object' && value !== null
 
@@ -24,6 +23,6 @@ function toNumber(value: unknown): number {
 
 /** Whether two columns hold the same: 5 is "5", and nothing is the empty text. */
 export function sameVal(one: unknown, other: unknown): boolean {
-  if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other)
+  if (isBlank(one) || isBlank(other)) return isBlank(one) && isBlank(other)
   return String(one) === String(other) || toNumber(one) === toNumber(other)
 }

@@ -1,4 +1,5 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
+import { latestMoment } from '@/common/row-id'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
@@ -85,7 +86,7 @@ const softDeleteDuplicateFamilyFileRows = (
        ORDER BY id DESC`,
     )
     const { spare, conflicts } = sortOut(rows)
-    const deletion = { is_deleted: 1, delete_time: Date.now() }
+    const deletion = { is_deleted: 1, delete_time: latestMoment() }
     await updateRows(
       table,
       spare.map(({ id }) => ({ id, ...deletion })),

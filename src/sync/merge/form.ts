@@ -1,6 +1,6 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
+import { isBlank } from '@/common/values'
 import { parseReply } from '@/platform/browser/http'
-import { isEmpty } from './compare'
 
 export type Form = Record<string, unknown>
 
@@ -25,8 +25,8 @@ export function readForm(data: unknown): Form | undefined {
 export function addPreservedFields(table: string, server: Form, local: Form): Form {
   const preserved = Object.entries(local).filter(
     ([name, value]) =>
-      isEmpty(server[name]) &&
-      !isEmpty(value) &&
+      isBlank(server[name]) &&
+      !isBlank(value) &&
       (isPicture(value) || PRESERVED_FIELDS[table]?.includes(name)),
   )
   return preserved.length ? { ...server, ...Object.fromEntries(preserved) } : server

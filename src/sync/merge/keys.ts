@@ -1,6 +1,6 @@
 /** How downloaded records and stored rows recognise each other. */
 import dayjs from 'dayjs'
-import { isEmpty } from './compare'
+import { isBlank } from '@/common/values'
 import type { SyncedTable } from './types'
 
 type Columns = Readonly<Record<string, unknown>>
@@ -29,7 +29,7 @@ const keyPart = (row: Columns, column: string) =>
 
 /** What a row can be found by, the surest first. One without any key is known by its whole content. */
 export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
-  const sets = identity.filter(([column]) => column && !isEmpty(row[column]))
+  const sets = identity.filter(([column]) => column && !isBlank(row[column]))
   if (!sets.length) return [{ column: 'data', key: String(row.data) }]
   return sets.map((columns) => ({
     column: columns[0]!,

@@ -1,16 +1,17 @@
 /** Finds the stored rows that downloaded records belong to. */
+import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
-import { isEmpty } from './compare'
+import { byWorth } from '@/database/upkeep/duplicates'
 import { keysOf, linkKeyOf } from './keys'
 import type { LocalRow, ServerRow, SyncedTable } from './types'
 
-export type RowOf = (record: ServerRow) => LocalRow | undefined
+type RowOf = (record: ServerRow) => LocalRow | undefined
 
-/** Of several rows with the same key the latest counts. */
+/** Of several rows with the same key the one counts that the clean-up would keep. */
 async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<RowOf> {
   const wanted: Record<string, unknown[]> = {}
   for (const record of records) {
@@ -25,7 +26,7 @@ async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly Serve
        .map((column) => `${column} ${IN_LIST}`)
        .join(' OR ')})
        AND ${notDeletedCondition()}
-     ORDER BY id`,
+     ORDER BY ${byWorth(entry).join()}`,
     Object.values(wanted),
   )
   const rows = new Map(found.flatMap((row) => keysOf(entry, row).map(({ key }) => [key, row])))
@@ -58,7 +59,7 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   }
   const linked = linkable.flatMap((record) => {
     const [row, another] = fitting.get(linkKeyOf(entry, record)) ?? []
-    if (!row || another || !isEmpty(row.itemId)) return []
+    if (!row || another || !isBlank(row.itemId)) return []
     // Another record of that day is another visit.
     row.itemId = record.itemId
     return [{ id: row.id, itemId: record.itemId }]
