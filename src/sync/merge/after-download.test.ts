@@ -44,6 +44,15 @@ it('removes copies of uploaded records', async () => {
   expect(await sqlModel('SELECT id FROM profile ORDER BY id')).toEqual([{ id: 3 }, { id: 4 }, { id: 5 }])
 })
 
+it('asks about two households that became one on the platform', async () => {
+  const members = ['王', '王李'].map((names) => household(names))
+  await addModel('familyFile', [
+    { ...uploaded, id: 1, itemId: '8', headCertNum: 'A', data: members[1] },
+    { ...uploaded, id: 2, itemId: '8', headCertNum: 'B', data: members[0] },
+  ])
+  expect(await prepareSyncDedupe(familyFile)).toMatchObject([{ memberRows: [{ id: 2 }, { id: 1 }] }])
+})
+
 const household = (names: string, more?: object) =>
   JSON.stringify({ familyMemberList: [...names].map((residentName) => ({ residentName })), ...more })
 
