@@ -29,6 +29,7 @@ const OWN: Rules = {
   followupClass: required('此次随访分类不能为空'),
 }
 
+/** The platforms call high blood pressure "height", in this name as in the key of the settings. */
 export function getHeightVisitRules(form: Form): Rules {
   const { record } = form
   const switched = switchesOf(form, 'heightVisitRules')
