@@ -3,8 +3,10 @@ import { findBusinessTable } from '@/database/business-tables'
 import { delModel, dropIndex, sqlModel } from '@/database/connection'
 import { bumpDataVersion } from '@/database/data-version'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
+import { rebuildTable } from '@/database/rebuild-table'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { clearResumeCursor } from '@/sync/download/resume-cursor'
 
 export interface SchemaObject {
   type: 'index' | 'table'
@@ -38,7 +40,14 @@ export async function removeIndex(name: string): Promise<void> {
   await dropIndex(name)
 }
 
+/** The next download fetches everything again instead of going on where the last one broke off. */
 export async function removeRows(table: string): Promise<void> {
   await delModel(table)
+  clearResumeCursor(table)
   bumpDataVersion()
+}
+
+export async function replaceTable(table: string): Promise<void> {
+  await rebuildTable(table)
+  clearResumeCursor(table)
 }
