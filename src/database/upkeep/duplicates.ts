@@ -7,17 +7,16 @@ import { runQueuedSqliteWriteStatement } from '../write-queue'
 /**
  * Which of several rows with one record counts, as terms to sort by: the row with changes that the server hasn't
  * seen, else one that the server knows, else one that isn't deleted. Of those the longest, because the pictures in it
- * may be nowhere else, and at last the latest.
+ * may be nowhere else, and at last the latest. Households have no pictures.
  */
-export function byWorth({ status, itemId }: BusinessTable): string[] {
-  const isAlive = notDeletedCondition()
-  return [
-    `${isAlive} AND ${status} IS NOT '已上传'`,
-    `${isAlive} AND ${itemId ? isGiven('itemId') : 'true'}`,
-    isAlive,
-    'octet_length(data)',
-    'id',
-  ]
+export function byWorth({ status, itemId, headKey }: BusinessTable): string[] {
+  const rank = `CASE
+    WHEN NOT ${notDeletedCondition()} THEN 0
+    WHEN ${status} IS NOT '已上传' THEN 3
+    WHEN ${itemId ? isGiven('itemId') : 'true'} THEN 2
+    ELSE 1
+  END`
+  return headKey ? [rank, 'id'] : [rank, 'octet_length(data)', 'id']
 }
 
 /** The others are copies if they were uploaded; a row that wasn't may be all there is of a record. */

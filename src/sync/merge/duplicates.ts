@@ -3,7 +3,7 @@ import { latestMoment } from '@/common/row-id'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
-import { removeDuplicates } from '@/database/upkeep/duplicates'
+import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from './compare'
 import { readForm } from './form'
@@ -37,16 +37,13 @@ function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
   )
 }
 
-/** The latest with changes that the server hasn't seen, else the latest that the server knows. */
-const suggestKeepRow = (rows: HouseholdRow[]) =>
-  rows.find(({ uploadStatus }) => uploadStatus !== '已上传') ?? rows.find(({ itemId }) => itemId) ?? rows[0]!
-
 /** Rows with one server identifier are one household, and so are those of one head. */
 const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
   ({ itemId }) => itemId ?? '',
   ({ headCertNum }) => headCertNum?.trim().toUpperCase() ?? '',
 ]
 
+/** Of the rows that are one household, the first is suggested to stay. */
 function sortOut(rows: readonly HouseholdRow[]) {
   const spare: HouseholdRow[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
@@ -58,9 +55,8 @@ function sortOut(rows: readonly HouseholdRow[]) {
     }
     groups.delete('')
     for (const memberRows of groups.values()) {
-      const suggestedKeepRow = suggestKeepRow(memberRows)
-      const others = memberRows.filter((row) => row !== suggestedKeepRow)
-      if (!others.length) continue
+      const [suggestedKeepRow, ...others] = memberRows
+      if (!suggestedKeepRow || !others.length) continue
       const areSpare = others.every((row) => isSpare(row, suggestedKeepRow))
       if (areSpare) spare.push(...others)
       else conflicts.push({ memberRows, suggestedKeepRow })
@@ -72,10 +68,11 @@ function sortOut(rows: readonly HouseholdRow[]) {
 
 /** Soft-deletes the spare households, and answers those that need a decision. */
 const softDeleteDuplicateFamilyFileRows = (
-  table: SyncedTable['table'],
+  entry: SyncedTable,
   headKey: string,
 ): Promise<DuplicateHouseholdConflict[]> =>
   runInTransaction(async (tx) => {
+    const { table } = entry
     const isRepeated = (key: string) => `${key} IN (
       SELECT ${key} FROM ${table} WHERE ${isGiven(key)} AND ${notDeletedCondition()}
       GROUP BY ${key} HAVING count(*) > 1
@@ -83,7 +80,7 @@ const softDeleteDuplicateFamilyFileRows = (
     const rows = await tx.sqlModel<HouseholdRow>(
       `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
-       ORDER BY id DESC`,
+       ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,
     )
     const { spare, conflicts } = sortOut(rows)
     const deletion = { is_deleted: 1, delete_time: latestMoment() }
@@ -99,7 +96,7 @@ const softDeleteDuplicateFamilyFileRows = (
 export async function prepareSyncDedupe(entry: SyncedTable): Promise<DuplicateHouseholdConflict[]> {
   const { table, headKey } = entry
   try {
-    if (headKey) return await softDeleteDuplicateFamilyFileRows(table, headKey)
+    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey)
     await removeDuplicates(entry)
   } catch (error) {
     console.warn(`清理重复数据失败(${table})`, error)

@@ -13,7 +13,7 @@ import { type Decision, settle } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
 /** Few enough for one statement, and the screen answers between two chunks. */
-const CHUNK_SIZE = 25
+const CHUNK_SIZE = 50
 
 /** New rows are added. Stored ones become what came, with nothing left of what they were. */
 async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
