@@ -20,7 +20,7 @@ import { type Form, readForm } from './form'
 import { mergeSyncRows } from './merge-rows'
 import { revertSyncedOrphansToNotUploaded } from './orphans'
 
-/** By hand many more: `SEEDS=2000 npx vitest run src/sync/merge/chance.test.ts`. */
+/** By hand many more, `SEEDS=2000 npx vitest run src/sync/merge/chance.test.ts`, or a certain one with `FIRST_SEED`. */
 const SEEDS = Number(process.env.SEEDS ?? 5)
 const FIRST_SEED = Number(process.env.FIRST_SEED ?? 1)
 const STEPS = 60
