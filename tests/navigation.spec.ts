@@ -21,7 +21,7 @@ test.describe('on a phone', () => {
     await openApp(page)
     await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
     await logIn(page, sample)
-    await expect(cards(page)).toHaveText(['随访', '心电衣'])
+    await expect(cards(page)).toHaveText(['随访', '心电衣', '设置'])
     await expect(shown(page)).toContainText('demo | 周明慧')
 
     await button(page, '随访').tap()

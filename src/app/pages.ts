@@ -1,10 +1,11 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
-import { HOME, LOGIN, MISSING, type PageEntry, WEB_VIEW } from '@/navigation/registry'
+import { HOME, LOGIN, MISSING, type PageEntry, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 
 export const pages: PageEntry[] = [
   { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
+  { path: SETTINGS, title: '', load: () => import('@/modules/settings/page.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
   {
     path: '/pages/demo/fang/heightVisit',

@@ -1,0 +1,77 @@
+/** Brings records back from the journal: all that it can, or what a start found missing. */
+import { errorText } from '@/common/errors'
+import { findBusinessTable } from '@/database/business-tables'
+import { getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
+import { platform } from '@/platform'
+
+const JOURNAL_DAYS = 30
+
+/** "· 随访记录：3 条" for each kind of record. */
+export function describeCounts(counts: readonly (readonly [table: string, count: number])[]): string {
+  const lines = counts.map(
+    ([table, count]) => `· ${findBusinessTable(table)?.label ?? '其他记录'}：${count} 条`,
+  )
+  return lines.join('\n')
+}
+
+interface Wording {
+  running: string
+  done: string
+  recovered: string
+  failed: (reason: string) => string
+}
+
+/** Says how it ended, whatever happens. */
+export async function recoverRecords(days: number, wording: Wording): Promise<void> {
+  const waiting = platform.feedback.wait(wording.running)
+  try {
+    const { total, recovered, incomplete, skipped, failed } = await restoreFromLogs(days)
+    waiting.close()
+    const toCheck = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
+    await platform.feedback.ask({
+      title: wording.done,
+      content: `共处理 ${total} 条\n${wording.recovered} ${recovered} 条\n跳过 ${skipped} 条\n失败 ${failed} 条${toCheck}`,
+      cancel: false,
+    })
+    platform.events.emit('refresh', { refresh: true })
+  } catch (error) {
+    console.error('找回失败', error)
+    waiting.close()
+    platform.feedback.toast({ text: wording.failed(errorText(error)), duration: 3_000 })
+  }
+}
+
+async function scanJournal() {
+  const waiting = platform.feedback.wait('扫描日志中...')
+  try {
+    const { total, tables } = await getRecoverablePreview(JOURNAL_DAYS)
+    const { dropped } = await getRecoveryGap(JOURNAL_DAYS).catch(() => ({ dropped: 0 }))
+    return { total, tables, dropped }
+  } catch (error) {
+    console.error('扫描日志失败', error)
+    platform.feedback.toast({ text: '扫描日志失败' })
+    return undefined
+  } finally {
+    waiting.close()
+  }
+}
+
+export async function offerJournalRecovery(): Promise<void> {
+  const found = await scanJournal()
+  if (!found) return
+  if (!found.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
+  const counts = Object.entries(found.tables).map(([table, { count }]) => [table, count] as const)
+  const lost = `\n\n⚠️注意：有 ${found.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`
+  const confirmed = await platform.feedback.ask({
+    title: '从日志恢复数据',
+    content: `检测到可恢复记录 ${found.total} 条：\n${describeCounts(counts.sort())}${found.dropped ? lost : ''}\n\n已存在的记录仅补全缺失字段，不会覆盖当前值；本次操作会写入审计日志。`,
+    confirm: '开始恢复',
+  })
+  if (!confirmed) return
+  await recoverRecords(JOURNAL_DAYS, {
+    running: '恢复中...',
+    done: '恢复完成',
+    recovered: '恢复成功',
+    failed: (reason) => `恢复失败：${reason}`,
+  })
+}

@@ -1,0 +1,101 @@
+/** Brings back what was deleted on this device, after telling the doctor what that would be. */
+import { reactive } from 'vue'
+import { errorText } from '@/common/errors'
+import {
+  countRestorableDeletedRowsByTable,
+  countRestoreIdentityConflictsByTable,
+  restoreDeletedRowsWithProgress,
+} from '@/database/upkeep/restore'
+import { platform } from '@/platform'
+
+const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
+
+/** Kinds of records that have something to bring back; nothing when that can't be found out. */
+async function countDeleted() {
+  const waiting = platform.feedback.wait('统计中...')
+  try {
+    const counts = await countRestorableDeletedRowsByTable(({ label, index, total }) =>
+      waiting.title(`统计${label}(${index}/${total})...`),
+    )
+    return counts.filter(({ count }) => count > 0)
+  } catch (error) {
+    console.error('[数据恢复] 统计失败', error)
+    platform.feedback.toast({ text: '统计失败，请重试' })
+    return undefined
+  } finally {
+    waiting.close()
+  }
+}
+
+/** Empty when nothing would come back beside a record of the same resident and day. */
+async function describeConflicts(): Promise<string> {
+  try {
+    const conflicts = (await countRestoreIdentityConflictsByTable()).filter(
+      ({ conflictCount }) => conflictCount > 0,
+    )
+    if (!conflicts.length) return ''
+    const lines = conflicts.map(
+      ({ label, conflictCount }) =>
+        `⚠️ ${label}：其中 ${conflictCount} 条与现有数据同证号/同日，恢复后会出现重复记录`,
+    )
+    return `\n\n${lines.join('\n')}\n\n如非刻意找回这些历史记录，请点「取消」；恢复出的重复记录可再用「清理重复档案」核对。`
+  } catch (error) {
+    console.error('[数据恢复] 恢复冲突预检失败', error)
+    return ''
+  }
+}
+
+export function useDeletedRows() {
+  const progress = reactive({ visible: false, text: '', percent: 0 })
+  let isCounting = false
+
+  async function restore(): Promise<void> {
+    Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
+    try {
+      const { grandRestored, tables } = await restoreDeletedRowsWithProgress((at) => {
+        progress.percent = at.percent
+        progress.text = `正在恢复${at.label} ${at.tableRestored}/${at.tableTotal} 条（累计 ${at.grandRestored}/${at.grandTotal}）`
+      })
+      progress.visible = false
+      const lines = tables.flatMap(({ label, restored }) => (restored ? [lineOf(label, restored)] : []))
+      await platform.feedback.ask({
+        title: '恢复完成',
+        content: [`已恢复 ${grandRestored} 条数据`, ...lines].join('\n'),
+        confirm: '知道了',
+        cancel: false,
+      })
+      platform.events.emit('refresh', { refresh: true })
+    } catch (error) {
+      console.error('[数据恢复] 恢复失败', error)
+      progress.visible = false
+      platform.feedback.toast({ text: `恢复失败：${errorText(error)}`, duration: 3_000 })
+    }
+  }
+
+  async function offerRestore(): Promise<void> {
+    if (progress.visible || isCounting) return
+    isCounting = true
+    const deleted = await countDeleted()
+    isCounting = false
+    if (!deleted) return
+    if (!deleted.length) {
+      await platform.feedback.ask({
+        title: '恢复已删数据',
+        content: '本功能用于找回已删除（软删除）的数据。\n\n当前没有可恢复的已删除数据',
+        confirm: '知道了',
+        cancel: false,
+      })
+      return
+    }
+    const total = deleted.reduce((sum, { count }) => sum + count, 0)
+    const lines = deleted.map(({ label, count }) => lineOf(label, count))
+    const confirmed = await platform.feedback.ask({
+      title: '恢复已删除数据',
+      content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${await describeConflicts()}`,
+      confirm: '开始恢复',
+    })
+    if (confirmed) await restore()
+  }
+
+  return { progress, offerRestore }
+}

@@ -1,0 +1,48 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, test } from './support/app'
+import { logIn, synchronise } from './support/login'
+
+test.use(phone)
+
+const top = (page: Page) => page.locator('main').last()
+const dialog = (page: Page, text: string) => page.getByRole('dialog').filter({ hasText: text })
+const card = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+
+test('a deleted visit comes back, and the journal has nothing to add', async ({ page, sample }) => {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '随访数据'])
+  await logIn(page, sample)
+
+  await card(page, '设置').tap()
+  await top(page).getByRole('button', { name: '恢复已删数据' }).tap()
+  await dialog(page, '当前没有可恢复的已删除数据').getByRole('button', { name: '知道了' }).tap()
+  await top(page).getByRole('button', { name: '返回' }).tap()
+
+  await card(page, '随访').tap()
+  const rows = top(page).locator('tbody tr')
+  await expect(rows).toHaveCount(20)
+  await top(page).getByRole('button', { name: '查看历史' }).tap()
+  const total = top(page).getByText('总人数')
+  await expect(total).not.toHaveText('总人数：50 人')
+  const before = await total.innerText()
+  await rows.first().getByRole('button', { name: '更多操作' }).tap()
+  await page.getByText('删除', { exact: true }).tap()
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).tap()
+  await expect(total).not.toHaveText(before)
+
+  await page.getByRole('button', { name: '首页' }).tap()
+  await card(page, '设置').tap()
+  await top(page).getByRole('button', { name: '恢复已删数据' }).tap()
+  await expect(dialog(page, '恢复已删除数据')).toContainText('随访记录：1 条')
+  await dialog(page, '恢复已删除数据').getByRole('button', { name: '开始恢复' }).tap()
+  await dialog(page, '已恢复 1 条数据').getByRole('button', { name: '知道了' }).tap()
+
+  await top(page).getByRole('button', { name: '日志恢复' }).tap()
+  await dialog(page, '从日志恢复数据').getByRole('button', { name: '开始恢复' }).tap()
+  await expect(dialog(page, '恢复完成')).toContainText('失败 0 条')
+  await dialog(page, '恢复完成').getByRole('button', { name: '确定' }).tap()
+
+  await top(page).getByRole('button', { name: '返回' }).tap()
+  await card(page, '随访').tap()
+  await expect(total).toHaveText(before)
+})
