@@ -38,7 +38,7 @@ async function describeConflicts(): Promise<string> {
       ({ label, conflictCount }) =>
         `⚠️ ${label}：其中 ${conflictCount} 条与现有数据同证号/同日，恢复后会出现重复记录`,
     )
-    return `\n\n${lines.join('\n')}\n\n如非刻意找回这些历史记录，请点「取消」；恢复出的重复记录可再用「清理重复档案」核对。`
+    return `\n\n${lines.join('\n')}\n\n如非刻意找回这些历史记录，请点「取消」。`
   } catch (error) {
     console.error('[数据恢复] 恢复冲突预检失败', error)
     return ''

@@ -27,7 +27,7 @@ export function describeMemberShrink(
       `登录同步时服务器该户仅返回 ${serverMemberCount} 名成员，本机为 ${localMemberCount} 名。`,
       missing && `服务器缺少：${missing}。`,
       '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据，后续同步不再提示。',
-      '采用服务器数据：移除本机多出的成员（覆盖前自动留存备份，可在数据找回中查看）。',
+      '采用服务器数据：移除本机多出的成员（移除前的成员名单只留存在本机日志中）。',
     ]
       .filter(Boolean)
       .join('\n'),
@@ -64,7 +64,7 @@ export function describeDuplicateHouseholds(
     conflictTitle: `同户主重复档案：${suggestedKeepRow.headResidentName || UNKNOWN_HEAD}`,
     conflictDetailText: [
       `该户主在本机存在 ${memberRows.length} 条档案，且各条${haveSameCount ? '内容' : '成员数'}不一致，需要您决定保留哪条。`,
-      '未保留的条目将被移除（可在"恢复已删数据"中找回）；保留的档案若与服务器数据不一致，会标记为"未上传"待您重新上传。',
+      '未保留的条目将被移除（保留的档案删除之后，才能在"恢复已删数据"中找回）；保留的档案若与服务器数据不一致，会标记为"未上传"待您重新上传。',
     ].join('\n'),
     choices: [suggestedKeepRow, ...others].map(choiceOf),
   }
