@@ -68,7 +68,8 @@ test('whoever supports the doctors sees what the device holds, but no password',
   await synchronise(page, sample, ['系统数据'])
   await logIn(page, sample)
   await expect(shown(page)).toContainText('demo')
-  await page.evaluate('__debugTools(true)')
+  await shown(page).getByRole('button', { name: '设置', exact: true }).tap()
+  await shown(page).getByRole('switch', { name: '调试工具' }).tap()
 
   await shown(page).getByRole('combobox', { name: '点击查看数据库' }).tap()
   await page.getByRole('option', { name: /^system_config/ }).tap()

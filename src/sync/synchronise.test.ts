@@ -4,7 +4,7 @@ import { getDictionaryMap, getSysWebUrl, invalidateBigDataCache } from '@/config
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
-import { parseReply } from '@/platform/browser/http'
+import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import { type Sample, startSample } from '../../sample/main'
 import { dropAllModel } from './empty-tables'
@@ -33,7 +33,7 @@ beforeEach(async () => {
     const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
       throw new Error(`request:fail ${error}`)
     })
-    return { status: reply.status, data: parseReply(await reply.text()) }
+    return { status: reply.status, data: parseExactly(await reply.text()) }
   })
   invalidateBigDataCache()
   setActivePinia(createPinia())

@@ -6,7 +6,7 @@ import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
-import { parseReply } from '@/platform/browser/http'
+import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import { digestOf } from '@/sync/credentials'
 import { restoreSyncForm } from '@/sync/form'
@@ -41,7 +41,7 @@ beforeEach(async () => {
       throw new Error(`request:fail ${error}`)
     })
     await meanwhile()
-    return { status: reply.status, data: parseReply(await reply.text()) }
+    return { status: reply.status, data: parseExactly(await reply.text()) }
   })
   setActivePinia(createPinia())
   invalidateBigDataCache()

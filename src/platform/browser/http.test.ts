@@ -1,20 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { createHttp, parseReply } from './http'
+import { createHttp } from './http'
 
 afterEach(() => vi.unstubAllGlobals())
-
-it.each([
-  ['{"id":1734567890123456789,"n":12}', { id: '1734567890123456789', n: 12 }],
-  ['[-9007199254740993, 9007199254740991, 1.5]', ['-9007199254740993', 9007199254740991, 1.5]],
-  [
-    '{"phone":"13800138000","remark":"编号,1734567890123456789,复查","id":1734567890123456789}',
-    { phone: '13800138000', remark: '编号,1734567890123456789,复查', id: '1734567890123456789' },
-  ],
-  ['<html>502</html>', '<html>502</html>'],
-  ['', ''],
-])('reads the reply %s', (text, value) => {
-  expect(parseReply(text)).toEqual(value)
-})
 
 function answerWith(fetch: () => Promise<Response>) {
   vi.stubGlobal('location', { origin: 'https://app.test' })

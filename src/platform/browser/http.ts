@@ -2,37 +2,10 @@
  * Requests to the platforms. Their addresses are typed by people and often plain http on a local network, which a
  * secure page may not call. Such requests go to our own host, which passes them on to the origins it allows.
  */
-import { parse } from 'lossless-json'
+import { parseExactly } from '../exact-json'
 import type { HttpReply, HttpRequest, HttpService } from '../index'
 
 const USUAL_TIMEOUT_MS = 120_000
-
-const LONG_NUMBER_VALUE = /([[,:]\s*)(-?\d{16,})(?=\s*[,}\]])/g
-
-/** Whole numbers beyond 2^53 stay exact as texts: the servers' identifiers have 19 digits. */
-function toValue(digits: string): string | number {
-  const number = Number(digits)
-  return Number.isSafeInteger(number) || !/^-?\d+$/.test(digits) ? number : digits
-}
-
-/** JSON as values; anything else as the text it is. */
-export function parseReply(text: string): unknown {
-  try {
-    // Many times faster than the exact parser, which matters for replies of many MB. Should the pattern match
-    // inside a text, the quotes added there end that text early, and what follows can't be JSON any more.
-    return JSON.parse(
-      text.replace(LONG_NUMBER_VALUE, (match, before: string, digits: string) =>
-        typeof toValue(digits) === 'string' ? `${before}"${digits}"` : match,
-      ),
-    )
-  } catch {
-    try {
-      return parse(text, undefined, toValue)
-    } catch {
-      return text
-    }
-  }
-}
 
 function addressOf(url: string): string {
   if (url.startsWith('/')) return url
@@ -66,7 +39,7 @@ export function createHttp(): HttpService {
       })
       const failure = response.headers.get('x-relay-error')
       if (failure) throwRelayFailure(failure, request.url, text)
-      return { status: response.status, data: parseReply(text) }
+      return { status: response.status, data: parseExactly(text) }
     },
   }
 }

@@ -1,6 +1,6 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
 import { isBlank } from '@/common/values'
-import { parseReply } from '@/platform/browser/http'
+import { parseExactly } from '@/platform/exact-json'
 
 export type Form = Record<string, unknown>
 
@@ -17,7 +17,7 @@ const isPicture = (value: unknown) => typeof value === 'string' && value.startsW
 
 /** Nothing when the text holds no record. Identifiers stay exact. */
 export function readForm(data: unknown): Form | undefined {
-  const form = parseReply(String(data ?? ''))
+  const form = parseExactly(String(data ?? ''))
   return typeof form === 'object' && form !== null && !Array.isArray(form) ? (form as Form) : undefined
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { parseReply } from '@/platform/browser/http'
+import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import { type RecordKind, recordKinds } from '../download/kinds'
 import type { Form } from './form'
@@ -39,7 +39,7 @@ beforeEach(async () => {
 
 it('keeps identifiers that differ in their last digit apart', async () => {
   const records = ['1734567890123456788', '1734567890123456789'].map(
-    (id) => parseReply(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as Form,
+    (id) => parseExactly(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as Form,
   )
   await merge('profile', ...records)
   expect(await merge('profile', ...records)).toMatchObject({ unchanged: 2 })
