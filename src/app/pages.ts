@@ -20,4 +20,17 @@ export const pages: PageEntry[] = [
     title: '高血压随访列表',
     load: () => import('@/modules/hypertension/list.vue'),
   },
+  {
+    path: '/pages/demo/fang/diabetesVisit',
+    title: '糖尿病随访',
+    detailTitle: '糖尿病随访',
+    module: '/followvisit',
+    savesOnSwitch: true,
+    load: () => import('@/modules/diabetes/page.vue'),
+  },
+  {
+    path: '/pages/demo/followList/sugar-followList',
+    title: '糖尿病随访列表',
+    load: () => import('@/modules/diabetes/list.vue'),
+  },
 ]

@@ -52,12 +52,13 @@ export interface NumberField<K extends string = string> extends FieldBase<K> {
   measured?: true
 }
 
-/** Two values on one line: actual and target, upper and lower. */
+/** Two values on one line: actual and target, upper and lower. Numbers, unless they are `words`. */
 export interface PairField<K extends string = string> extends FieldBase<K> {
   kind: 'pair'
   keys: readonly [K, K]
   placeholders: readonly [string, string]
   units?: readonly [string, string]
+  words?: true
   measured?: true
   /** Only digits are kept in the first value. After this many of them the second one is next. */
   digitsFirst?: number

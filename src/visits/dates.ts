@@ -6,7 +6,8 @@ import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
 
 const MONTHS_BETWEEN = 3
-/** The class of a visit whose values were not satisfactory. */
+/** The classes of a visit by its values. */
+export const SATISFACTORY = '1'
 export const NOT_SATISFACTORY = '2'
 
 const text = (value: unknown) => String(value ?? '')

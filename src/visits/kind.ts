@@ -1,6 +1,7 @@
 import type { SpecialArchiveKey } from '@/common/special-archives'
 import type { SetOptions } from '@/config/records'
 import type { Rules } from '@/forms/checks'
+import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import type { HistoryModuleKey } from './history-import/modules'
 
@@ -30,14 +31,18 @@ export interface VisitKind {
   /** What follows from the values that a conversion brought. */
   afterConversion?: (form: Form) => void
   afterSave?: (record: FormRecord) => void
+  /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
+  measuredLately?: (certNumId: string) => FormRecord
   /** The archive that a resident's first visit opens. */
   archive: {
     key: SpecialArchiveKey
     /** The disease in the history of the resident's archive. */
     diseaseCode: string
     blank: FormRecord
-    /** Keys that the archive takes from the visit. */
-    fromVisit: readonly string[]
+    /** What a new archive says of the diagnosis and of the doctor who opens it. */
+    opening: (diagnosed: string, doctor: { name: string; doctorNo: string }) => FormRecord
+    /** What the archive takes from the visit. */
+    fromVisit: readonly MapRow[]
   }
   /** Kinds that a visit can be turned into, for residents who have the disease. */
   turnsInto: readonly { diseaseCode: string; name: string; page: string }[]

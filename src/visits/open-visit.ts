@@ -43,6 +43,12 @@ function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: Form
   return { record, isFirst: firstFollowUp === true }
 }
 
+/** What a form hides is not handed on from one visit to the next. */
+const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
+  noVisitReason: ['noVisitReason', 'noVisitReasonOtherNot'],
+  glyHemo: ['glyHemo'],
+}
+
 export async function openVisit(
   kind: VisitKind,
   query: PageQuery,
@@ -54,9 +60,10 @@ export async function openVisit(
   const visitUnit = { visitUnit: text(signBookData.hosNameCode) }
   const resident = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
   const doctor = { flupDoc: text(userInfo.doctorInfo?.name), flupDocId: text(userInfo.doctorInfo?.doctorNo) }
+  const newcomer = { ...resident, ...kind.measuredLately?.(resident.certNumId) }
   const datesOfToday = () => newVisitDates(hidden?.checkDate === true)
 
-  const firstVisit = (values: FormRecord = resident): OpenedVisit => ({
+  const firstVisit = (values: FormRecord = newcomer): OpenedVisit => ({
     record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...datesOfToday() },
     isFirst: true,
   })
@@ -66,7 +73,9 @@ export async function openVisit(
     ...kind.blank,
     ...form,
     ...emptied([...kind.measured, 'photo', kind.signature]),
-    ...(hidden?.noVisitReason === true && emptied(['noVisitReason', 'noVisitReasonOtherNot'])),
+    ...emptied(
+      Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) => (hidden?.[key] === true ? keys : [])),
+    ),
     [kind.medication]: newMedicationRows(form[kind.medication]),
     ...visitUnit,
   })
@@ -83,7 +92,7 @@ export async function openVisit(
     const template = chosen ?? (await visitsOf(kind.type, resident.certNumId))[0]
     if (!template) {
       const isNamed = Boolean(query.id || resident.certNumId)
-      return { record: { ...kind.blank, ...visitUnit, ...resident }, isFirst: isNamed }
+      return { record: { ...kind.blank, ...visitUnit, ...newcomer }, isFirst: isNamed }
     }
     const { record, isFirst } = takeFirstMark(readForm(template))
     return { record: { ...copyOf(record), ...datesOfToday() }, isFirst }

@@ -11,6 +11,7 @@ import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/records'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import type { VisitKind } from './kind'
@@ -43,23 +44,16 @@ export async function openSpecialArchive(
   const doctorNo = doctorInfo?.doctorNo ?? ''
   const opening: FormRecord = {
     ...archive.blank,
-    checkoutSrc: '1',
-    viability: '1',
-    clinicAddress: '1',
-    clinicalDate: diagnosed || today(),
     documentDate: today(),
     createTime: formatTime(Date.now()),
-    respDocId: doctorNo,
     createPer: doctorNo,
+    ...archive.opening(diagnosed || today(), { name: doctorInfo?.name ?? '', doctorNo }),
   }
   const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
-  const fromVisit = Object.fromEntries(
-    archive.fromVisit.flatMap((key) => (isBlank(visit[key]) ? [] : [[key, visit[key]]])),
-  )
   upsertSpecialArchiveStorageEntry(archive.key, {
     ...opening,
     ...keptByHand,
-    ...fromVisit,
+    ...mapRecord(visit, archive.fromVisit, { isEmpty: isBlank }),
     certNumId,
     uploadStatus: archive.blank.uploadStatus,
     reason: '',

@@ -1,17 +1,23 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { getAnalysisIdCard } from '@/common/id-card'
-import type { Condition, Form, FormTable, Rule } from '@/forms/types'
+import type { Form, FormTable } from '@/forms/types'
 import type { followUpData1 } from '@/records/hypertension'
-import { appendNextDate, NOT_SATISFACTORY, renewNextDate } from '@/visits/dates'
-import { doctorField } from '@/visits/doctor-field'
+import { renewBodyMass } from '@/visits/body-mass'
+import {
+  classFields,
+  dietaryCard,
+  nextVisitFields,
+  referralCard,
+  treatmentFields,
+  visitFields,
+} from '@/visits/common-fields'
+import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/dates'
 import { residentFields } from '@/visits/resident-fields'
-import { INTERMITTENT, isAtLeast, REGULAR } from '@/visits/rules/every-visit'
+import { isAtLeast } from '@/visits/rules/every-visit'
 
 export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
 const ELDERLY = 64
-
-const SATISFACTORY = '1'
 
 /** The highest pressures that still count as controlled, for the elderly and for others. */
 interface Limits {
@@ -34,32 +40,7 @@ export function getFollowupClass(form: Form): void {
   form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
 }
 
-const bodyMassIndex = (weight: unknown, height: unknown): string => {
-  const metres = Number.parseFloat(String(height)) / 100
-  const index = Number.parseFloat(String(weight)) / metres ** 2
-  return Number.isFinite(index) ? index.toFixed(2) : ''
-}
-
-const mixTizhi: Rule = (form) => {
-  const { weight, targetWeight, height } = form.record
-  const actual = bodyMassIndex(weight, height)
-  const target = bodyMassIndex(targetWeight, height)
-  if (actual) form.fill({ bodyMassIndex: actual })
-  if (target) form.fill({ targetBmi: target })
-}
-
-const OTHER = '99'
-
-/** Regular use needs no reason, and a listed reason no text of its own. */
-const selectYcx: Rule = (form, value) => {
-  if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
-}
-const onMedicineNotChange: Rule = (form, value) => {
-  if (value !== OTHER) form.fill({ medicineOtherNot: '' })
-}
-
-const isFree: Condition<VisitKey> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
-const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
+const mixTizhi = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
 export const hypertensionForm: FormTable<VisitKey> = {
   hiddenFields: 'heightVisit',
@@ -68,37 +49,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
       title: '基本信息',
       fields: [
         ...residentFields,
-        { kind: 'date', label: '随访日期', key: 'followupDate', marked: true, on: { change: renewNextDate } },
-        {
-          kind: 'choice',
-          label: '随访方式',
-          key: 'followupMeth',
-          options: 'sfTypeList',
-          clearable: true,
-          marked: true,
-        },
-        {
-          kind: 'choice',
-          label: '转归',
-          key: 'visitEffect',
-          options: 'sfValueList',
-          clearable: true,
-          marked: true,
-        },
-        {
-          kind: 'choice',
-          label: '转归原因',
-          key: 'noVisitReason',
-          options: 'sfCauseList',
-          clearable: true,
-          hideable: true,
-        },
-        {
-          kind: 'text',
-          label: '其他转归原因',
-          key: 'noVisitReasonOtherNot',
-          show: { key: 'noVisitReason', has: OTHER },
-        },
+        ...visitFields,
         {
           kind: 'choices',
           label: '症状',
@@ -203,39 +154,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
     {
       title: '用药情况',
       fields: [
-        {
-          kind: 'choice',
-          label: '治疗方式',
-          key: 'treatment',
-          options: 'treatList',
-          hideable: true,
-          marked: true,
-        },
-        { kind: 'text', label: '其他治疗方式', key: 'treatmentOther', show: { key: 'treatment', is: '2' } },
-        {
-          kind: 'choice',
-          label: '服药依从性',
-          key: 'medicCompli',
-          options: 'fuyaoList',
-          marked: true,
-          on: { change: selectYcx },
-        },
-        {
-          kind: 'choice',
-          label: '不规律服药原因',
-          key: 'medicineNot',
-          options: 'sfIrregularityList',
-          marked: { key: 'medicCompli', is: INTERMITTENT },
-          enable: { not: takesRegularly },
-          on: { change: onMedicineNotChange },
-        },
-        {
-          kind: 'text',
-          label: '其他不规律服药原因',
-          key: 'medicineOtherNot',
-          show: { key: 'medicineNot', is: OTHER },
-          enable: { not: takesRegularly },
-        },
+        ...treatmentFields,
         { kind: 'choice', label: '药物不良反应', key: 'advDrugReac', options: 'sfBadList', marked: true },
         { kind: 'text', label: '不良反应', key: 'advDrugReacDescr' },
         {
@@ -247,45 +166,16 @@ export const hypertensionForm: FormTable<VisitKey> = {
         },
       ],
     },
-    {
-      title: '药食同源',
-      show: { setting: 'appOptionConfig.medicatedDietHealth.value' },
-      fields: [{ kind: 'slot', label: '膳食建议', name: 'dietary', key: 'dietaryList', wide: true }],
-    },
+    dietaryCard,
     {
       title: '此次随访分类',
-      fields: [
-        {
-          kind: 'choice',
-          label: '此次随访分类',
-          key: 'followupClass',
-          options: 'sfTTypeList',
-          enable: isFree,
-          marked: true,
-        },
-        { kind: 'choice', label: '管控级别', key: 'riskLevel', options: 'sfRankList', clearable: true },
-        { kind: 'text', label: '修改原因', key: 'updateReason' },
-      ],
+      fields: [...classFields, { kind: 'text', label: '修改原因', key: 'updateReason' }],
     },
-    {
-      title: '转诊',
-      fields: [
-        { kind: 'text', label: '转诊原因', key: 'reasonRef' },
-        { kind: 'text', label: '机构及科别', key: 'refHosp' },
-      ],
-    },
+    referralCard,
     {
       title: '随访医生及下次随访时间',
       fields: [
-        doctorField,
-        {
-          kind: 'date',
-          label: '下次随访日期',
-          key: 'nextFlupDate',
-          enable: isFree,
-          action: { label: '追加随访', run: appendNextDate, show: isFree },
-        },
-        { kind: 'photo', label: '拍照', key: 'photo', show: { setting: 'followPhoto' } },
+        ...nextVisitFields,
         {
           kind: 'signature',
           label: '签名',

@@ -1,18 +1,12 @@
 /** What a hypertension follow-up is, for the page that records visits of all kinds. */
-import { platform } from '@/platform'
 import { followUp1, followUpData1, gxyItemData } from '@/records/hypertension'
 import { DmToHbp } from '@/visits/conversions'
 import type { VisitKind } from '@/visits/kind'
+import { rememberSigns } from '@/visits/last-signs'
 import { getHeightVisitRules } from '@/visits/rules/hypertension'
 import { getFollowupClass, hypertensionForm } from './form'
 
 const forms = '/pages/demo/fang'
-
-/** The diabetes page takes these over when it is opened soon after. */
-function writeFollowupSignsSnapshot(record: Record<string, unknown>): void {
-  const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
-  platform.storage.set('lastFollowupSigns', { certNumId, height, weight, bodyMassIndex, time: Date.now() })
-}
 
 export const hypertensionVisit: VisitKind = {
   name: '高血压随访',
@@ -29,11 +23,18 @@ export const hypertensionVisit: VisitKind = {
   signature: 'residentSigna',
   convert: DmToHbp,
   afterConversion: getFollowupClass,
-  afterSave: writeFollowupSignsSnapshot,
+  afterSave: rememberSigns,
   archive: {
     key: 'gxyMindList',
     diseaseCode: '0202',
     blank: gxyItemData,
+    opening: (diagnosed, { doctorNo }) => ({
+      checkoutSrc: '1',
+      viability: '1',
+      clinicAddress: '1',
+      clinicalDate: diagnosed,
+      respDocId: doctorNo,
+    }),
     fromVisit: ['residentName', 'systolicPress', 'diastolicPress', 'height', 'weight', 'bodyMassIndex'],
   },
   turnsInto: [

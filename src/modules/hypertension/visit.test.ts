@@ -11,7 +11,7 @@ import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { followUp1 } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
-import { takePressureReadings } from '@/visits/pressure-reading'
+import { takePressureReadings } from '@/visits/device-readings'
 import { useVisitPage } from '@/visits/use-visit-page'
 import { hypertensionVisit } from './record'
 

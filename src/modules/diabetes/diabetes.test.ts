@@ -1,0 +1,55 @@
+import { beforeEach, expect, it } from 'vitest'
+import { type FormRecord, keysOf } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { rememberSigns } from '@/visits/last-signs'
+import { diabetesForm } from './form'
+import { diabetesVisit } from './record'
+import { stapleFoodTarget } from './staple-food'
+
+beforeEach(() => void installTestPlatform())
+
+it.each([
+  [170, 65, 300],
+  [170, 60, 400],
+  ['165', '66', 150],
+  [138, 40, 0],
+  [137, 40, -50],
+  [105, 50, -200],
+  [104, 50, undefined],
+  ['', 50, undefined],
+  [170, '不适用', undefined],
+])('allows %s cm and %s kg %s g of staple food', (height, weight, grams) => {
+  expect(stapleFoodTarget(height, weight)).toBe(grams)
+})
+
+function choose(record: FormRecord, settings: FormRecord, key: string, value: string): FormRecord {
+  const form = useForm({ table: diabetesForm, record, settings: () => settings })
+  const field = diabetesForm.cards.flatMap(({ fields }) => fields).find((one) => keysOf(one).includes(key))!
+  form.set(field, key, value, field.kind === 'choice' ? 'change' : 'input')
+  return form.record
+}
+
+const limit = { followupClass: { value: true, fasBdGluMg: 7 } }
+
+it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>([
+  ['fasBdGluMg', '7', limit, { followupClass: '2' }],
+  ['fasBdGluMg', '6.9', limit, { followupClass: '1' }],
+  ['fasBdGluMg', '', limit, { followupClass: '1' }],
+  ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
+  ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
+])('draws its conclusions from %s = "%s"', (key, value, settings, result) => {
+  expect(choose({ followupClass: '3', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
+})
+
+it.each([
+  ['A', 20, { height: '170', currentWeight: '65', currentBodMasIndx: '22.49' }],
+  ['A', 31, { height: '', currentWeight: '' }],
+  ['B', 20, { height: '', currentWeight: '' }],
+])('begins the first visit of %s, %i minutes after one of A, with %j', (certNumId, minutes, signs) => {
+  rememberSigns({ certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' })
+  const kept = platform.storage.get('lastFollowupSigns') as object
+  platform.storage.set('lastFollowupSigns', { ...kept, time: Date.now() - minutes * 60_000 })
+  expect(diabetesVisit.measuredLately?.(certNumId)).toMatchObject(signs)
+})

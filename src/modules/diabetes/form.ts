@@ -1,0 +1,286 @@
+/** The follow-up of a resident with diabetes, in the order of the paper form. */
+import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
+import { followUpData2 } from '@/records/diabetes'
+import { renewBodyMass } from '@/visits/body-mass'
+import {
+  classFields,
+  dietaryCard,
+  nextVisitFields,
+  referralCard,
+  treatmentFields,
+  visitFields,
+} from '@/visits/common-fields'
+import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/dates'
+import { residentFields } from '@/visits/resident-fields'
+import { isAtLeast } from '@/visits/rules/every-visit'
+
+export const blankVisit = {
+  ...followUpData2,
+  bloodPressureTwo: '',
+  treatmentOther: '',
+  // Insulin: which one, and how it is used.
+  ...{ ydstype: '', ydsfre: '', ydstype2: '', ydsfre2: '', ydstype3: '', ydsfre3: '' },
+  fasBdGluMgRequired: true,
+  posBdGluMgRequired: false,
+  photo: '',
+  removeMedicineRecordIds: '',
+  dietaryList: [],
+}
+
+type VisitKey = keyof typeof blankVisit
+
+/** High fasting glucose makes a visit unsatisfactory, when the server sends a limit. */
+export function getFollowupClass(form: Form): void {
+  const limit = form.settings().followupClass as { value?: unknown; fasBdGluMg?: unknown } | undefined
+  const isHigh = Boolean(limit?.value) && isAtLeast(form.record.fasBdGluMg, limit?.fasBdGluMg)
+  form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
+}
+
+const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
+
+const REQUIRED = 'true'
+const demands = () => [
+  { text: '必填', value: REQUIRED },
+  { text: '选填', value: 'false' },
+]
+
+/** One of the two glucose values is always asked for. The record holds the choice as true or false. */
+const demandOr =
+  (key: VisitKey, other: VisitKey): Rule =>
+  (form, value) =>
+    form.fill(value === REQUIRED ? { [key]: true } : { [key]: false, [other]: true })
+
+const OTHER = '99'
+const REACTED = '2'
+const choosesDemand: Condition<never> = { setting: 'velmoraFollowup' }
+
+const insulins = (
+  [
+    ['ydstype', 'ydsfre'],
+    ['ydstype2', 'ydsfre2'],
+    ['ydstype3', 'ydsfre3'],
+  ] as const
+).map(
+  (keys, index): PairField<VisitKey> => ({
+    kind: 'pair',
+    label: `胰岛素${index + 1}`,
+    keys,
+    placeholders: ['种类', '用法和用量'],
+    words: true,
+  }),
+)
+
+export const diabetesForm: FormTable<VisitKey> = {
+  hiddenFields: 'diabetesVisit',
+  cards: [
+    {
+      title: '基本信息',
+      fields: [
+        ...residentFields,
+        ...visitFields,
+        {
+          kind: 'choice',
+          label: '发生转型',
+          key: 'diabeteschange',
+          options: 'sfTrList',
+          hideable: true,
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '病例种类',
+          key: 'diabatesType',
+          options: 'sfCaseList',
+          hideable: true,
+          marked: true,
+        },
+        {
+          kind: 'choices',
+          label: '症状',
+          key: 'diabatesSymptoms',
+          options: 'tnBzList',
+          exclusive: { code: '1', how: 'lock' },
+          marked: true,
+          wide: true,
+        },
+        {
+          kind: 'text',
+          label: '其他症状',
+          key: 'diabatesSymptomsOther',
+          show: { key: 'diabatesSymptoms', has: OTHER },
+        },
+      ],
+    },
+    {
+      title: '体征',
+      fields: [
+        {
+          kind: 'pair',
+          label: '血压(mmHg)',
+          keys: ['bloodPressure', 'bloodPressureTwo'],
+          placeholders: ['收缩压', '舒张压'],
+          measured: true,
+          marked: true,
+        },
+        {
+          kind: 'pair',
+          label: '体重(KG)',
+          keys: ['currentWeight', 'targtWeight'],
+          placeholders: ['实际体重', '目标体重'],
+          marked: true,
+          on: { blur: setBodyMassIndex },
+        },
+        { kind: 'number', label: '身高(CM)', key: 'height', marked: true, on: { blur: setBodyMassIndex } },
+        {
+          kind: 'pair',
+          label: '体质指数(BMI(kg/㎡))',
+          keys: ['currentBodMasIndx', 'targtBodMasIndx'],
+          placeholders: ['实际指数', '目标指数'],
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '足背动脉搏动',
+          key: 'dorPedisArteryPuls',
+          options: 'sfZbList',
+          marked: true,
+          wide: true,
+        },
+        { kind: 'text', label: '其他', key: 'other' },
+      ],
+    },
+    {
+      title: '生活方式指导',
+      fields: [
+        {
+          kind: 'pair',
+          label: '日吸烟量(支)',
+          keys: ['dailySmokingNum', 'targtDailySmok'],
+          placeholders: ['实际日吸烟量', '目标日吸烟量'],
+          marked: true,
+        },
+        {
+          kind: 'pair',
+          label: '日饮酒量(两)',
+          keys: ['currentDailyClclCon', 'targtDailyAlclCon'],
+          placeholders: ['实际日饮酒量', '目标日饮酒量'],
+          decimals: 1,
+          maximum: 999.9,
+          marked: true,
+        },
+        {
+          kind: 'pair',
+          label: '运动',
+          keys: ['exerTimes', 'currentExeMin'],
+          placeholders: ['当前次数', '当前时长'],
+          units: ['次/周', '分钟/次'],
+          marked: true,
+        },
+        {
+          kind: 'pair',
+          label: '运动目标',
+          keys: ['targtMovTimes', 'targtMovMin'],
+          placeholders: ['目标次数', '目标时长'],
+          units: ['次/周', '分钟/次'],
+          marked: true,
+        },
+        {
+          kind: 'pair',
+          label: '主食(克/天)',
+          keys: ['currentStapleFood', 'targtStapleFood'],
+          placeholders: ['实际量', '目标量'],
+          marked: true,
+        },
+        { kind: 'choice', label: '心理调整', key: 'psychAdjst', options: 'xinliStatusList', marked: true },
+        { kind: 'choice', label: '遵医行为', key: 'compliBeh', options: 'xinliStatusList', marked: true },
+      ],
+    },
+    {
+      title: '辅助检查',
+      fields: [
+        {
+          kind: 'number',
+          label: '空腹血糖值',
+          key: 'fasBdGluMg',
+          unit: 'mmol/L',
+          measured: true,
+          marked: { not: { key: 'fasBdGluMgRequired', is: 'false' } },
+          on: { input: getFollowupClass },
+        },
+        {
+          kind: 'choice',
+          label: '空腹血糖值要求',
+          key: 'fasBdGluMgRequired',
+          options: demands,
+          show: choosesDemand,
+          on: { change: demandOr('fasBdGluMgRequired', 'posBdGluMgRequired') },
+        },
+        {
+          kind: 'number',
+          label: '餐后血糖值',
+          key: 'posBdGluMg',
+          unit: 'mmol/L',
+          measured: true,
+          marked: { key: 'posBdGluMgRequired', is: REQUIRED },
+        },
+        {
+          kind: 'choice',
+          label: '餐后血糖值要求',
+          key: 'posBdGluMgRequired',
+          options: demands,
+          show: choosesDemand,
+          on: { change: demandOr('posBdGluMgRequired', 'fasBdGluMgRequired') },
+        },
+        { kind: 'text', label: '修改原因', key: 'updateReason' },
+        { kind: 'number', label: '糖化血红蛋白', key: 'glyHemo', unit: '%', hideable: true },
+        { kind: 'date', label: '检查日期', key: 'checkDate', hideable: true },
+        { kind: 'text', label: '其他检查', key: 'otherCheck', placeholder: '请输入辅助检查的其他检查内容' },
+      ],
+    },
+    {
+      title: '用药情况',
+      fields: [
+        ...treatmentFields,
+        {
+          kind: 'choice',
+          label: '药物不良反应',
+          key: 'adverseReactions',
+          options: 'sfBBadList',
+          marked: true,
+        },
+        {
+          kind: 'text',
+          label: '不良反应',
+          key: 'advDrugReacDescr',
+          placeholder: '请输入药物不良反应描述',
+          show: { key: 'adverseReactions', is: REACTED },
+          marked: true,
+        },
+        { kind: 'choice', label: '低血糖反应', key: 'hypReac', options: 'sfWhippleList' },
+        ...insulins,
+        {
+          kind: 'slot',
+          label: '用药用量',
+          name: 'medication',
+          key: 'diabatesFollowUpCurdrugstatList',
+          wide: true,
+        },
+      ],
+    },
+    dietaryCard,
+    { title: '此次随访分类', fields: classFields },
+    referralCard,
+    {
+      title: '随访医生及下次随访时间',
+      fields: [
+        ...nextVisitFields,
+        {
+          kind: 'signature',
+          label: '签名',
+          key: 'residentSignaImg',
+          show: { setting: 'followResidentSignaImg' },
+        },
+      ],
+    },
+  ],
+}

@@ -1,0 +1,18 @@
+import type { Rule } from '@/forms/types'
+
+/** From kilograms and centimetres; empty without either. */
+export const bodyMassIndex = (weight: unknown, height: unknown): string => {
+  const metres = Number.parseFloat(String(height)) / 100
+  const index = Number.parseFloat(String(weight)) / metres ** 2
+  return Number.isFinite(index) ? index.toFixed(2) : ''
+}
+
+/** Fills the index of each weight, under the keys that the form has for them. */
+export const renewBodyMass =
+  (indexes: Readonly<Record<string, string>>): Rule =>
+  (form) => {
+    for (const [weight, key] of Object.entries(indexes)) {
+      const index = bodyMassIndex(form.record[weight], form.record.height)
+      if (index) form.fill({ [key]: index })
+    }
+  }

@@ -1,0 +1,131 @@
+/** What the forms of all chronic diseases ask in the same way. */
+import type { Card, Condition, Field, Rule } from '@/forms/types'
+import { appendNextDate, renewNextDate } from './dates'
+import { doctorField } from './doctor-field'
+import { INTERMITTENT, REGULAR } from './rules/every-visit'
+
+const OTHER = '99'
+
+type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
+
+export const visitFields: readonly Field<VisitKeys>[] = [
+  { kind: 'date', label: '随访日期', key: 'followupDate', marked: true, on: { change: renewNextDate } },
+  {
+    kind: 'choice',
+    label: '随访方式',
+    key: 'followupMeth',
+    options: 'sfTypeList',
+    clearable: true,
+    marked: true,
+  },
+  {
+    kind: 'choice',
+    label: '转归',
+    key: 'visitEffect',
+    options: 'sfValueList',
+    clearable: true,
+    marked: true,
+  },
+  {
+    kind: 'choice',
+    label: '转归原因',
+    key: 'noVisitReason',
+    options: 'sfCauseList',
+    clearable: true,
+    hideable: true,
+  },
+  {
+    kind: 'text',
+    label: '其他转归原因',
+    key: 'noVisitReasonOtherNot',
+    show: { key: 'noVisitReason', has: OTHER },
+  },
+]
+
+/** Regular use needs no reason, and a listed reason no text of its own. */
+const selectYcx: Rule = (form, value) => {
+  if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
+}
+const onMedicineNotChange: Rule = (form, value) => {
+  if (value !== OTHER) form.fill({ medicineOtherNot: '' })
+}
+const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
+
+type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'
+
+export const treatmentFields: readonly Field<TreatmentKeys>[] = [
+  {
+    kind: 'choice',
+    label: '治疗方式',
+    key: 'treatment',
+    options: 'treatList',
+    hideable: true,
+    marked: true,
+  },
+  { kind: 'text', label: '其他治疗方式', key: 'treatmentOther', show: { key: 'treatment', is: '2' } },
+  {
+    kind: 'choice',
+    label: '服药依从性',
+    key: 'medicCompli',
+    options: 'fuyaoList',
+    marked: true,
+    on: { change: selectYcx },
+  },
+  {
+    kind: 'choice',
+    label: '不规律服药原因',
+    key: 'medicineNot',
+    options: 'sfIrregularityList',
+    marked: { key: 'medicCompli', is: INTERMITTENT },
+    enable: { not: takesRegularly },
+    on: { change: onMedicineNotChange },
+  },
+  {
+    kind: 'text',
+    label: '其他不规律服药原因',
+    key: 'medicineOtherNot',
+    show: { key: 'medicineNot', is: OTHER },
+    enable: { not: takesRegularly },
+  },
+]
+
+export const dietaryCard: Card<'dietaryList'> = {
+  title: '药食同源',
+  show: { setting: 'appOptionConfig.medicatedDietHealth.value' },
+  fields: [{ kind: 'slot', label: '膳食建议', name: 'dietary', key: 'dietaryList', wide: true }],
+}
+
+/** The server can keep the class and the next date from being chosen by hand. */
+const isFree: Condition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
+
+export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
+  {
+    kind: 'choice',
+    label: '此次随访分类',
+    key: 'followupClass',
+    options: 'sfTTypeList',
+    enable: isFree,
+    marked: true,
+  },
+  { kind: 'choice', label: '管控级别', key: 'riskLevel', options: 'sfRankList', clearable: true },
+]
+
+export const referralCard: Card<'reasonRef' | 'refHosp'> = {
+  title: '转诊',
+  fields: [
+    { kind: 'text', label: '转诊原因', key: 'reasonRef' },
+    { kind: 'text', label: '机构及科别', key: 'refHosp' },
+  ],
+}
+
+export const nextVisitFields: readonly Field<'flupDocId' | 'nextFlupDate' | 'photo'>[] = [
+  doctorField,
+  {
+    kind: 'date',
+    label: '下次随访日期',
+    key: 'nextFlupDate',
+    enable: isFree,
+    action: { label: '追加随访', run: appendNextDate, show: isFree },
+  },
+  { kind: 'photo', label: '拍照', key: 'photo', show: { setting: 'followPhoto' } },
+]

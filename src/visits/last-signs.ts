@@ -1,0 +1,18 @@
+/** What was measured at a resident's last visit, for a visit of another kind that follows at once. */
+import { isRecord } from '@/common/values'
+import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
+
+const KEY = 'lastFollowupSigns'
+const FRESH_MS = 30 * 60_000
+
+export function rememberSigns(record: FormRecord): void {
+  const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
+  platform.storage.set(KEY, { certNumId, height, weight, bodyMassIndex, time: Date.now() })
+}
+
+export function recentSigns(certNumId: string): FormRecord {
+  const signs = platform.storage.get(KEY)
+  const isFresh = isRecord(signs) && Date.now() - Number(signs.time ?? 0) <= FRESH_MS
+  return isFresh && certNumId && signs.certNumId === certNumId ? signs : {}
+}

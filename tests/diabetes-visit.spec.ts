@@ -1,0 +1,62 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, test } from './support/app'
+import { logIn, synchronise } from './support/login'
+
+const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+const top = (page: Page) => page.locator('main').last()
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const boxes = (page: Page, name: string) =>
+  top(page).getByRole('group', { name, exact: true }).getByRole('textbox')
+const toast = (page: Page, text: string) =>
+  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
+
+test('one examination makes both visits of a resident with two diseases', async ({ page, sample }) => {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
+  await logIn(page, sample)
+  await button(page, '随访').tap()
+
+  const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today }).first()
+  const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
+  await row.getByRole('button', { name: '新建' }).tap()
+  const pressure = boxes(page, '血压(mmHg)')
+  await pressure.first().fill('142')
+  await pressure.last().fill('88')
+  await button(page, '保存').tap()
+  await toast(page, '保存成功')
+
+  await button(page, '转换随访').tap()
+  await page.getByRole('dialog').getByRole('button', { name: '糖尿病随访' }).tap()
+  const glucose = boxes(page, '空腹血糖值')
+  await expect(glucose).toHaveValue('')
+  await expect(pressure.first()).toHaveValue('142')
+  await glucose.fill('8.2')
+
+  // On the way to the resident's other record the doctor decides what becomes of this one.
+  const question = page.getByRole('dialog').filter({ hasText: '保存并切换' })
+  /** The header takes no second tap right after the first. */
+  const switchTo = (name: string) =>
+    expect(async () => {
+      await button(page, name).tap({ timeout: 1000 })
+      await expect(question).toBeVisible({ timeout: 1000 })
+    }).toPass()
+  await switchTo('高血压随访')
+  await question.getByRole('button', { name: '取消' }).tap()
+  await expect(glucose).toHaveValue('8.2')
+  await switchTo('高血压随访')
+  await question.getByRole('button', { name: '保存并切换' }).tap()
+  await expect(boxes(page, '心率(次/分钟)')).toBeVisible()
+  await expect(pressure.first()).toHaveValue('142')
+  await pressure.first().fill('199')
+  await switchTo('糖尿病随访')
+  await question.getByRole('button', { name: '不保存切换' }).tap()
+  await expect(glucose).toHaveValue('8.2')
+
+  await button(page, '返回列表').tap()
+  await button(page, '糖尿病随访').tap()
+  const visit = top(page).getByRole('row').filter({ hasText: certNumId })
+  await expect(visit).toContainText('未上传')
+  await visit.getByRole('checkbox').tap()
+  await top(page).getByRole('button', { name: '批量上传' }).tap()
+  await expect(visit).toContainText('已上传')
+})
