@@ -3,96 +3,49 @@
  * account may open is asked elsewhere.
  */
 import { findPage } from '@/navigation/registry'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 
-const lists = '/pages/demo/followList'
-const forms = '/pages/demo/fang'
-
-type EntryRow = [name: string, name1: string, type: string, url: string, url1: string, routeKey: string]
-
-const entry = ([name, name1, type, url, url1, routeKey]: EntryRow): MenuEntry => ({
-  name,
-  name1,
-  type,
-  url,
-  url1,
-  routeKey,
-})
+/** `name1` is what the entry is called while a resident's record is open; `type` tells the entries of a module apart. */
+function entry(
+  kind: RecordKindName,
+  type: string,
+  name: string,
+  name1: string = recordKinds[kind].name,
+): MenuEntry {
+  const { list = '', page, routeKey }: RecordKind = recordKinds[kind]
+  return { name, name1, type, url: list, url1: page, routeKey }
+}
 
 const checkup: MenuEntry = {
-  ...entry(['体检管理', '个人体检', '8', '/pages/demo/tijian/tjList', '/pages/demo/kvo/index', 'tijian']),
+  ...entry('checkup', '8', '体检管理'),
   subOptions: [
-    { name: '体检列表', url: '/pages/demo/tijian/tjList' },
-    { name: '体检', url: '/pages/demo/kvo/index' },
+    { name: '体检列表', url: recordKinds.checkup.list },
+    { name: '体检', url: recordKinds.checkup.page },
   ],
 }
 
-const followUps: readonly MenuEntry[] = (
-  [
-    ['档案列表', '个人档案', '1', `${lists}/recordList`, '/pages/demo/info/index', 'profile'],
-    [
-      '药食同源',
-      '药食同源随访',
-      '11',
-      '/pages/demo/dietary/tcm-dietary-list',
-      '/pages/demo/dietary/tcm-dietary-form',
-      'tcm-dietary',
-    ],
-    [
-      '高血压列表',
-      '高血压随访',
-      '2',
-      `${lists}/highblood-followList`,
-      `${forms}/heightVisit`,
-      'hypertension-followup',
-    ],
-    [
-      '糖尿病列表',
-      '糖尿病随访',
-      '3',
-      `${lists}/sugar-followList`,
-      `${forms}/diabetesVisit`,
-      'diabetes-followup',
-    ],
-    [
-      '一般人群列表',
-      '一般人群随访',
-      '12',
-      `${lists}/common-followList`,
-      `${forms}/commonVisit`,
-      'common-followup',
-    ],
-    ['慢阻肺列表', '慢阻肺随访', '9', `${lists}/copd-followList`, `${forms}/copdVisit`, 'copd-followup'],
-    [
-      '高血压专档',
-      '高血压专档',
-      '4',
-      `${lists}/highblood-mindList`,
-      `${forms}/heightDiagnose`,
-      'hypertension-archive',
-    ],
-    [
-      '糖尿病专档',
-      '糖尿病专档',
-      '5',
-      `${lists}/sugar-mindList`,
-      `${forms}/diabetesDiagnose`,
-      'diabetes-archive',
-    ],
-    ['慢阻肺专档', '慢阻肺专档', '10', `${lists}/copd-mindList`, `${forms}/copdDiagnose`, 'copd-archive'],
-    ['个人签约管理', '个人签约', '7', `${lists}/personSignList`, `${forms}/personSign`, 'person-sign'],
-    ['家庭医生签约', '家庭医生签约', '6', `${forms}/familyList`, `${forms}/familyInfo`, 'family-sign'],
-  ] satisfies EntryRow[]
-).map(entry)
+const followUps: readonly MenuEntry[] = [
+  entry('profile', '1', '档案列表'),
+  entry('dietary', '11', '药食同源'),
+  entry('hypertension', '2', '高血压列表'),
+  entry('diabetes', '3', '糖尿病列表'),
+  entry('general', '12', '一般人群列表'),
+  entry('copd', '9', '慢阻肺列表'),
+  entry('hypertensionArchive', '4', '高血压专档'),
+  entry('diabetesArchive', '5', '糖尿病专档'),
+  entry('copdArchive', '10', '慢阻肺专档'),
+  entry('contract', '7', '个人签约管理'),
+  entry('householdContract', '6', '家庭医生签约'),
+]
 
-const contracts: readonly MenuEntry[] = (
-  [
-    ['个人档案', '个人档案', '1', `${lists}/recordList`, '/pages/demo/info/index', 'profile'],
-    ['家庭档案管理', '家庭档案', '2', `${forms}/familyList`, `${forms}/familyInfo`, 'family-file'],
-    ['个人签约管理', '个人签约', '3', `${lists}/personSignList`, `${forms}/personSign`, 'person-sign'],
-  ] satisfies EntryRow[]
-).map(entry)
+const contracts: readonly MenuEntry[] = [
+  entry('profile', '1', '个人档案'),
+  entry('household', '2', '家庭档案管理'),
+  entry('contract', '3', '个人签约管理'),
+]
 
+/** Modules without a way between a resident's records. */
 const page = (name: string, type: string, url: string): MenuEntry => ({ name, type, url })
 
 const opens = ({ url }: MenuEntry) => findPage(url) !== undefined
@@ -109,8 +62,8 @@ export function totalMenuList(withCheckup: boolean): MenuModule[] {
       name: '体检',
       index: 0,
       pageList: [
-        page('体检', '1', '/pages/demo/kvo/index'),
-        page('体检列表', '2', '/pages/demo/tijian/tjList'),
+        page('体检', '1', recordKinds.checkup.page),
+        page('体检列表', '2', recordKinds.checkup.list),
       ],
     },
     {
@@ -118,8 +71,8 @@ export function totalMenuList(withCheckup: boolean): MenuModule[] {
       name: '老年人中医药',
       index: 0,
       pageList: [
-        page('中医药', '1', '/pages/demo/tijian/kvotcm'),
-        page('中医药列表', '2', '/pages/demo/tijian/kvotcmList'),
+        page('中医药', '1', recordKinds.constitution.page),
+        page('中医药列表', '2', recordKinds.constitution.list),
       ],
     },
     { id: '/followvisit', name: '随访', index: 0, pageList: [...followUpMenu(withCheckup)] },

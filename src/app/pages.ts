@@ -1,5 +1,9 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
 import { HOME, LOGIN, MISSING, type PageEntry, SETTINGS, WEB_VIEW } from '@/navigation/registry'
+import { recordKinds } from '@/records/kinds'
+
+/** The module of the home page whose menu these pages show. */
+const FOLLOW_UPS = '/followvisit'
 
 export const pages: PageEntry[] = [
   { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
@@ -8,28 +12,28 @@ export const pages: PageEntry[] = [
   { path: SETTINGS, title: '', load: () => import('@/modules/settings/page.vue') },
   { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
   {
-    path: '/pages/demo/fang/heightVisit',
+    path: recordKinds.hypertension.page,
     title: '高血压随访',
     detailTitle: '高血压随访',
-    module: '/followvisit',
+    module: FOLLOW_UPS,
     savesOnSwitch: true,
     load: () => import('@/modules/hypertension/page.vue'),
   },
   {
-    path: '/pages/demo/followList/highblood-followList',
+    path: recordKinds.hypertension.list,
     title: '高血压随访列表',
     load: () => import('@/modules/hypertension/list.vue'),
   },
   {
-    path: '/pages/demo/fang/diabetesVisit',
+    path: recordKinds.diabetes.page,
     title: '糖尿病随访',
     detailTitle: '糖尿病随访',
-    module: '/followvisit',
+    module: FOLLOW_UPS,
     savesOnSwitch: true,
     load: () => import('@/modules/diabetes/page.vue'),
   },
   {
-    path: '/pages/demo/followList/sugar-followList',
+    path: recordKinds.diabetes.list,
     title: '糖尿病随访列表',
     load: () => import('@/modules/diabetes/list.vue'),
   },

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { getCompeleteData, hasDisease } from './completeness'
+import { getCompeleteData } from './completeness'
 
 it.each([
   ['an absent field is filled', { a: '', b: 0 }, ['a', 'b', 'c'], [], '67'],
@@ -10,20 +10,4 @@ it.each([
   ['nothing left to fill', { a: '' }, ['a'], ['a'], '0'],
 ])('counts what is filled in: %s', (_, record, fields, excluded, percent) => {
   expect(getCompeleteData(record, fields, excluded)).toBe(percent)
-})
-
-it.each([
-  [[{ historyName: '0202', value: '2020-01' }], true],
-  [[{ historyName: '0202', value: ['a'] }], true],
-  [[{ historyName: '0202', value: '', id: null }], true],
-  [
-    [
-      { historyName: '0202', value: '' },
-      { historyName: '0203', id: 1 },
-    ],
-    false,
-  ],
-  [undefined, false],
-])('finds a disease in the history %j', (history, found) => {
-  expect(hasDisease(history, '0202')).toBe(found)
 })

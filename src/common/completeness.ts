@@ -16,14 +16,3 @@ export function getCompeleteData(
   )
   return String(Math.round((filled.length * 100) / counted.length))
 }
-
-export interface HistoryEntry {
-  /** The disease code, "0202" for hypertension. */
-  historyName?: string
-  id?: unknown
-  value?: string | readonly unknown[] | null
-}
-
-/** Whether the history of a resident's archive records the disease. */
-export const hasDisease = (history: readonly HistoryEntry[] | null | undefined, code: string): boolean =>
-  !!history?.some((entry) => entry.historyName === code && ('id' in entry || !!entry.value?.length))

@@ -6,7 +6,7 @@ import { ref } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { usePage } from '@/navigation/page'
-import { type ExitRequest, navigationState, type SaveAnswer } from '@/navigation/shared-state'
+import { type ExitRequest, navigationState } from '@/navigation/shared-state'
 import { $goBack } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
@@ -43,8 +43,7 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
 
   /** A record that is open below the one that is left saves itself too. */
   async function saveForSwitch(): Promise<void> {
-    const answer: SaveAnswer = { page: page.key, saved: await saveFormData() }
-    platform.events.emit('app:savedCurrentForm', answer)
+    platform.events.emit('app:savedCurrentForm', { page: page.key, saved: await saveFormData() })
   }
 
   async function askBeforeExit(exit: () => void): Promise<void> {

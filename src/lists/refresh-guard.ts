@@ -1,16 +1,12 @@
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 
-const asksForReload = (payload: unknown) =>
-  typeof payload === 'object' && payload !== null && 'refresh' in payload && payload.refresh === true
-
 /** Forms say "refresh" once a record is saved. A list that they cover loads again when it is shown, once. */
 export function listRefreshGuard(reload: () => void): void {
   let isHidden = false
   let isPending = false
 
-  const stopListening = platform.events.on('refresh', (payload) => {
-    if (!asksForReload(payload)) return
+  const stopListening = platform.events.on('refresh', () => {
     if (isHidden) isPending = true
     else reload()
   })

@@ -21,14 +21,6 @@ export interface SwitchGuard {
   hasUnsavedChanges(): boolean
 }
 
-/** What a page answers with "app:savedCurrentForm" when "app:saveCurrentForm" has asked it to save itself. */
-export interface SaveAnswer {
-  /** The page's key on the stack. */
-  page: number
-  /** False when something keeps it from saving: the doctor stays and sees what. */
-  saved: boolean
-}
-
 interface NavigationState {
   /** The home page's cards, as far as the account may open them. */
   navMenuList: readonly MenuModule[]

@@ -179,13 +179,29 @@ export interface FeedbackService {
 
 /* ---- events ------------------------------------------------------------------------------------------ */
 
-export type Listener = (payload?: unknown) => void
-
-export interface EventsService {
-  /** Answers the function that stops listening. */
-  on(name: string, listener: Listener): () => void
-  emit(name: string, payload?: unknown): void
+/** What is said to whoever listens, and what comes along with it. */
+export interface AppEvents {
+  /** Records have changed: lists load again. */
+  refresh: { refresh: true }
+  /** The doctor moves on to another of the resident's records: open record pages save themselves. */
+  'app:saveCurrentForm': undefined
+  /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
+  'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
+  /** A device has measured something. */
+  getBleValue: { data: { devType: string; [value: string]: unknown } }
+  appDebugToolsChanged: undefined
 }
+
+export interface Events<Payloads> {
+  /** Answers the function that stops listening. */
+  on<Name extends keyof Payloads>(name: Name, listener: (payload: Payloads[Name]) => void): () => void
+  emit<Name extends keyof Payloads>(
+    name: Name,
+    ...payload: Payloads[Name] extends undefined ? [] : [Payloads[Name]]
+  ): void
+}
+
+export type EventsService = Events<AppEvents>
 
 /* ---- the running application ------------------------------------------------------------------------- */
 

@@ -1,7 +1,23 @@
 import { expect, it } from 'vitest'
-import { getMissingProfileFields, profile } from './archive'
+import { getMissingProfileFields, hasDisease, profile } from './archive'
 
 it('names what an archive lacks', () => {
   expect(getMissingProfileFields({ nation: '', sex: null })).toEqual(['民族'])
   expect(getMissingProfileFields()).toHaveLength(profile.length)
+})
+
+it.each([
+  [[{ historyName: '0202', value: '2020-01' }], true],
+  [[{ historyName: '0202', value: ['a'] }], true],
+  [[{ historyName: '0202', value: '', id: null }], true],
+  [
+    [
+      { historyName: '0202', value: '' },
+      { historyName: '0203', id: 1 },
+    ],
+    false,
+  ],
+  [undefined, false],
+])('finds a disease in the history %j', (history, found) => {
+  expect(hasDisease(history, '0202')).toBe(found)
 })

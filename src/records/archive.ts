@@ -1,6 +1,51 @@
+/** A resident's health archive: where it is found, what it knows of diseases, and what makes it complete. */
 import { isEmptyFor } from '@/common/emptiness'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { readRecord, type StoredRecord } from './stored'
 
-/** What makes a resident's archive complete, and how the doctor is told that it is missing. */
+export interface HistoryEntry {
+  /** The code of a disease, "0202" for hypertension. */
+  historyName?: string
+  definiteDate?: string
+  id?: unknown
+  value?: string | readonly unknown[] | null
+}
+
+export interface Archive extends StoredRecord {
+  residentName?: string
+  certNumId?: string
+  basicInfoHistoryList?: HistoryEntry[]
+}
+
+export interface ArchiveRow {
+  id: number
+  residentName: string | null
+  certNumId: string | null
+  divisionId: string | null
+  specPopClass: string | null
+  /** Nothing when it can't be read: nobody may conclude from a damaged archive that the resident is healthy. */
+  archive: Archive | undefined
+}
+
+/** An empty ID number names nobody. The letter at its end may be small or capital. */
+export async function findArchive(certNumId: unknown): Promise<ArchiveRow | undefined> {
+  if (!certNumId) return undefined
+  const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
+    `SELECT id, residentName, certNumId, divisionId, specPopClass, data FROM profile
+     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
+    [String(certNumId).trim()],
+  )
+  if (!row) return undefined
+  const { data, ...columns } = row
+  return { ...columns, archive: readRecord(data) }
+}
+
+/** Whether the history of an archive records the disease. */
+export const hasDisease = (history: readonly HistoryEntry[] | null | undefined, code: string): boolean =>
+  !!history?.some((entry) => entry.historyName === code && ('id' in entry || !!entry.value?.length))
+
+/** What makes an archive complete, and how the doctor is told that it is missing. */
 const profileLabels = {
   residentName: '居民姓名',
   sex: '性别',

@@ -1,8 +1,8 @@
 /** What is told of a household without opening it. */
 
-type Form = Record<string, unknown>
+import type { StoredRecord } from './stored'
 
-const formsOf = (list: unknown): Form[] =>
+const formsOf = (list: unknown): StoredRecord[] =>
   Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : []
 
 /** "王秀英@02，李强@10": each member's name and relationship to the head. */
@@ -14,8 +14,8 @@ export function buildFamilySignMembersText(members: unknown): string {
 const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : Number.NaN)
 
 /** The contract that was signed last; the first one when nobody knows when they were signed. */
-export function findLatestFamilyContractForm(contracts: unknown): Form | undefined {
-  return formsOf(contracts).reduce<Form | undefined>((latest, contract) => {
+export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
+  return formsOf(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
     if (!latest) return contract
     const signed = timeOf(contract.signaTime)
     const isLater =
@@ -28,7 +28,7 @@ export function findLatestFamilyContractForm(contracts: unknown): Form | undefin
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
   timeOf(findLatestFamilyContractForm(contracts)?.validTermYear) || 0
 
-const marksOf = ({ certNumId, residentName }: Form): string[] =>
+const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
   [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)
 
 /** The people of the first list whom the second lacks, by name: "张三、李四". Whoever is there has the same number or name. */

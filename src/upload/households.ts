@@ -4,17 +4,17 @@ import { isRecord } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
+import type { StoredRecord } from '@/records/stored'
 import { toFamilyFile } from '@/sync/download/rows'
-import type { Form } from '@/sync/merge/form'
 
 export interface HouseholdAnswer {
   /** Of the archive's resident. */
   certNumId: unknown
   /** The archive as the platform returned it. */
-  record: Form
+  record: StoredRecord
 }
 
-async function keepHousehold(tx: Tx, certNumId: unknown, family: Form): Promise<void> {
+async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
   const { houseNum, headCertNum } = family
   /** An empty number names no household. */
   const find = async (column: 'houseNum' | 'headCertNum', value: unknown) =>

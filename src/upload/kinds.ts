@@ -1,13 +1,14 @@
 /** The records that the platform takes, and how each kind of them goes there and comes back. */
+
+import type { StoredRecord } from '@/records/stored'
 import { uploadGxyFollow, uploadTnbFollow } from '@/sync/api'
-import type { Form } from '@/sync/merge/form'
 import { type HouseholdAnswer, keepHouseholds } from './households'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './pairing'
 
 export interface RecordKind {
   table: 'profile' | 'followUp' | 'commonFollowUp'
   /** Tells a record from the others that are sent with it. */
-  keyOf: (record: Form) => string | undefined
+  keyOf: (record: StoredRecord) => string | undefined
   /** What the platform gives a record; it goes into the stored form. */
   serverFields: readonly string[]
   /** Those that have a column of their own, besides the identifier. */
@@ -27,7 +28,7 @@ export interface SendableKind extends RecordKind {
 
 const visit = {
   table: 'followUp',
-  keyOf: (record: Form) => buildFollowUpBusinessKey(record.certNumId, record.followupDate),
+  keyOf: (record: StoredRecord) => buildFollowUpBusinessKey(record.certNumId, record.followupDate),
 } as const
 
 const visitFields = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']

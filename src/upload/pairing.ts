@@ -1,6 +1,6 @@
 /** Finds out which of the sent records each result is about. */
 import { isBlank } from '@/common/values'
-import type { Form } from '@/sync/merge/form'
+import type { StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { getItemData, isFailItem, type UploadResultItem } from './results'
 
@@ -28,7 +28,7 @@ interface Pairing<Sent> {
 export function pairUploadResults<Sent extends Pairable>(
   results: readonly UploadResultItem[],
   records: readonly Sent[],
-  keyOf: (record: Form) => string | undefined,
+  keyOf: (record: StoredRecord) => string | undefined,
 ): Pairing<Sent> {
   const byId = new Map<string, Sent>()
   /** Two records with the same key can't be told apart by it. */

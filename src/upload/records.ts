@@ -3,7 +3,7 @@ import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { type Form, readForm } from '@/sync/merge/form'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import type { RecordKind } from './kinds'
 import type { SentRecord } from './write-back'
 
@@ -26,7 +26,7 @@ const INCOMPLETE = '表单内容不完整，请补填并保存后再上传'
 const UNCLEAR = '上次上传没有收到答复，平台上可能已有这条记录，请先同步数据再上传'
 
 /** Without the identifier that the platform gave it, a known record would become a second one there. */
-const withServerId = (form: Form, itemId: StoredRow['itemId']): Form =>
+const withServerId = (form: StoredRecord, itemId: StoredRow['itemId']): StoredRecord =>
   isBlank(form.id) && !isBlank(itemId) ? { ...form, id: String(itemId) } : form
 
 /** `unclear` are rows of which the platform may hold a copy that nobody can name. */
@@ -39,7 +39,7 @@ export async function readRecords(
   const records: SentRecord[] = []
   const held: HeldRow[] = []
   for (const { id, itemId, certNumId, followupDate, data } of rows) {
-    const stored = readForm(data)
+    const stored = readRecord(data)
     if (!stored) held.push({ id, reason: UNREADABLE })
     // Nobody has filled in what a recovery could not bring back.
     else if (stored.compeleteRate === '0') held.push({ id, reason: INCOMPLETE })

@@ -1,6 +1,6 @@
 /** The platform's answer to an upload: one result for each record, in any order. */
 import { isRecord } from '@/common/values'
-import type { Form } from '@/sync/merge/form'
+import type { StoredRecord } from '@/records/stored'
 
 export interface UploadResultItem {
   /** "1" is a refusal. */
@@ -39,7 +39,7 @@ export function adaptUploadResult(reply: unknown): AdaptedUploadReply {
 export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
   code === undefined || code === null ? success === false : String(code) === '1'
 
-export function getItemData({ data, result }: UploadResultItem): Form {
+export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   const record = data ?? result
   return isRecord(record) ? record : {}
 }

@@ -1,10 +1,11 @@
 /** Special archives wait in lists in storage until the platform has taken them. */
+
+import { platform } from '@/platform'
 import {
   parseSpecialArchiveStorageRows,
   type SpecialArchiveEntry,
   type SpecialArchiveKey,
-} from '@/common/special-archives'
-import { platform } from '@/platform'
+} from '@/records/special-archives'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, getItemData, isFailItem, type UploadResultItem } from './results'
 

@@ -8,9 +8,9 @@ import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
+import type { StoredRecord } from '@/records/stored'
 import { digestOf } from '@/sync/credentials'
 import { restoreSyncForm } from '@/sync/form'
-import type { Form } from '@/sync/merge/form'
 import { synchronise } from '@/sync/synchronise'
 import { type Sample, startSample } from '../../sample/main'
 import { uploadKind } from './upload'
@@ -57,7 +57,7 @@ beforeEach(async () => {
 const fault = (rule: object) =>
   fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
-async function onPlatform(certNumId: string): Promise<Form[]> {
+async function onPlatform(certNumId: string): Promise<StoredRecord[]> {
   const reply = await fetch(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
   return reply.json()
 }
@@ -70,7 +70,7 @@ interface Stored {
   data: string
 }
 
-async function record(certNumId: string, form: Form = {}, columns: object = {}): Promise<number> {
+async function record(certNumId: string, form: StoredRecord = {}, columns: object = {}): Promise<number> {
   const id = generateLocalRowId()
   const visit = { certNumId, followupDate: '2026-05-06', compeleteRate: '100', ...form }
   await addModel('followUp', {
@@ -92,7 +92,9 @@ const statuses = async () => (await stored()).map((row) => row.uploadStatus)
 const sent = () =>
   device.requests
     .splice(0)
-    .flatMap(({ url, body }) => (url.includes(UPLOAD) ? (body as { followUpList: Form[] }).followUpList : []))
+    .flatMap(({ url, body }) =>
+      url.includes(UPLOAD) ? (body as { followUpList: StoredRecord[] }).followUpList : [],
+    )
 
 const all = (status: string) => PEOPLE.map(() => status)
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { addModel, connect, initTable, sqlModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import type { Form } from '@/sync/merge/form'
+import type { StoredRecord } from '@/records/stored'
 import { kinds } from './kinds'
 import { writeBackSpecialArchives } from './special-archives'
 import { writeBack } from './write-back'
@@ -16,7 +16,7 @@ beforeEach(async () => {
   for (const table of ['profile', 'followUp', 'commonFollowUp', 'familyFile']) await initTable(table)
 })
 
-async function store(table: string, id: number, form: Form, columns: object = {}) {
+async function store(table: string, id: number, form: StoredRecord, columns: object = {}) {
   const data = JSON.stringify(form)
   await addModel(table, { id, data, ...columns })
   return { id, data, form, serverIds: [], key: String(id) }
@@ -24,7 +24,7 @@ async function store(table: string, id: number, form: Form, columns: object = {}
 
 const answer = { id: '1672793146020962305', inputter: '周明慧', inputterId: 'D0001' }
 
-it.each<[keyof typeof kinds, Form, Form, Form]>([
+it.each<[keyof typeof kinds, StoredRecord, StoredRecord, StoredRecord]>([
   ['profile', { infoNum: 'N1' }, { infoNum: '', versionNo: 2 }, { infoNum: 'N1', versionNo: 2 }],
   [
     'tnb',

@@ -5,8 +5,8 @@ import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { updateRows } from '@/database/update-rows'
 import { runInTransaction } from '@/database/write-queue'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { deepEqual } from '@/sync/merge/compare'
-import { type Form, readForm } from '@/sync/merge/form'
 import type { RecordKind } from './kinds'
 import { type Pairable, pairUploadResults } from './pairing'
 import { extractUploadFailMsg, getItemData, isFailItem, type UploadResultItem } from './results'
@@ -18,7 +18,7 @@ const CHUNK_SIZE = 25
 export interface SentRecord extends Pairable {
   id: number
   data: string
-  form: Form
+  form: StoredRecord
 }
 
 export interface UploadWritebackSummary {
@@ -44,7 +44,7 @@ interface StoredRow {
 }
 
 /** What the answer changes in the form. An empty value never takes the place of a known one. */
-function serverValues({ serverFields }: RecordKind, result: UploadResultItem): Form {
+function serverValues({ serverFields }: RecordKind, result: UploadResultItem): StoredRecord {
   const record = getItemData(result)
   const given = Object.fromEntries(
     serverFields.filter((name) => !isBlank(record[name])).map((name) => [name, record[name]]),
@@ -62,7 +62,7 @@ function mergeAnswer(kind: RecordKind, row: StoredRow, { result, sent }: Answer)
     return [column, isBlank(value) ? (row[column] ?? '') : value]
   })
   const isUnchanged = row.data === sent.data
-  const form = isUnchanged ? sent.form : readForm(row.data)
+  const form = isUnchanged ? sent.form : readRecord(row.data)
   const values = Object.entries(serverValues(kind, result)).filter(
     ([name]) => isUnchanged || deepEqual(form?.[name], sent.form[name]),
   )

@@ -1,9 +1,8 @@
-import { hasDisease } from '@/common/completeness'
 import { $toast } from '@/common/toast'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
+import { findArchive, hasDisease } from '@/records/archive'
 import type { VisitKind } from './kind'
-import { readArchive } from './special-archive'
 
 type OtherKind = VisitKind['turnsInto'][number]
 
@@ -20,10 +19,10 @@ export async function chooseOtherKind(
   none: string,
 ): Promise<OtherKind | undefined> {
   const waiting = platform.feedback.wait('加载中...')
-  const archive = await readArchive(certNumId).finally(waiting.close)
-  if (!archive) return void $toast('查找不到该居民信息')
-  // Nobody may conclude from a damaged archive that the resident is healthy.
-  if (!Object.keys(archive).length) return void $toast('数据解析失败')
+  const found = await findArchive(certNumId).finally(waiting.close)
+  if (!found) return void $toast('查找不到该居民信息')
+  const { archive } = found
+  if (!archive) return void $toast('数据解析失败')
   const offers = openKinds(kind).filter(({ diseaseCode }) =>
     hasDisease(archive.basicInfoHistoryList, diseaseCode),
   )

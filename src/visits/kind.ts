@@ -1,8 +1,8 @@
-import type { SpecialArchiveKey } from '@/common/special-archives'
 import type { SetOptions } from '@/config/records'
 import type { Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
+import type { SpecialArchiveKey } from '@/records/special-archives'
 import type { HistoryModuleKey } from './history-import/modules'
 
 /** What sets one kind of visit apart from the others; the page that records it is the same. */

@@ -4,10 +4,11 @@ import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
 import { settingAt } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
+import { readRecord } from '@/records/stored'
 import { newVisitDates, storedVisitDates } from './dates'
 import type { VisitKind } from './kind'
 import { newMedicationRows } from './medication/new-rows'
-import { dayOf, formOf, type StoredVisit, toForm, visitsOf, visitWithId } from './stored-visits'
+import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {
   record: FormRecord
@@ -99,7 +100,7 @@ export async function openVisit(
   }
 
   async function convert(): Promise<OpenedVisit> {
-    const source = toForm(query.data)
+    const source = readRecord(query.data)
     if (!source) throw unreadable()
     const converted = kind.convert(source, settings)
     const visits = await visitsOf(kind.type, text(source.certNumId))

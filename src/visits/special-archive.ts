@@ -1,34 +1,17 @@
 /** The archive that a resident's first visit for a disease opens. */
-import type { HistoryEntry } from '@/common/completeness'
 import { formatTime, today } from '@/common/dates'
+import { isBlank } from '@/common/values'
+import type { UserInfo } from '@/config/records'
+import { mapRecord } from '@/forms/map-record'
+import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
+import { findArchive } from '@/records/archive'
 import {
   parseSpecialArchiveStorageRows,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
-} from '@/common/special-archives'
-import { safeParse } from '@/common/text'
-import { isBlank } from '@/common/values'
-import type { UserInfo } from '@/config/records'
-import { findModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
-import { mapRecord } from '@/forms/map-record'
-import type { FormRecord } from '@/forms/types'
-import { platform } from '@/platform'
+} from '@/records/special-archives'
 import type { VisitKind } from './kind'
-
-interface Archive {
-  basicInfoHistoryList?: (HistoryEntry & { definiteDate?: string })[]
-}
-
-export async function readArchive(certNumId: string): Promise<Archive | undefined> {
-  if (!certNumId) return undefined
-  const [profile] = await findModel<{ data: string | null }>(
-    'profile',
-    `certNumId = ? AND ${notDeletedCondition()}`,
-    [certNumId],
-  )
-  return profile && safeParse<Archive>(profile.data)
-}
 
 /** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
 export async function openSpecialArchive(
@@ -37,7 +20,7 @@ export async function openSpecialArchive(
   { doctorInfo }: UserInfo,
 ): Promise<void> {
   const certNumId = String(visit.certNumId)
-  const history = (await readArchive(certNumId))?.basicInfoHistoryList
+  const history = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
   const diagnosed = history?.find(({ historyName }) => historyName === archive.diseaseCode)?.definiteDate
   const stored = parseSpecialArchiveStorageRows(platform.storage.get(archive.key), archive.key)
   const existing = stored.find((entry) => String(entry.certNumId) === certNumId)

@@ -1,11 +1,10 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import { timeToDay } from '@/common/dates'
-import { safeParse } from '@/common/text'
-import { isRecord } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
+import { readRecord } from '@/records/stored'
 
 export type StoredVisit = TableRow<'followUp'>
 
@@ -24,13 +23,7 @@ export async function visitWithId(id: unknown): Promise<StoredVisit | undefined>
   return visit
 }
 
-/** Nothing when this is no form that can be read. */
-export function toForm(data: unknown): FormRecord | undefined {
-  const form = safeParse<unknown>(data, null)
-  return isRecord(form) ? form : undefined
-}
-
-export const formOf = (visit: StoredVisit): FormRecord | undefined => toForm(visit.data)
+export const formOf = (visit: StoredVisit): FormRecord | undefined => readRecord(visit.data)
 
 const DAY_MS = 86_400_000
 

@@ -1,8 +1,8 @@
 /** Finds residents by their archives on this device. */
-import { safeParse } from '@/common/text'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
+import { readRecord } from '@/records/stored'
 
 const COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
 
@@ -35,7 +35,7 @@ async function readArchives(condition: string, text: string): Promise<Resident[]
      ) ORDER BY lastTime DESC`,
     [text, MOST_SUGGESTIONS],
   )
-  return onePerIdNumber(rows).map((row) => ({ ...row, sex: safeParse<{ sex?: string }>(row.data).sex ?? '' }))
+  return onePerIdNumber(rows).map((row) => ({ ...row, sex: String(readRecord(row.data)?.sex ?? '') }))
 }
 
 /** Those whose name or ID number contains the text, the one that changed last first. */

@@ -3,6 +3,7 @@ import { safeParse } from '@/common/text'
 import { editModel, findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
 import { rowOf } from './rows'
 import type { DetailResolver, DetailTarget, Resident } from './types'
 
@@ -79,7 +80,7 @@ export const familyRoute =
   async (resident) => {
     const { certNum } = resident
     const open = (file: FamilyFile): DetailTarget => ({
-      url: '/pages/demo/fang/familyInfo',
+      url: recordKinds.household.page,
       params: { mode: 'info', type: 'edit', id: file.id, index },
     })
     let deleted: FamilyFile[]

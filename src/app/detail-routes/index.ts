@@ -1,30 +1,18 @@
 /** How each kind of a resident's records is found, by the route key of its menu entry. */
 import { navigationState } from '@/navigation/shared-state'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { familyRoute } from './family'
 import { rowOf } from './rows'
 import { specialArchiveRoute } from './special-archives'
 import type { DetailResolver } from './types'
 import { visitRoute } from './visits'
 
-const forms = '/pages/demo/fang'
-
-const chronicVisit = (type: number, page: string, name: string, diseaseCode: string) =>
-  visitRoute({
-    table: 'followUp',
-    type,
-    page: `${forms}/${page}`,
-    name,
-    diseaseCode,
-    queryError: '查询随访记录失败',
-    noProfile: '暂无个人档案,无法转换随访',
-  })
-
 const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
   try {
     const profile = await rowOf('profile', certNum)
     if (!profile) return { error: '暂无数据' }
     const params = { mode: 'info', type: 'edit', id: profile.id, item: profile.data }
-    return { url: '/pages/demo/info/index', params }
+    return { url: recordKinds.profile.page, params }
   } catch (error) {
     console.error('查询个人档案失败', error)
     return { error: '暂无数据' }
@@ -32,7 +20,7 @@ const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
 }
 
 const personSignRoute: DetailResolver = async ({ certNum }) => {
-  const url = `${forms}/personSign`
+  const url = recordKinds.contract.page
   try {
     const [profile, contract] = await Promise.all([
       rowOf('profile', certNum),
@@ -54,7 +42,7 @@ const tijianRoute: DetailResolver = async ({ certNum }) => {
     if (!profile) return { error: '暂无个人档案数据' }
     const { certNumId, residentName } = profile
     navigationState.navData = { type: 'profile', data: { certNumId, residentName } }
-    return { url: '/pages/demo/kvo/index', params: { type: 'nav' } }
+    return { url: recordKinds.checkup.page, params: { type: 'nav' } }
   } catch (error) {
     console.error('查询个人档案失败', error)
     return { error: '获取个人档案失败' }
@@ -62,31 +50,35 @@ const tijianRoute: DetailResolver = async ({ certNum }) => {
 }
 
 const tcmDietaryRoute: DetailResolver = async ({ certNum }) => ({
-  url: '/pages/demo/dietary/tcm-dietary-form',
+  url: recordKinds.dietary.page,
   params: { mode: 'info', type: 'create', certNumId: certNum },
 })
 
-export const DETAIL_ROUTES: ReadonlyMap<string, DetailResolver> = new Map([
-  ['profile', profileArchiveRoute],
-  ['hypertension-followup', chronicVisit(1, 'heightVisit', '高血压', '0202')],
-  ['diabetes-followup', chronicVisit(2, 'diabetesVisit', '糖尿病', '0203')],
-  ['copd-followup', chronicVisit(4, 'copdVisit', '慢阻肺', '0204')],
-  [
-    'common-followup',
-    visitRoute({
-      table: 'commonFollowUp',
-      page: `${forms}/commonVisit`,
-      name: '一般人群',
-      queryError: '一般人群随访查询失败',
-      noProfile: '暂无个人档案,无法随访',
-    }),
-  ],
-  ['hypertension-archive', specialArchiveRoute('gxyMindList', `${forms}/heightDiagnose`)],
-  ['diabetes-archive', specialArchiveRoute('tnbMindList', `${forms}/diabetesDiagnose`)],
-  ['copd-archive', specialArchiveRoute('copdMindList', `${forms}/copdDiagnose`)],
-  ['family-file', familyRoute(0)],
-  ['family-sign', familyRoute(2)],
-  ['person-sign', personSignRoute],
-  ['tijian', tijianRoute],
-  ['tcm-dietary', tcmDietaryRoute],
-])
+const noArchiveForDisease = { queryError: '查询随访记录失败', noProfile: '暂无个人档案,无法转换随访' }
+
+const resolvers: Partial<Record<RecordKindName, DetailResolver>> = {
+  profile: profileArchiveRoute,
+  hypertension: visitRoute('hypertension', { name: '高血压', ...noArchiveForDisease }),
+  diabetes: visitRoute('diabetes', { name: '糖尿病', ...noArchiveForDisease }),
+  copd: visitRoute('copd', { name: '慢阻肺', ...noArchiveForDisease }),
+  general: visitRoute('general', {
+    name: '一般人群',
+    queryError: '一般人群随访查询失败',
+    noProfile: '暂无个人档案,无法随访',
+  }),
+  hypertensionArchive: specialArchiveRoute('hypertensionArchive'),
+  diabetesArchive: specialArchiveRoute('diabetesArchive'),
+  copdArchive: specialArchiveRoute('copdArchive'),
+  household: familyRoute(0),
+  householdContract: familyRoute(2),
+  contract: personSignRoute,
+  checkup: tijianRoute,
+  dietary: tcmDietaryRoute,
+}
+
+export const DETAIL_ROUTES: ReadonlyMap<string, DetailResolver> = new Map(
+  Object.entries(resolvers).map(([name, resolver]) => {
+    const { routeKey = name }: RecordKind = recordKinds[name as RecordKindName]
+    return [routeKey, resolver]
+  }),
+)

@@ -1,4 +1,3 @@
-import type { HistoryEntry } from '@/common/completeness'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -16,16 +15,4 @@ export async function rowOf<
   // Each row may hold photographs.
   const [row] = await findModel<TableRow<Table>>(table, `${where} LIMIT 1`, [certNum, ...values])
   return row
-}
-
-export interface Archive {
-  residentName?: string
-  certNumId?: string
-  basicInfoHistoryList?: HistoryEntry[]
-}
-
-/** Fails on an archive that can't be read: nobody may conclude from it that the resident is healthy. */
-export async function loadProfile(certNum: string): Promise<Archive | undefined> {
-  const profile = await rowOf('profile', certNum)
-  return profile && JSON.parse(String(profile.data))
 }

@@ -1,5 +1,6 @@
-import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/common/special-archives'
 import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
+import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/records/special-archives'
 import type { DetailResolver } from './types'
 
 /** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */
@@ -25,8 +26,8 @@ function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
 }
 
 export const specialArchiveRoute =
-  (storageKey: SpecialArchiveKey, page: string): DetailResolver =>
+  (kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'): DetailResolver =>
   async ({ certNum }) =>
-    getArchiveIdSet(storageKey).has(certNum)
-      ? { url: page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
+    getArchiveIdSet(recordKinds[kind].storedAs).has(certNum)
+      ? { url: recordKinds[kind].page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
       : { error: '暂无数据' }

@@ -1,23 +1,23 @@
-import { hasDisease } from '@/common/completeness'
-import { loadProfile, rowOf } from './rows'
+import { findArchive, hasDisease } from '@/records/archive'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { rowOf } from './rows'
 import type { DetailResolver } from './types'
 
-interface VisitRoute {
-  table: 'followUp' | 'commonFollowUp'
-  /** The kind of visit, in the table that holds several. */
-  type?: number
-  page: string
+interface VisitTexts {
+  /** What the visit is called in the messages. */
   name: string
-  /** The archive has to list this disease before a first visit is recorded. */
-  diseaseCode?: string
   queryError: string
   noProfile: string
 }
 
 /** The resident's latest visit of a kind, else a new one for the resident. */
 export const visitRoute =
-  ({ table, type, page, name, diseaseCode, queryError, noProfile }: VisitRoute): DetailResolver =>
+  (
+    kindName: Extract<RecordKindName, 'hypertension' | 'diabetes' | 'copd' | 'general'>,
+    { name, queryError, noProfile }: VisitTexts,
+  ): DetailResolver =>
   async ({ certNum }) => {
+    const { table, type, page, disease }: RecordKind = recordKinds[kindName]
     const kind = type === undefined ? {} : { and: 'type = ?', values: [type] }
     try {
       const latest = await rowOf(table, certNum, { ...kind, order: 'followupDate DESC' })
@@ -27,9 +27,11 @@ export const visitRoute =
       return { error: queryError }
     }
     try {
-      const archive = await loadProfile(certNum)
-      if (!archive) return { error: noProfile }
-      if (diseaseCode && !hasDisease(archive.basicInfoHistoryList, diseaseCode)) {
+      const found = await findArchive(certNum)
+      if (!found) return { error: noProfile }
+      const { archive } = found
+      if (!archive) return { error: '查询个人档案失败' }
+      if (disease && !hasDisease(archive.basicInfoHistoryList, disease.code)) {
         return { error: `该居民没有${name}` }
       }
       const { residentName, certNumId } = archive

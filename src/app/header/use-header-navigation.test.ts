@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { HOME, registerPages } from '@/navigation/registry'
-import { navigationState, type SaveAnswer } from '@/navigation/shared-state'
+import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
@@ -64,7 +64,7 @@ function editOpenRecord(save?: () => boolean) {
   navigationState.switchMenuGuardPage = { key, hasUnsavedChanges: () => true }
   if (!save) return
   platform.events.on('app:saveCurrentForm', () => {
-    const answer: SaveAnswer = { page: key, saved: save() }
+    const answer = { page: key, saved: save() }
     platform.events.emit('app:savedCurrentForm', answer)
   })
 }

@@ -2,7 +2,7 @@
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
 import { findPage } from '@/navigation/registry'
-import { navigationState, type SaveAnswer } from '@/navigation/shared-state'
+import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
@@ -82,8 +82,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     const page = platform.navigation.pages().at(-1)?.key
     const pending = { item, curPageActive: app.pageActive }
     const saved = await new Promise<boolean>((resolve) => {
-      const stopListening = platform.events.on('app:savedCurrentForm', (payload) => {
-        const answer = payload as SaveAnswer
+      const stopListening = platform.events.on('app:savedCurrentForm', (answer) => {
         if (answer.page === page) settle(answer.saved)
       })
       const timer = setTimeout(() => {
@@ -96,7 +95,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
         resolve(answer)
       }
       navigationState.pendingSwitchAfterSave = pending
-      platform.events.emit('app:saveCurrentForm', pending)
+      platform.events.emit('app:saveCurrentForm')
     })
     navigationState.pendingSwitchAfterSave = undefined
     return saved

@@ -1,8 +1,8 @@
 /** Reads one page of a list and how many there are in all. */
-import { safeParse } from '@/common/text'
 import type { TableName } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
+import { readRecord } from '@/records/stored'
 import type { ListPage, PageWindow } from '../types'
 import { type Condition, toSql } from './condition'
 import { readUnlessUnchanged } from './unchanged'
@@ -73,5 +73,5 @@ export async function readPage<Row>(query: ListQuery, window: PageWindow): Promi
     // Without a filter everybody who has a record has a latest one.
     query.latest && query.conditions.length ? count(query, true) : people,
   ])
-  return { rows: rows.map((row) => ({ ...row, form: safeParse(row.form) })), total, listed }
+  return { rows: rows.map((row) => ({ ...row, form: readRecord(row.form) ?? {} })), total, listed }
 }

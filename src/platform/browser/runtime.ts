@@ -61,7 +61,7 @@ function networkType(): ReturnType<RuntimeService['networkType']> {
 }
 
 export function createRuntime(storage: StorageService): RuntimeService {
-  const changes = createEvents()
+  const changes = createEvents<{ show: undefined; hide: undefined }>()
   let visible = document.visibilityState === 'visible'
   let wanted = false
   let lock: WakeLockSentinel | undefined

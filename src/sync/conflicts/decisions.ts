@@ -3,9 +3,9 @@ import { IN_LIST } from '@/database/batches'
 import { editModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { toFamilyFile } from '../download/rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
-import { type Form, readForm } from '../merge/form'
 import type { LocalRow } from '../merge/types'
 
 async function succeeds(write: Promise<number>, failure: string): Promise<boolean> {
@@ -28,9 +28,9 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): 
   )
 
 /** The journal keeps the members whom the device had. */
-export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Form): Promise<boolean> {
+export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { id, headResidentName, headCertNum, familyMembers, uploadStatus, reason } = row
-  const local = readForm(row.data) ?? {}
+  const local = readRecord(row.data) ?? {}
   journal.appendOp('familyFile', 'update', {
     id,
     headResidentName,

@@ -1,7 +1,7 @@
 /** Asks about the households that a download left open, and does what the doctor says. */
 import { $toast } from '@/common/toast'
+import { readRecord } from '@/records/stored'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
-import { readForm } from '../merge/form'
 import type { MemberShrinkConflict } from '../merge/types'
 import {
   executeFamilyFileDedupeResolution,
@@ -41,7 +41,7 @@ const askAboutShrunk = (shrunk: MemberShrinkConflict, index: number): OpenQuesti
   settle: (key) =>
     key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
       ? whenKept(
-          overwriteFamilyFileWithServerMembers(shrunk.localRow, readForm(shrunk.serverRow.data) ?? {}),
+          overwriteFamilyFileWithServerMembers(shrunk.localRow, readRecord(shrunk.serverRow.data) ?? {}),
           BY_SERVER,
         )
       : whenKept(markFamilyFileRowPendingReupload(shrunk.localRow), BY_DEVICE),

@@ -12,11 +12,11 @@ import { restoreWronglyRevertedRowsToUploaded } from '@/database/upkeep/repair'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { chance, serverId } from '../../../sample/data/chance'
 import { type HouseholdConflicts, resolveFamilyFileMemberShrinkConflicts } from '../conflicts/resolve'
 import { type RecordKind, recordKinds } from '../download/kinds'
 import { prepareSyncDedupe } from './duplicates'
-import { type Form, readForm } from './form'
 import { mergeSyncRows } from './merge-rows'
 import { revertSyncedOrphansToNotUploaded } from './orphans'
 
@@ -26,7 +26,7 @@ const FIRST_SEED = Number(process.env.FIRST_SEED ?? 1)
 const STEPS = 60
 const PEOPLE = ['330106195203080016', '33010619610914002X', '330106197011230030']
 
-const BLANKS: Record<string, (certNumId: string, day: string) => Form> = {
+const BLANKS: Record<string, (certNumId: string, day: string) => StoredRecord> = {
   profile: (certNumId) => ({ certNumId }),
   followUp: (certNumId, followupDate) => ({ certNumId, followupDate }),
   commonFollowUp: (certNumId, followupDate) => ({ certNumId, followupDate }),
@@ -35,12 +35,12 @@ const BLANKS: Record<string, (certNumId: string, day: string) => Form> = {
 }
 
 /** Whose record it is, and of which day. */
-const subjectOf = ({ certNumId, headCertNum, followupDate, signaTime }: Form) =>
+const subjectOf = ({ certNumId, headCertNum, followupDate, signaTime }: StoredRecord) =>
   [certNumId ?? headCertNum, followupDate ?? signaTime].join().toUpperCase()
 
 const now = () => dayjs().format('YYYY-MM-DD HH:mm:ss')
 
-const listOf = (value: unknown): Form[] => (Array.isArray(value) ? value : [])
+const listOf = (value: unknown): StoredRecord[] => (Array.isArray(value) ? value : [])
 
 interface StoredRow {
   id: number
@@ -52,12 +52,12 @@ interface StoredRow {
 
 /** Keeps one archive for a resident, one household for a head, but any number of visits. */
 function createPlatform(seed: string, { linkKey, headKey }: RecordKind['entry']) {
-  const records = new Map<string, Form>()
+  const records = new Map<string, StoredRecord>()
   /** Every note that ever arrived. */
   const received = new Set<string>()
   let count = 0
 
-  function receive(form: Form): Form {
+  function receive(form: StoredRecord): StoredRecord {
     const isVisit = linkKey?.day
     const known = [...records.values()].find((one) => !isVisit && subjectOf(one) === subjectOf(form))
     const id = String(form.id ?? known?.id ?? serverId(`${seed} ${++count}`))
@@ -74,7 +74,7 @@ function createPlatform(seed: string, { linkKey, headKey }: RecordKind['entry'])
     received,
     receive,
     /** The same record gets another identifier. */
-    recreate({ id, ...form }: Form) {
+    recreate({ id, ...form }: StoredRecord) {
       records.delete(String(id))
       receive(form)
     },
@@ -105,7 +105,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   const makeForm = () => BLANKS[table]!(pick(PEOPLE), `2026-05-0${int(1, 3)}`)
 
   /** A note in the form or on a picture, or for a household sometimes in a contract. */
-  function addNote(form: Form, note: string): Form {
+  function addNote(form: StoredRecord, note: string): StoredRecord {
     if (!headKey) return happens(0.3) ? { ...form, photo: `data:image/png;${note}` } : { ...form, note }
     const edited = { ...form, infoModStat: '2', handeTime: now() }
     if (happens(0.5)) return { ...edited, note }
@@ -116,7 +116,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   }
 
   /** People come and go, and sometimes another one is the head. */
-  function moveMembers(form: Form): Form {
+  function moveMembers(form: StoredRecord): StoredRecord {
     const members = PEOPLE.filter(() => happens(0.6)).map((certNumId) => ({ certNumId }))
     return { ...form, familyMemberList: members, ...(happens(0.4) && { headCertNum: pick(PEOPLE) }) }
   }
@@ -124,7 +124,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   async function save(row: StoredRow | undefined) {
     const note = `note ${++count}.`
     const hasMoved = headKey && row && happens(0.3)
-    const known = row ? readForm(row.data)! : makeForm()
+    const known = row ? readRecord(row.data)! : makeForm()
     const form = addNote(hasMoved ? moveMembers(known) : known, note)
     const { itemId: _, ...columns } = toRow(form, undefined)
     const values = {
@@ -143,9 +143,9 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   }
 
   async function upload(row: StoredRow) {
-    const record = receive(readForm(row.data)!)
+    const record = receive(readRecord(row.data)!)
     if (happens(0.3)) return // The answer gets lost.
-    const data = JSON.stringify(headKey ? record : { ...readForm(row.data), id: record.id })
+    const data = JSON.stringify(headKey ? record : { ...readRecord(row.data), id: record.id })
     await editModel(table, 'id = ?', { uploadStatus: '已上传', data, ...(itemId && { itemId: record.id }) }, [
       row.id,
     ])
@@ -205,7 +205,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   async function checkChanges() {
     const alive = await aliveRows()
     for (const { id, data } of alive) {
-      if (pictures.get(id)) expect(readForm(data)?.photo, 'the picture of a visit').toBe(pictures.get(id))
+      if (pictures.get(id)) expect(readRecord(data)?.photo, 'the picture of a visit').toBe(pictures.get(id))
     }
     for (const [id, note] of unsent) {
       const row = alive.find((one) => one.id === id)
@@ -224,7 +224,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
       expect(round, 'rounds of questions').toBeLessThan(4)
     }
     await checkChanges()
-    const rows = (await allRows()).map((row) => ({ ...row, form: readForm(row.data) ?? {} }))
+    const rows = (await allRows()).map((row) => ({ ...row, form: readRecord(row.data) ?? {} }))
     const alive = rows.filter((row) => row.is_deleted !== 1)
     const idOf = ({ itemId, form }: (typeof alive)[number]) => String(itemId || form.id || '')
     const copies = alive.filter(

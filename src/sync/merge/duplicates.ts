@@ -5,8 +5,8 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
+import { readRecord } from '@/records/stored'
 import { deepEqual } from './compare'
-import { readForm } from './form'
 import { describeMembers, hasUnsentEdits } from './households'
 import type { SyncedTable } from './types'
 
@@ -27,7 +27,7 @@ export interface DuplicateHouseholdConflict {
 
 /** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
 function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
-  const [one, other] = [readForm(row.data), readForm(kept.data)]
+  const [one, other] = [readRecord(row.data), readRecord(kept.data)]
   if (!one || !other) return false
   if (deepEqual(one, other)) return true
   return (

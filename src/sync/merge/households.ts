@@ -1,25 +1,25 @@
 /** Households get special care: most edits leave an uploaded one "已上传", and losing a member is easily missed. */
 import dayjs from 'dayjs'
-import type { Form } from './form'
+import type { StoredRecord } from '@/records/stored'
 
 const time = (text: unknown) => dayjs(text ? String(text) : Number.NaN).valueOf()
 
-const listOf = (household: Form, name: string): Form[] | undefined => {
+const listOf = (household: StoredRecord, name: string): StoredRecord[] | undefined => {
   const list = household[name]
   return Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : undefined
 }
 
 /** Signed or changed here, and without the number that the server gives. */
-const isUnsent = ({ modStat, no }: Form) => modStat === '2' && !no
+const isUnsent = ({ modStat, no }: StoredRecord) => modStat === '2' && !no
 
 /** Each save here marks the household and says when it was. The server says when it last changed its own copy. */
-function isSavedSince({ infoModStat, handeTime, updateTime }: Form, server: Form): boolean {
+function isSavedSince({ infoModStat, handeTime, updateTime }: StoredRecord, server: StoredRecord): boolean {
   if (infoModStat !== '2' || handeTime === server.handeTime) return false
   return updateTime === server.updateTime || time(handeTime) > time(updateTime)
 }
 
 /** Whether an uploaded household holds what the server can't know. */
-export function hasUnsentEdits(local: Form, server: Form): boolean {
+export function hasUnsentEdits(local: StoredRecord, server: StoredRecord): boolean {
   if (isSavedSince(local, server)) return true
   const received = (listOf(server, 'contractFormList') ?? []).map(({ signaTime }) => time(signaTime))
   return (listOf(local, 'contractFormList') ?? []).some(
@@ -28,10 +28,11 @@ export function hasUnsentEdits(local: Form, server: Form): boolean {
 }
 
 /** -1 when the household has no list of members. */
-export const countMembers = (household: Form): number => listOf(household, 'familyMemberList')?.length ?? -1
+export const countMembers = (household: StoredRecord): number =>
+  listOf(household, 'familyMemberList')?.length ?? -1
 
 /** The same text for the same people, whatever their order. */
-export const describeMembers = (household: Form): string | undefined =>
+export const describeMembers = (household: StoredRecord): string | undefined =>
   listOf(household, 'familyMemberList')
     ?.map(({ certNumId, residentName }) => String(certNumId || residentName).toUpperCase())
     .sort()

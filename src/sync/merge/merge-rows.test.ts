@@ -3,23 +3,23 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
+import type { StoredRecord } from '@/records/stored'
 import { type RecordKind, recordKinds } from '../download/kinds'
-import type { Form } from './form'
 import { mergeSyncRows } from './merge-rows'
 
 type Table = RecordKind['entry']['table']
 
 const kindOf = (table: Table) => recordKinds.find(({ entry }) => entry.table === table)!
-const toRow = (table: Table, record: Form) => kindOf(table).lists[0]!.toRow(record, undefined)
+const toRow = (table: Table, record: StoredRecord) => kindOf(table).lists[0]!.toRow(record, undefined)
 
-const merge = (table: Table, ...records: Form[]) =>
+const merge = (table: Table, ...records: StoredRecord[]) =>
   mergeSyncRows(
     kindOf(table).entry,
     records.map((record) => toRow(table, record)),
   )
 
 /** A stored row with the record, and the columns that differ from a downloaded one. */
-const store = (table: Table, record: Form, columns: object = {}) =>
+const store = (table: Table, record: StoredRecord, columns: object = {}) =>
   addModel(table, { ...toRow(table, record), ...columns })
 
 const read = async (table: Table) =>
@@ -39,7 +39,7 @@ beforeEach(async () => {
 
 it('keeps identifiers that differ in their last digit apart', async () => {
   const records = ['1734567890123456788', '1734567890123456789'].map(
-    (id) => parseExactly(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as Form,
+    (id) => parseExactly(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as StoredRecord,
   )
   await merge('profile', ...records)
   expect(await merge('profile', ...records)).toMatchObject({ unchanged: 2 })

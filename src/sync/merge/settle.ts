@@ -1,7 +1,7 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
+import { addPreservedFields, readRecord } from '@/records/stored'
 import { deepEqual, sameVal } from './compare'
-import { addPreservedFields, readForm } from './form'
 import { countMembers, hasUnsentEdits } from './households'
 import type { LocalRow, MemberShrinkConflict, ServerRow, SyncedTable } from './types'
 
@@ -28,9 +28,9 @@ function compare(table: string, local: LocalRow, server: ServerRow): Comparison 
     (column) => NOT_COMPARED.includes(column) || sameVal(server[column], local[column]),
   )
   if (server.data === local.data) return { data: local.data, isSame: hasSameColumns, hasMore: false }
-  const serverForm = readForm(server.data)
+  const serverForm = readRecord(server.data)
   if (!serverForm) return { data: local.data, isSame: false, hasMore: true }
-  const localForm = readForm(local.data) ?? {}
+  const localForm = readRecord(local.data) ?? {}
   const form = addPreservedFields(table, serverForm, localForm)
   const hasMore = form !== serverForm
   return {
@@ -42,8 +42,8 @@ function compare(table: string, local: LocalRow, server: ServerRow): Comparison 
 
 /** Nothing when the server's household may replace the uploaded one. */
 function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | undefined {
-  const local = readForm(localRow.data) ?? {}
-  const server = readForm(serverRow.data) ?? {}
+  const local = readRecord(localRow.data) ?? {}
+  const server = readRecord(serverRow.data) ?? {}
   if (hasUnsentEdits(local, server)) return { outcome: 'kept' }
   const localMemberCount = countMembers(local)
   const serverMemberCount = countMembers(server)

@@ -4,7 +4,8 @@ import { isBlank } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
-import { dayOf, toForm } from '../stored-visits'
+import { readRecord } from '@/records/stored'
+import { dayOf } from '../stored-visits'
 import { HISTORY_MODULE_KEYS, HISTORY_MODULES, type HistoryModule, type HistoryModuleKey } from './modules'
 
 export interface HistoryRecord {
@@ -94,6 +95,6 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
 export async function readHistoryData({ moduleKey, id }: HistoryRecord): Promise<FormRecord> {
   const { table, adapt } = HISTORY_MODULES[moduleKey]
   const [row] = await sqlModel<{ data: unknown }>(`SELECT data FROM ${table} WHERE id = ?`, [id])
-  const record = toForm(row?.data) ?? {}
+  const record = readRecord(row?.data) ?? {}
   return adapt ? adapt(record) : record
 }

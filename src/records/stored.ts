@@ -1,8 +1,8 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
-import { isBlank } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
 import { parseExactly } from '@/platform/exact-json'
 
-export type Form = Record<string, unknown>
+export type StoredRecord = Record<string, unknown>
 
 /** What the device knows better: the server often leaves these empty. */
 const PRESERVED_FIELDS: Record<string, readonly string[]> = {
@@ -15,14 +15,17 @@ const PRESERVED_FIELDS: Record<string, readonly string[]> = {
 
 const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
 
-/** Nothing when the text holds no record. Identifiers stay exact. */
-export function readForm(data: unknown): Form | undefined {
-  const form = parseExactly(String(data ?? ''))
-  return typeof form === 'object' && form !== null && !Array.isArray(form) ? (form as Form) : undefined
+/**
+ * The one way to read a record, from a row's text or as it was handed over. Identifiers stay exact. Nothing when there
+ * is no record to be read: an unreadable record is not an empty one.
+ */
+export function readRecord(data: unknown): StoredRecord | undefined {
+  const record = typeof data === 'string' ? parseExactly(data) : data
+  return isRecord(record) ? record : undefined
 }
 
 /** The server's record with the pictures and fields that only the device has; the same object when there are none. */
-export function addPreservedFields(table: string, server: Form, local: Form): Form {
+export function addPreservedFields(table: string, server: StoredRecord, local: StoredRecord): StoredRecord {
   const preserved = Object.entries(local).filter(
     ([name, value]) =>
       isBlank(server[name]) &&

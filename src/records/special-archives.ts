@@ -2,8 +2,9 @@
  * The special archives of one disease: a list in key-value storage, newest first, one entry a resident. A stored
  * value that can't be read as a list is never written over, because that would lose every archive in it.
  */
+
+import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
-import { isBlank } from './values'
 
 export const SPECIAL_ARCHIVE_STORAGE_KEYS = Object.freeze({
   HYPERTENSION_ARCHIVE: 'gxyMindList',
