@@ -1,10 +1,12 @@
 import { isBlank } from '@/common/values'
+import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Condition, FormRecord } from './types'
 
 export interface ConditionContext {
   record: FormRecord
   settings: Record<string, unknown>
   state: Record<string, unknown>
+  options: (list: OptionListName) => readonly OptionItem[]
 }
 
 /** The server writes a switch as true, 1 or "1". */
@@ -34,6 +36,10 @@ export function holds(condition: Condition | undefined, context: ConditionContex
   if ('setting' in condition) return isOn(settingAt(context.settings, condition.setting))
   if ('state' in condition) return isOn(context.state[condition.state])
   const value = context.record[condition.key]
+  if ('chosen' in condition) {
+    const option = context.options(condition.of).find(({ text }) => text === condition.chosen)
+    return option !== undefined && codesOf(value).includes(option.value)
+  }
   if ('has' in condition) return codesOf(value).includes(condition.has)
   return [condition.is].flat().includes(String(value ?? ''))
 }

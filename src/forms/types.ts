@@ -13,6 +13,8 @@ export type Condition<K extends string = string> =
   | { key: K; is: string | readonly string[] }
   /** The value, one code or several joined by commas, holds this code. */
   | { key: K; has: string }
+  /** The choice with this text is made, whatever code the server gave it. */
+  | { key: K; chosen: string; of: OptionListName }
   /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
   | { setting: string }
   /** Something that the page knows: `editing`. */
@@ -82,6 +84,8 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
   key: K
   options: OptionSource
   searchable?: true
+  /** Keeps the text of the choice, and shows it while the list doesn't know the code. */
+  nameKey?: K
 }
 
 /** One of a few, as buttons: one tap instead of three. */
@@ -110,6 +114,23 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
   settle?: (form: Form, found: Resident | string) => void
 }
 
+/** Something that happened, and when: a disease that is ticked, an operation that has a name. */
+export interface EventField<K extends string = string> extends FieldBase<K> {
+  kind: 'event'
+  /** Holds true or false. A date ticks it, and without the tick there is no date. */
+  tick?: K
+  /** Its name in the doctor's words. */
+  name?: K
+  date: K
+}
+
+/** A value that follows from others. */
+export interface DerivedField<K extends string = string> extends FieldBase<K> {
+  kind: 'derived'
+  key?: never
+  text: (form: Form) => string
+}
+
 export interface PhotoField<K extends string = string> extends FieldBase<K> {
   kind: 'photo' | 'signature'
   key: K
@@ -132,11 +153,15 @@ export type Field<K extends string = string> =
   | ChoiceField<K>
   | ChoicesField<K>
   | ResidentField<K>
+  | EventField<K>
+  | DerivedField<K>
   | PhotoField<K>
   | SlotField<K>
 
 export interface Card<K extends string = string> {
   title: string
+  /** The tab that it stands on. Checks cover all tabs. */
+  tab?: string
   show?: Condition<K>
   fields: readonly Field<K>[]
 }
@@ -177,6 +202,13 @@ export interface Form {
 }
 
 export function keysOf(field: Field): string[] {
-  if ('keys' in field) return [...field.keys]
+  if (field.kind === 'pair') return [...field.keys]
+  if (field.kind === 'event') return [field.tick, field.name, field.date].filter((key) => key !== undefined)
   return field.key ? [field.key] : []
 }
+
+/** Where a key stands in the form. */
+export const fieldWith = (table: FormTable, key: string): { card: Card; field: Field } | undefined =>
+  table.cards
+    .flatMap((card) => card.fields.map((field) => ({ card, field })))
+    .find(({ field }) => keysOf(field).includes(key))

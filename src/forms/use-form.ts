@@ -16,7 +16,12 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
   const lists = new Map<OptionListName, OptionItem[]>()
-  const context = () => ({ record, settings: settings(), state: pageState })
+  const context = () => ({
+    record,
+    settings: settings(),
+    state: pageState,
+    options: (list: OptionListName) => form.options(list),
+  })
 
   const hiddenBySetting = (field: Field) =>
     field.hideable &&
