@@ -15,6 +15,7 @@ const LAYERS = [
   'navigation',
   'sync',
   'upload',
+  'devices',
   'widgets',
   'forms',
   'lists',

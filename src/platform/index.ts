@@ -179,7 +179,7 @@ export interface FeedbackService {
 
 /* ---- events ------------------------------------------------------------------------------------------ */
 
-/** What is said to whoever listens, and what comes along with it. */
+/** What is said to whoever listens, and what comes along with it. `src/devices/events.ts` adds those of devices. */
 export interface AppEvents {
   /** Records have changed: lists load again. */
   refresh: { refresh: true }
@@ -187,8 +187,6 @@ export interface AppEvents {
   'app:saveCurrentForm': undefined
   /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
   'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
-  /** A device has measured something. */
-  getBleValue: { data: { devType: string; [value: string]: unknown } }
   appDebugToolsChanged: undefined
 }
 
@@ -202,6 +200,69 @@ export interface Events<Payloads> {
 }
 
 export type EventsService = Events<AppEvents>
+
+/* ---- Bluetooth --------------------------------------------------------------------------------------- */
+
+export interface BluetoothPeripheral {
+  /** Stands for one device in this application for as long as the browser remembers the choice. Not its address. */
+  id: string
+  /** As the device calls itself, empty when it doesn't. */
+  name: string
+}
+
+/** Which devices the person is offered, and what is going to be used of the chosen one. */
+export interface BluetoothRequest {
+  /** One of these services or beginnings of a name is enough; with neither, every device nearby is offered. */
+  services?: readonly string[]
+  names?: readonly string[]
+  /** All services that will ever be needed: a browser hides the others for good. */
+  use: readonly string[]
+}
+
+export interface GattCharacteristic {
+  uuid: string
+  canRead: boolean
+  canWrite: boolean
+  /** By notifications or by indications, which make no difference here. */
+  canNotify: boolean
+  read(): Promise<Uint8Array>
+  write(bytes: Uint8Array): Promise<void>
+  /** Resolves when the device has agreed to report. */
+  listen(heard: (bytes: Uint8Array) => void): Promise<void>
+}
+
+export interface GattService {
+  uuid: string
+  characteristics: GattCharacteristic[]
+}
+
+/** One connection. After a new one has been made, an old one reports nothing any more. */
+export interface BluetoothLink {
+  services(): Promise<GattService[]>
+  close(): void
+}
+
+/**
+ * Devices with Bluetooth Low Energy. A browser shows us only devices that the person has chosen in its own window.
+ * UUIDs are whole and in small letters. Failures say in words what the doctor can do.
+ */
+export interface BluetoothService {
+  /** `off` also stands for a device without Bluetooth: a browser doesn't tell the two apart. */
+  state(): Promise<'on' | 'off' | 'unsupported'>
+  /** Answers the function that stops listening. */
+  onState(listener: (on: boolean) => void): () => void
+  /** Opens the browser's window, which it allows only right after a tap. Nothing when the person chose nothing. */
+  choose(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined>
+  /** The devices that can be connected without asking. Many browsers forget them when the application closes. */
+  chosen(): Promise<BluetoothPeripheral[]>
+  /**
+   * Reports chosen devices each time they are heard nearby. Answers the function that stops, or nothing where the
+   * browser can't hear devices; connecting is then the only way to find out whether one is there.
+   */
+  hear(heard: (device: BluetoothPeripheral) => void): Promise<(() => void) | undefined>
+  /** May take very long for an absent device; the signal gives up. `dropped` runs unless we closed the link. */
+  connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothLink>
+}
 
 /* ---- the running application ------------------------------------------------------------------------- */
 
@@ -239,6 +300,7 @@ export interface Platform {
   navigation: NavigationService
   feedback: FeedbackService
   events: EventsService
+  bluetooth: BluetoothService
   runtime: RuntimeService
 }
 

@@ -1,12 +1,11 @@
 /** Readings of the devices, which arrive while a form is open. */
-import { onScopeDispose, watch } from 'vue'
+import { watch } from 'vue'
 import { isBlank } from '@/common/values'
+import type { DeviceReading } from '@/devices/types'
+import { useReadings } from '@/devices/use-readings'
 import type { Form } from '@/forms/types'
-import { usePage } from '@/navigation/page'
-import { platform } from '@/platform'
 
 type Keys = Readonly<Record<string, string>>
-type Reading = { devType?: string; [value: string]: unknown }
 
 export const takePressureReadings = (
   form: Form,
@@ -20,26 +19,21 @@ export const takeGlucoseReadings = (form: Form, key: string) =>
  * Fills the form with what a reading holds, under the keys that the form has for it. Runs no rules: the doctor has
  * chosen the class of the visit.
  */
-function takeReadings(form: Form, devices: readonly string[], keys: Keys): void {
-  const { key: page } = usePage()
+function takeReadings(form: Form, devices: readonly DeviceReading['devType'][], keys: Keys): void {
   /** It takes a while to measure, and the doctor may be looking at an earlier visit by then. */
-  let waiting: Reading | undefined
+  let waiting: DeviceReading | undefined
 
-  function take(reading: Reading) {
+  function take(reading: DeviceReading) {
+    const measured: Record<string, unknown> = { ...reading }
     for (const [value, key] of Object.entries(keys)) {
-      if (!isBlank(reading[value])) form.fill({ [key]: String(reading[value]) })
+      if (!isBlank(measured[value])) form.fill({ [key]: String(measured[value]) })
     }
   }
 
-  const stopListening = platform.events.on('getBleValue', (payload) => {
-    const reading = (payload as { data?: Reading } | undefined)?.data
-    if (!reading?.devType || !devices.includes(reading.devType)) return
-    // A page below may hold the visit of another resident.
-    if (platform.navigation.pages().at(-1)?.key !== page) return
+  useReadings(devices, (reading) => {
     if (form.state.locked) waiting = reading
     else take(reading)
   })
-  onScopeDispose(stopListening)
 
   watch(
     () => form.state.locked,

@@ -211,7 +211,8 @@ describe('an open visit', () => {
       scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress', heart: 'rate' })),
     )
     await history.view(2)
-    const data = { devType: 'YUWELL-BPM', highPressure: 151, heart: '' }
+    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', measuredAt: Date.now() } as const
+    const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
     platform.events.emit('getBleValue', { data })
     expect(record.systolicPress).toBe('170')
     await history.view()

@@ -1,0 +1,268 @@
+/**
+ * What the application knows of measuring devices. A page needs these:
+ *
+ * - `useReadings(devTypes, take)` in `use-readings.ts`: what is measured while the page is open. The devices are
+ *   looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter.
+ * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
+ *   the buttons beside it do. The same everywhere, from the start of the application.
+ * - `useBindList()` in `bind-list.ts`, `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
+ * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts`: what
+ *   these three tell besides their readings.
+ *
+ * News travels as events (`events.ts`), commands are function calls.
+ */
+
+/* ---- bound devices ----------------------------------------------------------------------------------- */
+
+/** The kinds of device, by the codes that stored bindings and readings carry. */
+export type DeviceType =
+  | 'PULSE-OXIMETER'
+  | 'Bioland-BPM'
+  | 'YUWELL-BPM'
+  | 'SH'
+  | 'EMP-Ui'
+  | 'Bioland-BGM'
+  | 'Bioland-IT'
+  | 'COPD-RESP'
+
+/** Urine analysers speak no open protocol: their place in the list stays empty. */
+export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
+
+/** One place for a device of each kind. Stored under "bindList", in the order in which the doctor sees them. */
+export interface BindListRow {
+  /** What the doctor reads: "血糖仪". */
+  title: string
+  /** Identifier of the bound device, empty when none is. Means nothing to a person, so it isn't shown. */
+  bleMac: string
+  devType: DeviceType
+  id: number
+}
+
+/** A device that the doctor has just chosen, not bound yet. */
+export interface FoundDeviceRow {
+  bleMac: string
+  /** Not always the kind that was looked for: the monitors of one brand have a place of their own. */
+  devType: ConnectableType
+  title: string
+  /** As the device calls itself; empty when it doesn't. */
+  broadcastName: string
+}
+
+/* ---- connection -------------------------------------------------------------------------------------- */
+
+export type LinkState = 'unbound' | 'connected' | 'connecting' | 'searching' | 'reconnecting' | 'disconnected'
+
+/** The connection to one kind of device as people see it. */
+export interface BleUiState {
+  state: LinkState
+  /** The same in words, often with more detail: "未连接，30s 后重试". */
+  text: string
+  /** The doctor has asked for the device and it is being looked for without a pause: offer to stop. */
+  retryMode: boolean
+}
+
+/** What a view shows of one kind of device. Reactive. */
+export interface DeviceLink extends Readonly<BleUiState> {
+  /** "血糖仪" */
+  readonly title: string
+  readonly bound: boolean
+  /**
+   * Looks for the device without a pause for three minutes. Call it right in the tap: when the browser has forgotten
+   * the device, its window opens and the doctor chooses it again.
+   */
+  reconnect(): Promise<void>
+  /** Ends what `reconnect` began; a connected device stays connected. */
+  stop(): void
+}
+
+/** The connection as the driver sees it. */
+export interface DriverState {
+  /** The link is up. */
+  connected: boolean
+  /** Values will arrive. */
+  subscribed: boolean
+  connecting: boolean
+  scanning: boolean
+  /** Of the current or last device; empty before the first. */
+  deviceId: string
+  name: string
+  statusDetail: string
+  /** 0 to 100, null as long as the device hasn't told. */
+  battery: number | null
+  /** When the link came up, in ms; 0 without one. */
+  connectedAt: number
+}
+
+/** What all drivers can do. Pages rarely need more than `getState` and `disconnect`: reconnecting is automatic. */
+export interface DeviceDriver {
+  getState(): DriverState
+  /** Connected, and values will arrive. */
+  isConnected(): boolean
+  /**
+   * True once the link is up, even if values can't be subscribed to yet; `waitSubscribed` tells. A second call for
+   * the same device joins the first. Fails in words for the doctor, after 10 s at the latest.
+   */
+  connect(deviceId: string, name?: string, timeout?: number): Promise<boolean>
+  /** Ends the link for good, until somebody connects again. */
+  disconnect(): void
+  /** Tries again to get values over a link that is up. Never fails. */
+  resubscribe(): Promise<boolean>
+  waitSubscribed(deviceId: string, timeout?: number): Promise<boolean>
+  /** The words that the connection state shows as its detail. */
+  setStatusDetail(text: string): void
+}
+
+/* ---- readings ---------------------------------------------------------------------------------------- */
+
+interface Measured {
+  deviceId: string
+  /** As the device calls itself, for "measured with …". */
+  name: string
+  /** In ms. A device may hand over what it measured earlier, perhaps from somebody else. */
+  measuredAt: number
+}
+
+/** What a device didn't measure is absent, never 0. */
+export interface PressureReading extends Measured {
+  devType: 'YUWELL-BPM' | 'Bioland-BPM'
+  /** Systolic and diastolic, in whole mmHg whatever the device is set to. */
+  highPressure: number
+  lowPressure: number
+  /** Beats a minute. */
+  heart?: number
+  meanArterial?: number
+  /** What was wrong while measuring, in words: "测量中身体移动". The values are real all the same. */
+  issues: string[]
+}
+
+export interface OximeterReading extends Measured {
+  devType: 'PULSE-OXIMETER'
+  /** Oxygen saturation in percent. */
+  spo2?: number
+  /** Beats a minute. */
+  pr?: number
+  /** Perfusion index. */
+  pi?: number
+}
+
+export interface ValueReading extends Measured {
+  /** Blood glucose in mmol/L, body temperature in °C. */
+  devType: 'Bioland-BGM' | 'Bioland-IT'
+  value: number
+}
+
+export interface ScaleReading extends Measured {
+  devType: 'SH'
+  /** Height in cm. Many scales don't measure it. */
+  high?: number
+  /** In kg. */
+  weight: number
+}
+
+/** What travels as "getBleValue". The spirometer isn't among them: see `copd`. */
+export type DeviceReading = PressureReading | OximeterReading | ValueReading | ScaleReading
+
+/* ---- blood-pressure monitor -------------------------------------------------------------------------- */
+
+export interface BpDeviceInfo {
+  deviceId: string
+  name: string
+  battery: number | null
+  runningState: 'measuring' | 'failed' | 'measured' | 'standby'
+  /** In mmHg while it measures, otherwise 0. */
+  cuffPressure: number
+  /** In ms, 0 before the first measurement. */
+  lastMeasureAt: number
+  /** How the measurement or command under way is going; empty when there is none. */
+  cmdState: '' | 'pending' | 'ok' | 'failed' | 'timeout' | 'nak'
+  /** What went wrong, and what to do about it, both empty when all is well. */
+  cmdMsg: string
+  cmdFix: string
+  /** "error-5": the device's own code, for support. */
+  errTag: string
+  connected: boolean
+}
+
+/** "YUWELL-BPM". Readings arrive by themselves; the device info changes with "yuwellBpDeviceInfo". */
+export interface BloodPressureDriver extends DeviceDriver {
+  getDeviceInfo(): BpDeviceInfo
+  /** Asks for the level; the answer changes the device info. */
+  refreshBattery(): Promise<void>
+  /** Both fail in words for the doctor, for example when the monitor can only be started by its own button. */
+  startMeasure(): Promise<void>
+  stopMeasure(): Promise<void>
+  /** Asks for everything in the monitor's memory. It arrives as readings with the time they were measured. */
+  pullHistory(): Promise<void>
+}
+
+/* ---- pulse oximeter ---------------------------------------------------------------------------------- */
+
+/** The last reading, null where nothing was measured. */
+export interface OximeterRealtime {
+  spo2: number | null
+  pr: number | null
+  pi: number | null
+  battery: number | null
+  name: string
+  /** In ms, 0 before the first reading. */
+  updatedAt: number
+}
+
+/** "PULSE-OXIMETER". Reports several times a second, so forms take its values when the doctor says so. */
+export interface OximeterDriver extends DeviceDriver {
+  getRealtime(): OximeterRealtime
+}
+
+/* ---- spirometer -------------------------------------------------------------------------------------- */
+
+export interface DataQuality {
+  /** 0 to 100. */
+  score: number
+  level: 'excellent' | 'good' | 'fair' | 'poor'
+  issues: string[]
+}
+
+/** One frame of the spirometer: a test of the lungs or vital signs. What it doesn't contain is null. */
+export interface CopdLungFunctionRecord {
+  /** Breaths a minute. */
+  respiratoryFrequency: number | null
+  spO2: number | null
+  heartRate: number | null
+  /** In °C. */
+  temperature: number | null
+  /** The flows and volumes as the device gives them. */
+  pef: number | null
+  fev1: number | null
+  fev025: number | null
+  fvc: number | null
+  mef75: number | null
+  mef50: number | null
+  mef25: number | null
+  mmef: number | null
+  fet: number | null
+  /** 0.75 is 75 %; `fev1FvcPercent` is 75. */
+  fev1Fvc: number | null
+  fev1FvcPercent: number | null
+  /** In percent of what is expected of this person. */
+  fev1Percent: number | null
+  pefPercent: number | null
+  testQuality: number | null
+  /** The device's name for the frame; empty for vital signs. */
+  protocol: string
+  /** When it arrived, in ms. */
+  timestamp: number
+  quality: DataQuality
+}
+
+/** A listener's registration; calling it ends it. */
+export type Unsubscribe = () => void
+
+/** "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks. */
+export interface SpirometerDriver extends DeviceDriver {
+  /** The newest record, also after the device is gone. */
+  getLatestData(): CopdLungFunctionRecord | null
+  /** At most 50, newest first. */
+  getDataHistory(): CopdLungFunctionRecord[]
+  clearDataHistory(): void
+  subscribeData(listener: (record: CopdLungFunctionRecord) => void): Unsubscribe
+}
