@@ -13,6 +13,7 @@ const LAYERS = [
   'records',
   'store',
   'navigation',
+  'api',
   'sync',
   'upload',
   'devices',

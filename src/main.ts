@@ -2,6 +2,7 @@ import 'vant/lib/index.css'
 import './app/style.css'
 import { createPinia } from 'pinia'
 import { createApp } from 'vue'
+import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
 import { recordComponentError, recordUncaughtErrors, watchVisibility } from './app/lifecycle'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
@@ -22,7 +23,6 @@ import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
 import { useUserStore } from './store/user'
-import { replaceStoredPasswords } from './sync/stored-passwords'
 
 explainFailedStart()
 // Two tabs over one database would harm each other: the second one waits until the first is closed.

@@ -1,15 +1,16 @@
 /** One run: the reference data and every chosen kind of records, side by side. */
+
+import { type Server, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
 import { downloadKind } from './download/download-kind'
 import { recordKinds } from './download/kinds'
-import { type SyncForm, storeSyncForm } from './form'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
 import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
-import { type Server, toServer } from './server'
+import { type SyncForm, storeSyncForm } from './sync-form'
 
 const REFERENCE_DATA = '1'
 /** Long enough to read what came of it. */

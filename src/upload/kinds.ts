@@ -1,7 +1,7 @@
 /** The records that the platform takes, and how each kind of them goes there and comes back. */
 
+import { uploadGxyFollow, uploadTnbFollow } from '@/api/endpoints'
 import type { StoredRecord } from '@/records/stored'
-import { uploadGxyFollow, uploadTnbFollow } from '@/sync/api'
 import { type HouseholdAnswer, keepHouseholds } from './households'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './pairing'
 

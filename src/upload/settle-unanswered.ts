@@ -1,8 +1,9 @@
 /** Asks the platform about records that it never answered for, because it would take a second upload for another one. */
+
+import { pullSuifangData } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { editModel, sqlModel } from '@/database/connection'
-import { pullSuifangData } from '@/sync/api'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { unansweredRows } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'

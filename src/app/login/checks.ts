@@ -1,6 +1,6 @@
 import { shallowRef, watch } from 'vue'
-import type { Credentials } from '@/sync/credentials'
-import type { SyncForm } from '@/sync/form'
+import type { Credentials } from '@/api/credentials'
+import type { SyncForm } from '@/sync/sync-form'
 
 export type Errors<Fields> = { [Field in keyof Fields]?: string }
 

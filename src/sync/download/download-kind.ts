@@ -1,4 +1,6 @@
 /** Brings one kind of records onto the device and tidies its table. */
+
+import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
@@ -9,7 +11,6 @@ import { mergeSyncRows } from '../merge/merge-rows'
 import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { explainFailure, type Server } from '../server'
 import { forgetUnanswered, unansweredRows } from '../unanswered'
 import type { RecordKind } from './kinds'
 import { findLocalArchives } from './local-archives'

@@ -1,6 +1,7 @@
 /** Fetches a kind of records page by page, two pages at a time. */
+
+import { explainRefusal, type Server } from '@/api/server'
 import { isRecord } from '@/common/values'
-import { explainRefusal, type Server } from '../server'
 import { clearResumeCursor, getResumeCursor, saveResumeCursor } from './resume-cursor'
 
 export const PAGE_SIZE = 100

@@ -1,7 +1,7 @@
+import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { $toast } from '@/common/toast'
 import { waitForSqliteReady } from '@/database/ready'
 import type { Step } from '../progress'
-import { explainFailure, explainRefusal, type Server } from '../server'
 import { type ReferenceRequest, referenceRequests } from './requests'
 import { keepRegions } from './system-data'
 

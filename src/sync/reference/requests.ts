@@ -1,10 +1,11 @@
 /** The platform's reference data, in the order in which it is fetched. */
+
+import type { Answer, Server } from '@/api/server'
 import { isRecord } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Dictionary, DictionaryItem, ServiceData } from '@/config/records'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
-import type { Answer, Server } from '../server'
 import { keepParameters } from './parameters'
 import { keepSystemData } from './system-data'
 

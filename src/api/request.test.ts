@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { type HttpReply, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { downloadLastCheck, pullSuifangData, uploadGxyFollow, uploadTcmSetFollowUp } from './api'
+import { downloadLastCheck, pullSuifangData, uploadGxyFollow, uploadTcmSetFollowUp } from './endpoints'
 
 let device: ReturnType<typeof installTestPlatform>
 let answer: HttpReply | undefined

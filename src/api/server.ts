@@ -1,9 +1,24 @@
-/** The platform that a synchronisation talks to: the one whose address was just typed, not the stored one. */
+/** The server that a synchronisation talks to: the one whose address was just typed, not the stored one. */
 import { translateError } from '@/common/errors'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
-import { digestOf } from './credentials'
-import type { SyncForm } from './form'
+import { type Credentials, digestOf } from './credentials'
+
+export const NO_ADDRESS = 'http://'
+
+/** The address as it is meant: people leave out the beginning, and keyboards add a blank at the end. */
+export function toServerAddress(typed: string): string {
+  const address = typed.trim()
+  if (!address || address === NO_ADDRESS || address === 'https://') return address
+  return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/\/+$/, '')
+}
+
+export interface ServerChoice extends Credentials {
+  /** The server's address. */
+  posturl: string
+  /** 0 asks the system server, 1 the client server. */
+  tongbType: number
+}
 
 export interface Server {
   posturl: string
@@ -21,20 +36,20 @@ interface CallOptions {
 export interface Answer {
   ok: boolean
   data: unknown
-  /** The platform's own words. */
+  /** The server’s own words. */
   msg: string
   status: number
 }
 
 /** By the form's choice. */
-const platforms = [
+const servers = [
   { contextRoot: 'korvel-sys', addressKey: 'sysWebUrl' },
   { contextRoot: 'korvel-pc', addressKey: 'pcWebUrl' },
 ] as const
 
-export function toServer(form: SyncForm): Server {
+export function toServer(form: ServerChoice): Server {
   const { posturl, account, tongbType } = form
-  const { contextRoot, addressKey } = platforms[tongbType === 1 ? 1 : 0]
+  const { contextRoot, addressKey } = servers[tongbType === 1 ? 1 : 0]
   const credentials = { account, password: digestOf(form) }
   return {
     posturl,
@@ -54,14 +69,14 @@ export function toServer(form: SyncForm): Server {
   }
 }
 
-/** Why the platform didn't give what it was asked for. */
+/** Why the server didn't give what it was asked for. */
 export function explainRefusal({ msg, status }: Answer): string {
   if (msg) return translateError(msg)
   const answered = status === 200 ? '服务器的答复无法识别' : translateError({ statusCode: status })
   return `${answered}，请核对服务器地址`
 }
 
-/** Why there was no answer. The host tells a platform that it can't reach from a network that is gone. */
+/** Why there was no answer. The host tells a server that it can't reach from a network that is gone. */
 export function explainFailure(error: unknown): string {
   const text = translateError(error)
   return /unreachable/.test(String(error)) ? `${text}；网络正常时请核对服务器地址` : text

@@ -1,5 +1,5 @@
 /**
- * Calls to the platform whose address was stored at the last synchronisation. A failure is told to the doctor here:
+ * Calls to the server whose address was stored at the last synchronisation. A failure is told to the doctor here:
  * callers get nothing then, and only have to test the result.
  */
 import { translateError } from '@/common/errors'
@@ -10,7 +10,7 @@ import { platform } from '@/platform'
 export interface ApiReply<Data = unknown> {
   /** 200 is success. */
   code: number
-  /** Why the platform refused. */
+  /** Why the server refused. */
   msg?: string
   data: Data
 }

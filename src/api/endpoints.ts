@@ -1,5 +1,5 @@
 /**
- * What the platform can be asked. Account and password digest of the login are added here: the platform expects the
+ * What the server can be asked. Account and password digest of the login are added here: the server expects the
  * digest as `pwd` where records are sent and as `password` where they are fetched.
  */
 import { getLoginInfo } from '@/config/cache'

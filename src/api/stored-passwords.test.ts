@@ -2,21 +2,11 @@ import { expect, it, vi } from 'vitest'
 import { getLoginInfo } from '@/config/cache'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { restoreSyncForm, toServerAddress } from './form'
-import { accounts } from './recent'
+import { restoreSyncForm } from '@/sync/sync-form'
+import { accounts } from './known-accounts'
 import { replaceStoredPasswords } from './stored-passwords'
 
 vi.mock('@/database/ready', () => ({ waitForSqliteReady: () => new Promise(() => {}) }))
-
-it.each([
-  ['http://10.0.0.5:8088/', 'http://10.0.0.5:8088'],
-  [' platform.example/gateway ', 'http://platform.example/gateway'],
-  ['https://platform.example', 'https://platform.example'],
-  ['http://', 'http://'],
-  [' ', ''],
-])('reads the typed address "%s" as "%s"', (typed, address) => {
-  expect(toServerAddress(typed)).toBe(address)
-})
 
 it('replaces passwords that an earlier version stored by their digests', () => {
   installTestPlatform()

@@ -9,11 +9,11 @@ import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
 import { type Credentials, digestOf, toListedPassword } from './credentials'
-import { accounts } from './recent'
+import { accounts } from './known-accounts'
 
 const LOGIN_DAYS = 3
 
-/** As the platform sends it; the password is a digest of the digest. */
+/** As the server sends it; the password is a digest of the digest. */
 interface ListedUser extends UserInfo {
   password?: string
 }

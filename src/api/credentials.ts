@@ -15,7 +15,7 @@ const toMd5 = (text: string) => bytesToHex(md5(utf8ToBytes(text)))
 export const digestOf = ({ password, passwordMd5 }: Credentials): string =>
   password ? toMd5(password) : passwordMd5
 
-/** The platform's user list has the digest only as a digest of its own. */
+/** The server’s user list has the digest only as a digest of its own. */
 export const toListedPassword = (digest: string): string => bytesToHex(sha1(utf8ToBytes(digest)))
 
 /** A record that an earlier version stored with the password itself, with its digest instead. */

@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { toServerAddress } from './server'
+
+it.each([
+  ['http://10.0.0.5:8088/', 'http://10.0.0.5:8088'],
+  [' platform.example/gateway ', 'http://platform.example/gateway'],
+  ['https://platform.example', 'https://platform.example'],
+  ['http://', 'http://'],
+  [' ', ''],
+])('reads the typed address "%s" as "%s"', (typed, address) => {
+  expect(toServerAddress(typed)).toBe(address)
+})
