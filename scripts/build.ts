@@ -3,6 +3,7 @@ import { readdirSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'vite'
+import { compressFiles } from './compress'
 
 const project = fileURLToPath(new URL('..', import.meta.url))
 
@@ -27,6 +28,7 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
   const fresh = join(project, `.cache/build-${name}-${process.pid}`)
   try {
     await build({ root: join(project, root), logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
+    await compressFiles(fresh)
     utimesSync(join(fresh, 'index.html'), started, started)
     rmSync(folder, { recursive: true, force: true })
     renameSync(fresh, folder)

@@ -1,9 +1,11 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, type Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, get, type Server } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { compressFiles } from '../scripts/compress'
 import { type Host, startHost } from './host'
 
 let platform: Server
@@ -13,6 +15,7 @@ let platformUrl: string
 let outsiderUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
 let outsiderCalls = 0
+const platformCalls: string[] = []
 
 async function listen(server: Server): Promise<string> {
   await new Promise<void>((resolve) => server.listen(0, resolve))
@@ -27,7 +30,17 @@ beforeAll(async () => {
   outsiderUrl = await listen(outsider)
   platform = createServer(async (request, response) => {
     const path = request.url ?? ''
+    platformCalls.push(path)
     if (path === '/silent') return
+    if (path === '/broken') return request.socket.destroy()
+    if (path === '/other-protocol') {
+      return request.socket.write('HTTP/1.1 101 Switching\r\nconnection: upgrade\r\nupgrade: other\r\n\r\n')
+    }
+    if (path === '/endless') {
+      const pour = () => response.write('x'.repeat(100))
+      const pouring = setInterval(pour, 1)
+      return response.on('close', () => clearInterval(pouring))
+    }
     if (path === '/large') return response.end(Buffer.alloc(2000))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
@@ -42,12 +55,14 @@ beforeAll(async () => {
   mkdirSync(join(folder, 'assets'))
   writeFileSync(join(folder, 'index.html'), '<title>page</title>')
   writeFileSync(join(folder, 'assets/app-1a2b.js'), 'start()')
+  await compressFiles(folder)
   host = await startHost({
     folder,
     port: 0,
     allowedOrigins: [platformUrl, 'http://localhost:1'],
     timeout: 300,
     sizeLimit: 1000,
+    totalLimit: 1500,
   })
 })
 
@@ -60,7 +75,7 @@ afterAll(async () => {
 })
 
 function relay(target: string, init: RequestInit = {}) {
-  const headers = { 'sec-fetch-site': 'same-origin', ...init.headers }
+  const headers = { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty', ...init.headers }
   return fetch(`${host.url}/relay?to=${encodeURIComponent(target)}`, { ...init, headers })
 }
 
@@ -102,8 +117,17 @@ it.each([
     403,
     'refused',
   ],
+  [
+    'a script or a page',
+    () => relay(`${platformUrl}/echo`, { headers: { 'sec-fetch-dest': 'script' } }),
+    403,
+    'refused',
+  ],
   ['a large request', () => relay(platformUrl, { method: 'POST', body: 'x'.repeat(1001) }), 413, 'too-large'],
-  ['a large reply', () => relay(`${platformUrl}/large`), 413, 'too-large'],
+  ['a large reply', () => relay(`${platformUrl}/large`), 502, 'reply-too-large'],
+  ['an endless reply', () => relay(`${platformUrl}/endless`), 502, 'reply-too-large'],
+  ['another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
+  ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
   ['a platform that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
   ['a platform that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
 ])('says why it does not pass on %s', async (_case, send, status, reason) => {
@@ -118,4 +142,71 @@ it('lets the browser keep only what can never change under its name', async () =
   expect(await caching('/assets/app-1a2b.js')).toContain('immutable')
   expect(await caching('/')).toBe('no-cache')
   expect((await fetch(`${host.url}/..%2f..%2fetc/passwd`)).status).toBe(404)
+})
+
+it('holds no more than so much at a time', async () => {
+  const waiting = relay(`${platformUrl}/silent`, { method: 'POST', body: 'x'.repeat(900) })
+  await expect
+    .poll(async () => {
+      const reply = await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) })
+      return reply.headers.get('x-relay-error')
+    })
+    .toBe('busy')
+  await waiting
+  expect((await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(300) })).status).toBe(201)
+})
+
+/** What `fetch` doesn't send. */
+async function sendRaw(lines: string[], body = ''): Promise<string> {
+  const socket = connect(host.port, 'localhost')
+  socket.write(`${lines.join('\r\n')}\r\nhost: x\r\nconnection: close\r\n\r\n${body}`)
+  return text(socket)
+}
+
+it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])('outlives a request for %s', async (path) => {
+  expect(await sendRaw([`GET ${path} HTTP/1.1`])).toMatch(/^HTTP\/1.1 4/)
+  expect((await fetch(host.url)).status).toBe(200)
+})
+
+it('passes no body on with a GET, which the platform would take for another request', async () => {
+  const hidden = 'GET /hidden HTTP/1.1\r\nhost: x\r\n\r\n'
+  const answer = await sendRaw(
+    [
+      `GET /relay?to=${platformUrl}/echo HTTP/1.1`,
+      'sec-fetch-site: same-origin',
+      'sec-fetch-dest: empty',
+      `content-length: ${hidden.length}`,
+    ],
+    hidden,
+  )
+  expect(answer).toContain('"path":"/echo"')
+  expect(platformCalls).not.toContain('/hidden')
+})
+
+it('lets the page load only what belongs to it, and what platforms send nothing at all', async () => {
+  const page = (await fetch(host.url)).headers
+  expect(page.get('content-security-policy')).toContain(
+    "default-src 'self'; script-src 'self' 'wasm-unsafe-eval';",
+  )
+  expect(page.get('content-security-policy')).toContain("frame-ancestors 'none'")
+  expect(page.get('x-content-type-options')).toBe('nosniff')
+  expect(page.get('referrer-policy')).toBe('no-referrer')
+  const passedOn = (await relay(`${platformUrl}/echo`)).headers
+  expect(passedOn.get('content-security-policy')).toBe("default-src 'none'; sandbox")
+  expect(passedOn.get('x-content-type-options')).toBe('nosniff')
+})
+
+it.each([
+  ['gzip, deflate, br, zstd', 'br'],
+  ['gzip;q=1.0, deflate', 'gzip'],
+  ['identity', undefined],
+])('sends files as small as a browser that accepts %s can read', async (accepted, expected) => {
+  const encoding = await new Promise((resolve) => {
+    get(host.url, { headers: { 'accept-encoding': accepted } }, (reply) => {
+      reply.resume()
+      resolve(reply.headers['content-encoding'])
+    })
+  })
+  expect(encoding).toBe(expected)
+  expect(await (await fetch(host.url)).text()).toBe('<title>page</title>')
 })

@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import packageJson from '../package.json' with { type: 'json' }
 import { loadFiles, sendFile } from './files'
-import { type RelaySettings, relay } from './relay'
+import { createRelay, type RelaySettings } from './relay'
 
 export interface HostSettings extends RelaySettings {
   /** The built application. */
@@ -52,15 +52,18 @@ export async function startHost({
   ...relaySettings
 }: HostSettings): Promise<Host> {
   const files = await loadFiles(folder)
+  const relay = createRelay(relaySettings)
   const server = createServer((request, response) => {
     response.setHeader('content-security-policy', contentSecurityPolicy)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
-    if (request.url?.startsWith('/relay?')) relay(request, response, relaySettings)
+    if (request.url?.startsWith('/relay?')) void relay(request, response)
     else if (request.url === '/settings.json') sendData(response, addresses)
     else if (request.url?.startsWith('/app/ver/')) sendData(response, { version })
     else sendFile(files, request, response)
   })
+  // A device that went out of reach must not keep its reply in memory for ever.
+  server.timeout = 180_000
   server.listen(port)
   await once(server, 'listening')
   const address = server.address() as AddressInfo

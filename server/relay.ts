@@ -2,7 +2,6 @@
  * Passes the application's requests on to the platforms: a secure page may not call a platform that speaks
  * plain http, or that doesn't expect calls from other origins.
  */
-import { once } from 'node:events'
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 
@@ -13,72 +12,104 @@ export interface RelaySettings {
   timeout?: number
   /** Bytes of a request's or a reply's body. */
   sizeLimit?: number
+  /** Bytes of all the bodies that are held at a time. */
+  totalLimit?: number
 }
 
-const statuses = { refused: 403, 'too-large': 413, unreachable: 502, timeout: 504 }
+/** The application tells by the reason whether the platform can have seen the request. */
+const statuses = {
+  refused: 403,
+  'too-large': 413,
+  busy: 503,
+  unreachable: 502,
+  'no-reply': 502,
+  'reply-too-large': 502,
+  timeout: 504,
+}
 
 class RelayError extends Error {
   constructor(
     readonly reason: keyof typeof statuses,
+    /** For the doctor. */
     message: string,
   ) {
     super(message)
   }
 }
 
+const MB = 1024 * 1024
 const passedToPlatform = ['accept', 'accept-encoding', 'content-type']
 const passedToApplication = ['content-type', 'content-encoding']
 
-export async function relay(
-  request: IncomingMessage,
-  response: ServerResponse,
-  { allowedOrigins, timeout = 125_000, sizeLimit = 64 * 1024 * 1024 }: RelaySettings,
-): Promise<void> {
-  // What a platform sends is data for the application, never a page of this origin.
-  response.setHeader('content-security-policy', "default-src 'none'; sandbox")
-  response.setHeader('cache-control', 'no-store')
+export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
-  const finished = new AbortController()
-  response.on('close', () => finished.abort())
-  const timeLimit = AbortSignal.timeout(timeout)
-  try {
-    if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
-    if (request.method !== 'GET' && request.method !== 'POST') {
-      throw new RelayError('refused', `不转发 ${request.method} 请求`)
+export function createRelay({
+  allowedOrigins,
+  timeout = 125_000,
+  sizeLimit = 64 * MB,
+  totalLimit = 256 * MB,
+}: RelaySettings): Relay {
+  let held = 0
+
+  return async (request, response) => {
+    // What a platform sends is data for the application, never a page of this origin.
+    response.setHeader('content-security-policy', "default-src 'none'; sandbox")
+    response.setHeader('cache-control', 'no-store')
+
+    const finished = new AbortController()
+    let mine = 0
+    response.on('close', () => {
+      finished.abort()
+      held -= mine
+    })
+    const hold = (bytes: number) => {
+      if (response.destroyed) return true
+      mine += bytes
+      held += bytes
+      return held <= totalLimit
     }
-    const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
-    const body = await readBody(request, sizeLimit)
-    const reply = await callPlatform({
-      url: allowedUrl(target, allowedOrigins),
-      method: request.method,
-      headers: pick(request.headers, passedToPlatform),
-      body,
-      allowedOrigins,
-      signal: AbortSignal.any([finished.signal, timeLimit]),
-    })
-    const data = await readBody(reply, sizeLimit)
-    response.writeHead(reply.statusCode ?? 502, pick(reply.headers, passedToApplication)).end(data)
-  } catch (error) {
-    const failure =
-      error instanceof RelayError
-        ? error
-        : timeLimit.aborted
-          ? new RelayError('timeout', '平台没有及时答复')
-          : new RelayError('unreachable', '连接不上平台')
-    response.writeHead(statuses[failure.reason], {
-      'content-type': 'application/json',
-      'x-relay-error': failure.reason,
-    })
-    response.end(JSON.stringify({ message: failure.message }))
-  } finally {
-    finished.abort()
+    const timeLimit = AbortSignal.timeout(timeout)
+    try {
+      const { method = '' } = request
+      if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
+      if (method !== 'GET' && method !== 'POST') throw new RelayError('refused', `不转发 ${method} 请求`)
+      const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
+      const url = allowedUrl(target, allowedOrigins)
+      const body = method === 'POST' ? await readBody(request, sizeLimit, hold, requestFailures) : undefined
+      const reply = await callPlatform({
+        url,
+        method,
+        headers: pick(request.headers, passedToPlatform),
+        body,
+        allowedOrigins,
+        signal: AbortSignal.any([finished.signal, timeLimit]),
+      })
+      const data = await readBody(reply, sizeLimit, hold, replyFailures)
+      response.writeHead(reply.statusCode ?? 502, pick(reply.headers, passedToApplication)).end(data)
+    } catch (error) {
+      const failure =
+        error instanceof RelayError
+          ? error
+          : timeLimit.aborted
+            ? new RelayError('timeout', '平台没有及时答复')
+            : new RelayError('no-reply', '与平台的连接中断')
+      response.writeHead(statuses[failure.reason], {
+        'content-type': 'application/json',
+        'x-relay-error': failure.reason,
+      })
+      response.end(JSON.stringify({ message: failure.message }))
+      request.resume()
+    } finally {
+      finished.abort()
+    }
   }
 }
 
 /** Another site's page, or a link that someone was sent, must not reach the platforms through a doctor's browser. */
 function isFromApplication(headers: IncomingHttpHeaders): boolean {
   const site = headers['sec-fetch-site']
-  if (site) return site === 'same-origin'
+  // What a platform sends must not run as a script or show as a page either.
+  if (site) return site === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
   return headers.origin?.replace(/^https?:\/\//, '') === headers.host
 }
 
@@ -86,25 +117,42 @@ interface PlatformCall {
   url: URL
   method: string
   headers: Record<string, string>
-  body: Buffer
+  /** Of a POST. */
+  body?: Buffer
   allowedOrigins: readonly string[]
   signal: AbortSignal
 }
 
-async function callPlatform(call: PlatformCall, redirects = 0): Promise<IncomingMessage> {
-  const { url, method, headers, body, allowedOrigins, signal } = call
-  const request = (url.protocol === 'https:' ? https : http).request(url, { method, headers, signal })
-  // A connection that breaks after the reply has begun is noticed where the reply is read.
-  request.on('error', () => {})
-  request.end(body)
-  const [reply] = (await once(request, 'response')) as [IncomingMessage]
+/** Each call has a connection of its own: no caller can get the answer to another one's request. */
+function send({ url, method, headers, body, signal }: PlatformCall): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const { request } = url.protocol === 'https:' ? https : http
+    let isConnected = false
+    const call = request(url, { method, headers, signal, agent: false })
+    call.on('socket', (socket) => {
+      socket.on('connect', () => {
+        isConnected = true
+      })
+    })
+    call.on('response', resolve)
+    call.on('error', (error) => {
+      reject(isConnected || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
+    })
+    // Another protocol, to which the platform wants to change, has no response.
+    call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
+    call.end(body)
+  })
+}
 
+async function callPlatform(call: PlatformCall, redirects = 0): Promise<IncomingMessage> {
+  const { url, allowedOrigins } = call
+  const reply = await send(call)
   const status = reply.statusCode ?? 0
   const location = reply.headers.location
   if (![301, 302, 303, 307, 308].includes(status) || !location) return reply
-  reply.resume()
+  reply.destroy()
   if (redirects === 5) throw new RelayError('refused', '平台的转向次数太多')
-  const next = status < 307 ? { ...call, method: 'GET', body: Buffer.alloc(0) } : call
+  const next = status < 307 ? { ...call, method: 'GET', body: undefined } : call
   return callPlatform(
     { ...next, url: allowedUrl(new URL(location, url).href, allowedOrigins) },
     redirects + 1,
@@ -122,17 +170,39 @@ function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
   return url
 }
 
-/** Reads on past the limit without keeping anything: a sender that is cut off wouldn't hear the reason. */
-async function readBody(message: IncomingMessage, limit: number): Promise<Buffer> {
-  const tooLarge = new RelayError('too-large', '数据太大，主机不转发')
-  if (Number(message.headers['content-length']) > limit) throw tooLarge
+interface Failures {
+  tooLarge(megabytes: number): RelayError
+  busy(): RelayError
+}
+
+const requestFailures: Failures = {
+  tooLarge: (limit) => new RelayError('too-large', `要上传的数据超过 ${limit} MB，请减少每次上传的条数`),
+  busy: () => new RelayError('busy', '服务器繁忙，请稍后再试'),
+}
+
+const replyFailures: Failures = {
+  tooLarge: (limit) => new RelayError('reply-too-large', `平台返回的数据超过 ${limit} MB，请联系管理员`),
+  busy: () => new RelayError('reply-too-large', '服务器繁忙，请稍后再试'),
+}
+
+/** `hold` answers whether there is room for so many bytes more. */
+async function readBody(
+  message: IncomingMessage,
+  limit: number,
+  hold: (bytes: number) => boolean,
+  failures: Failures,
+): Promise<Buffer> {
+  const tooLarge = () => failures.tooLarge(Math.ceil(limit / MB))
+  if (Number(message.headers['content-length']) > limit) throw tooLarge()
   const chunks: Buffer[] = []
   let size = 0
-  for await (const chunk of message) {
+  // A sender whose connection is destroyed wouldn't hear the reason.
+  for await (const chunk of message.iterator({ destroyOnReturn: false })) {
     size += chunk.length
-    if (size <= limit) chunks.push(chunk)
+    if (size > limit) throw tooLarge()
+    if (!hold(chunk.length)) throw failures.busy()
+    chunks.push(chunk)
   }
-  if (size > limit) throw tooLarge
   return Buffer.concat(chunks)
 }
 

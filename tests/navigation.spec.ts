@@ -1,6 +1,7 @@
 import { cp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
+import { compressFiles } from '../scripts/compress'
 import { startHost } from '../server/host'
 import { expect, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { logIn, synchronise } from './support/login'
@@ -97,6 +98,7 @@ test('a newer version is offered at the start and takes the place of the stored 
     writeFile(join(folder, file), (await readFile(join(folder, file), 'utf8')).replace(from, to))
   await rewrite('index.html', /<title>.*?<\/title>/, '<title>newer</title>')
   await rewrite('sw.js', /(url:"index.html",revision:")\w+/, '$1newer')
+  await compressFiles(folder)
   const port = Number(new URL(host.url).port)
   const newer = await startHost({ folder, port, allowedOrigins: [], version: 3_000_000_000 })
 

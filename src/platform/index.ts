@@ -88,9 +88,12 @@ export interface HttpReply {
   data: unknown
 }
 
+/** The platform can't have seen the request. After any other failure it may have done what it was asked. */
+export class NotSentError extends Error {}
+
 /**
- * Every status is a reply. No reply is a failure whose message contains "request:fail" (and "timeout"); an address
- * that our host doesn't allow is one that says so in words.
+ * Every status is a reply. No reply is a failure whose message contains "request:fail" (and "timeout"); what our host
+ * doesn't pass on, because of its address or its size, is one that says so in words.
  */
 export interface HttpService {
   request(request: HttpRequest): Promise<HttpReply>

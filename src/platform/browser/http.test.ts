@@ -1,10 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { NotSentError } from '../index'
 import { createHttp } from './http'
 
 afterEach(() => vi.unstubAllGlobals())
 
-function answerWith(fetch: () => Promise<Response>) {
+function answerWith(fetch: () => Promise<Response>, onLine = true) {
   vi.stubGlobal('location', { origin: 'https://app.test' })
+  vi.stubGlobal('navigator', { onLine })
   const stub = vi.fn(fetch)
   vi.stubGlobal('fetch', stub)
   return stub
@@ -31,20 +33,36 @@ it('sends requests to other origins through our host, body and headers unchanged
 })
 
 const relayFailure = (reason: string) => async () =>
-  new Response('{"message":"…"}', { status: 502, headers: { 'x-relay-error': reason } })
+  new Response('{"message":"数据超过 64 MB"}', { status: 502, headers: { 'x-relay-error': reason } })
+const noHost = () => Promise.reject(new TypeError('Failed to fetch'))
 
 it.each([
-  ['the host is away', () => Promise.reject(new TypeError('Failed to fetch')), /request:fail/],
-  ['the platform is away', relayFailure('unreachable'), /request:fail/],
-  ['the platform is slow', relayFailure('timeout'), /request:fail.*timeout/],
-  ['the address is not allowed', relayFailure('refused'), /^不能访问 http:\/\/10\.0\.0\.5.*联系管理员/],
-])('fails in a way callers can tell when %s', async (_case, fetch, message) => {
-  answerWith(fetch)
-  await expect(createHttp().request({ url: 'http://10.0.0.5/a' })).rejects.toThrow(message)
+  ['the host is away', noHost, true, /request:fail/, 'may have arrived'],
+  ['the device is offline', noHost, false, /request:fail/, 'not sent'],
+  ['the platform is away', relayFailure('unreachable'), true, /request:fail/, 'not sent'],
+  ['the connection breaks', relayFailure('no-reply'), true, /request:fail/, 'may have arrived'],
+  ['the platform is slow', relayFailure('timeout'), true, /request:fail.*timeout/, 'may have arrived'],
+  ['the request is too large', relayFailure('too-large'), true, /^数据超过 64 MB$/, 'not sent'],
+  ['the reply is too large', relayFailure('reply-too-large'), true, /^数据超过 64 MB$/, 'may have arrived'],
+  [
+    'the address is not allowed',
+    relayFailure('refused'),
+    true,
+    /^不能访问 http:\/\/10\.0\.0\.5.*联系管理员/,
+    'not sent',
+  ],
+])('fails in a way callers can tell when %s', async (_case, fetch, onLine, message, outcome) => {
+  answerWith(fetch, onLine)
+  const error = await createHttp()
+    .request({ url: 'http://10.0.0.5/a' })
+    .catch((reason) => reason)
+  expect(error.message).toMatch(message)
+  expect(error instanceof NotSentError).toBe(outcome === 'not sent')
 })
 
 it('gives up after the time-out', async () => {
   vi.stubGlobal('location', { origin: 'https://app.test' })
+  vi.stubGlobal('navigator', { onLine: true })
   vi.stubGlobal(
     'fetch',
     (_url: string, { signal }: RequestInit) =>

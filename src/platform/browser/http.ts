@@ -3,7 +3,7 @@
  * secure page may not call. Such requests go to our own host, which passes them on to the origins it allows.
  */
 import { parseExactly } from '../exact-json'
-import type { HttpReply, HttpRequest, HttpService } from '../index'
+import { type HttpReply, type HttpRequest, type HttpService, NotSentError } from '../index'
 
 const USUAL_TIMEOUT_MS = 120_000
 
@@ -13,11 +13,18 @@ function addressOf(url: string): string {
   return origin === location.origin ? href : `/relay?to=${encodeURIComponent(href)}`
 }
 
-function throwRelayFailure(reason: string, url: string, text: string): never {
+/** By the host's reason. */
+const NOT_SENT = ['refused', 'too-large', 'busy', 'unreachable']
+const NO_CONNECTION = ['unreachable', 'no-reply', 'timeout']
+
+function relayFailure(reason: string, url: string, text: string): Error {
+  const Failure = NOT_SENT.includes(reason) ? NotSentError : Error
+  if (NO_CONNECTION.includes(reason)) return new Failure(`request:fail ${reason} ${text}`)
   if (reason === 'refused') {
-    throw new Error(`不能访问 ${new URL(url).origin}：这个服务器地址不在允许的范围内，请联系管理员添加。`)
+    const { origin } = new URL(url)
+    return new Failure(`不能访问 ${origin}：这个服务器地址不在允许的范围内，请联系管理员添加。`)
   }
-  throw new Error(`request:fail ${reason} ${text}`)
+  return new Failure(JSON.parse(text).message)
 }
 
 async function send({ url, method = 'GET', body, headers }: HttpRequest, signal: AbortSignal) {
@@ -34,11 +41,12 @@ export function createHttp(): HttpService {
   return {
     async request(request): Promise<HttpReply> {
       const signal = AbortSignal.timeout(request.timeout ?? USUAL_TIMEOUT_MS)
+      const Failure = navigator.onLine ? Error : NotSentError
       const { response, text } = await send(request, signal).catch((error) => {
-        throw new Error(`request:fail ${signal.aborted ? 'timeout' : error}`, { cause: error })
+        throw new Failure(`request:fail ${signal.aborted ? 'timeout' : error}`, { cause: error })
       })
       const failure = response.headers.get('x-relay-error')
-      if (failure) throwRelayFailure(failure, request.url, text)
+      if (failure) throw relayFailure(failure, request.url, text)
       return { status: response.status, data: parseExactly(text) }
     },
   }
