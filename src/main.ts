@@ -19,6 +19,7 @@ import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
 import { fileLogger } from './logging/file-logger'
 import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './navigation/stack-rules'
+import { guardMoves } from './navigation/unsaved-changes'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
@@ -35,6 +36,7 @@ recordUncaughtErrors()
 recordLaunch()
 
 installSqliteGuard()
+guardMoves()
 installNavigateToHardCap()
 installRelaunchBack()
 initInterceptor()

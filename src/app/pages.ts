@@ -9,8 +9,8 @@ export const pages: PageEntry[] = [
   { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
-  { path: SETTINGS, title: '', load: () => import('@/modules/settings/page.vue') },
-  { path: MISSING, title: 'Not Found', load: () => import('./MissingPage.vue') },
+  { path: SETTINGS, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
+  { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
   {
     path: recordKinds.hypertension.page,
     title: '高血压随访',

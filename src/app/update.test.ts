@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { navigationState } from '@/navigation/shared-state'
+import { guardPage } from '@/navigation/unsaved-changes'
 import { type HttpReply, platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
 import { installTestPlatform } from '@/platform/testing'
@@ -16,7 +16,6 @@ beforeEach(() => {
   now += 10_000
   vi.useFakeTimers({ now })
   setActivePinia(createPinia())
-  navigationState.unsavedChangesExitGuardPage = undefined
   putInUse = vi.fn(async () => {})
   vi.mocked(fetchNewVersion).mockResolvedValue(putInUse)
   return () => vi.useRealTimers()
@@ -65,15 +64,15 @@ it('offers a newer version, and loads it when the doctor agrees', async () => {
   expect(putInUse).toHaveBeenCalled()
 })
 
-it('leaves a page with unsaved changes to decide when the application loads anew', async () => {
-  const exits: (() => void)[] = []
-  navigationState.unsavedChangesExitGuardPage = {
-    key: 1,
-    interceptUnsavedChangesExit: ({ exit }) => exits.push(exit!) > 0,
-  }
-  startDevice(reply(106)).answers.push(true)
+it('asks about unsaved changes before the application loads anew', async () => {
+  const feedback = startDevice(reply(106))
+  await platform.navigation.open('/record')
+  const [page] = platform.navigation.pages()
+  guardPage(page!, { hasUnsavedChanges: () => true, save: async () => true, dropChanges: () => {} })
+  feedback.answers.push(true, 'cancel')
   await checkVerAndUpdata()
   expect(putInUse).not.toHaveBeenCalled()
-  exits[0]!()
-  await vi.waitFor(() => expect(platform.runtime.restart).toHaveBeenCalled())
+  feedback.answers.push(true, 'secondary')
+  await checkVerAndUpdata()
+  expect(platform.runtime.restart).toHaveBeenCalled()
 })

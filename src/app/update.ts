@@ -1,6 +1,6 @@
 /** Asks the host whether it serves a newer version of the application, and changes over to it. */
 import { $toast } from '@/common/toast'
-import { navigationState } from '@/navigation/shared-state'
+import { mayLeave } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
@@ -47,26 +47,18 @@ export async function checkVerAndUpdata(showWaiting = false, allowCancel = false
 
 async function downloadApp(): Promise<void> {
   const waiting = platform.feedback.wait('准备下载更新')
+  let putInUse: () => Promise<void>
   try {
-    const putInUse = await fetchNewVersion()
-    $toast('下载更新包完成')
-    leaveOpenPage(async () => {
-      await putInUse()
-      platform.runtime.restart()
-    })
+    putInUse = await fetchNewVersion()
   } catch (error) {
     console.warn('下载更新包失败', error)
-    $toast('下载更新包失败')
+    return $toast('下载更新包失败')
   } finally {
     waiting.close()
   }
-}
-
-/** A page with unsaved changes asks first. Who stays gets the new version at a later start. */
-function leaveOpenPage(exit: () => Promise<void>): void {
-  const asksFirst = navigationState.unsavedChangesExitGuardPage?.interceptUnsavedChangesExit({
-    kind: 'back',
-    exit,
-  })
-  if (!asksFirst) void exit()
+  $toast('下载更新包完成')
+  // Who stays with unsaved changes gets the new version at a later start.
+  if (!(await mayLeave())) return
+  await putInUse()
+  platform.runtime.restart()
 }

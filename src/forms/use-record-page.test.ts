@@ -1,8 +1,9 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createApp } from 'vue'
+import { createApp, reactive } from 'vue'
+import { openRecord } from '@/navigation/open-record'
 import { stackedPageKey } from '@/navigation/page'
-import { navigationState } from '@/navigation/shared-state'
+import { guardOf } from '@/navigation/unsaved-changes'
+import { platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { useRecordPage } from './use-record-page'
@@ -11,30 +12,35 @@ let feedback: ReturnType<typeof installTestPlatform>['feedback']
 
 beforeEach(() => {
   feedback = installTestPlatform().feedback
-  setActivePinia(createPinia())
 })
 
-function openPage(key: number, save = async () => true) {
-  const page: StackedPage = { key, route: '', query: {}, component: {}, hooks: [] }
-  const record = { weight: '70' }
+async function openPage(save = async () => true) {
+  await platform.navigation.open('/pages/record')
+  const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
+  const record = reactive({ weight: '70', certNumId: 'A' })
+  const resident = () => ({ certNumId: record.certNumId })
   const recordPage = createApp({})
     .provide(stackedPageKey, page)
-    .runWithContext(() => useRecordPage({ record: () => record, save }))
-  const run = (hook: 'show' | 'unload') => page.hooks.forEach((hooks) => void hooks[hook]?.())
+    .runWithContext(() => useRecordPage({ record: () => record, resident, save }))
   recordPage.captureSnapshot()
-  run('show')
-  return { ...recordPage, record, run }
+  return { ...recordPage, record, page }
 }
 
-it('guards the changes of a record again after another one above it was closed', () => {
-  const below = openPage(1)
+it('says whose record it is, again when that changes', async () => {
+  const { record } = await openPage()
+  await vi.waitFor(() => expect(openRecord()?.certNum).toBe('A'))
+  record.certNumId = 'B'
+  await vi.waitFor(() => expect(openRecord()?.certNum).toBe('B'))
+})
+
+it('guards its changes as long as it is open, whatever is opened above it', async () => {
+  const below = await openPage()
   below.record.weight = '71'
-  const above = openPage(2)
-  expect(navigationState.switchMenuGuardPage?.hasUnsavedChanges()).toBe(false)
-  above.run('unload')
-  below.run('show')
-  expect(navigationState.switchMenuGuardPage?.hasUnsavedChanges()).toBe(true)
-  expect(navigationState.unsavedChangesExitGuardPage?.key).toBe(1)
+  const above = await openPage()
+  const changed = () => [below, above].map(({ page }) => guardOf(page)?.hasUnsavedChanges())
+  expect(changed()).toEqual([true, false])
+  for (const hooks of above.page.hooks) hooks.unload?.()
+  expect(changed()).toEqual([true, undefined])
 })
 
 it.each([
@@ -44,12 +50,25 @@ it.each([
   ['saving fails', '71', ['primary'], false, 0],
   ['the doctor thinks better of it', '71', ['cancel'], true, 0],
 ])('leaves for another page when %s', async (_when, weight, answers, saves, exits) => {
-  const page = openPage(1, async () => saves)
+  const page = await openPage(async () => saves)
   page.record.weight = weight
   feedback.answers = answers
   const exit = vi.fn()
-  page.leave(exit)
-  await vi.waitFor(() => expect(feedback.answers).toEqual([]))
-  await new Promise((resolve) => setTimeout(resolve))
-  expect(exit).toHaveBeenCalledTimes(exits)
+  await page.leave(exit)
+  expect([exit.mock.calls.length, feedback.answers]).toEqual([exits, []])
+})
+
+it('answers a switch once it is saved: with the save that is under way, and only for what has changed', async () => {
+  const answered = vi.fn()
+  platform.events.on('app:savedCurrentForm', answered)
+  const below = await openPage(() => Promise.reject(new Error('nothing to save')))
+  let finish = (_saved: boolean) => {}
+  const save = vi.fn(() => new Promise<boolean>((resolve) => (finish = resolve)))
+  const { page, saveFormData } = await openPage(save)
+  const tapped = saveFormData()
+  platform.events.emit('app:saveCurrentForm')
+  finish(true)
+  await tapped
+  await vi.waitFor(() => expect(answered.mock.calls).toEqual([[{ page: page.key, saved: true }]]))
+  expect([save.mock.calls.length, below.saving.value]).toEqual([1, false])
 })

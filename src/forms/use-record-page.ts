@@ -1,33 +1,33 @@
 /**
- * What every page that edits a record has in common: it knows whether something changed since it was loaded or
- * saved, asks before that is lost, saves once at a time, and saves itself when the doctor moves on to another record.
+ * What every page that edits a record has in common: it says whose record it shows, knows whether something changed
+ * since it was loaded or saved, lets nobody leave without deciding about that, saves once at a time, and saves
+ * itself when the doctor moves on to another record.
  */
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
 import { detailBackPressHadle } from '@/navigation/detail-back'
+import { showsResident } from '@/navigation/open-record'
 import { usePage } from '@/navigation/page'
-import { type ExitRequest, navigationState } from '@/navigation/shared-state'
-import { $goBack } from '@/navigation/shortcuts'
+import { guardPage, mayLeave } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
-import { useAppStore } from '@/store/app'
-import { askUnsavedChanges } from '@/widgets/choices'
 
 interface RecordPage {
   /** What the doctor can change. */
   record: () => unknown
+  /** Whose record it is by now. Asked once the record is there, and followed from then on. */
+  resident?: () => Parameters<typeof showsResident>[1]
   /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
   save: () => Promise<boolean>
   unload?: () => void
 }
 
-export function useRecordPage({ record, save, unload }: RecordPage) {
+export function useRecordPage({ record, resident, save, unload }: RecordPage) {
   const snapshot = formSnapshotGuard(record)
-  const { hasUnsavedChanges } = snapshot
+  const isLoaded = ref(false)
   const saving = ref(false)
+  let latestSave = Promise.resolve(false)
 
-  /** Answers whether the record is stored. A second tap while it saves does nothing. */
-  async function saveFormData(): Promise<boolean> {
-    if (saving.value) return false
+  async function store(): Promise<boolean> {
     saving.value = true
     try {
       const saved = await save()
@@ -41,54 +41,61 @@ export function useRecordPage({ record, save, unload }: RecordPage) {
     }
   }
 
-  /** A record that is open below the one that is left saves itself too. */
+  /** Answers whether the record is stored. A second tap while it saves does nothing. */
+  async function saveFormData(): Promise<boolean> {
+    if (saving.value) return false
+    latestSave = store()
+    return latestSave
+  }
+
+  /** For whoever waits to leave: a save that is under way counts. */
+  const saveBeforeLeaving = () => (saving.value ? latestSave : saveFormData())
+
+  /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
-    platform.events.emit('app:savedCurrentForm', { page: page.key, saved: await saveFormData() })
-  }
-
-  async function askBeforeExit(exit: () => void): Promise<void> {
-    const answer = await askUnsavedChanges()
-    if (answer === 'cancel' || (answer === 'primary' && !(await saveFormData()))) return
-    exit()
-  }
-
-  /** The way to another of the resident's records has a question of its own. */
-  function interceptUnsavedChangesExit({ kind, exit = () => void $goBack() }: ExitRequest): boolean {
-    const switchesRecord = kind === 'navbar-menu' && useAppStore().certNum !== ''
-    if (switchesRecord || !snapshot.hasUnsavedChanges()) return false
-    void askBeforeExit(exit)
-    return true
+    const isOnTop = platform.navigation.pages().at(-1)?.key === page.key
+    if (!isOnTop && !snapshot.hasUnsavedChanges()) return
+    const answer = { page: page.key, saved: false }
+    try {
+      answer.saved = await saveBeforeLeaving()
+    } finally {
+      platform.events.emit('app:savedCurrentForm', answer)
+    }
   }
 
   /** Goes to a page that takes the place of this one. */
-  function leave(exit: () => void): void {
-    if (!interceptUnsavedChangesExit({ kind: 'back', exit })) exit()
+  async function leave(exit: () => void): Promise<void> {
+    if (await mayLeave(1)) exit()
   }
 
   const page = usePage({
     backPress: detailBackPressHadle,
-    // Each time, because a record page that was open above this one has taken these places.
-    show() {
-      navigationState.switchMenuGuardPage = { key: page.key, hasUnsavedChanges }
-      navigationState.unsavedChangesExitGuardPage = { key: page.key, interceptUnsavedChangesExit }
-    },
     unload() {
       stopListening()
-      if (navigationState.switchMenuGuardPage?.key === page.key)
-        navigationState.switchMenuGuardPage = undefined
-      if (navigationState.unsavedChangesExitGuardPage?.key === page.key) {
-        navigationState.unsavedChangesExitGuardPage = undefined
-      }
+      stopGuarding()
       unload?.()
     },
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
+  const stopGuarding = guardPage(page, {
+    hasUnsavedChanges: snapshot.hasUnsavedChanges,
+    save: saveBeforeLeaving,
+    dropChanges: snapshot.captureSnapshot,
+  })
+  watch(
+    () => (isLoaded.value ? resident?.() : undefined),
+    (shown) => shown && showsResident(page, shown),
+  )
 
   return {
     query: page.query,
     saving,
     saveFormData,
-    captureSnapshot: snapshot.captureSnapshot,
+    /** Once the record is loaded. */
+    captureSnapshot() {
+      snapshot.captureSnapshot()
+      isLoaded.value = true
+    },
     leave,
   }
 }

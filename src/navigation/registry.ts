@@ -22,6 +22,8 @@ export interface PageEntry {
   entry?: true
   /** Pages have the header at their top unless this is false. */
   header?: false
+  /** Looked into above another page, whose menu stays. */
+  keepsMenu?: true
   /** The menu module that a resident's record page belongs to. */
   module?: string
   /** What the header calls the page when it shows one resident's record. */

@@ -5,8 +5,8 @@ import { installTestPlatform } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { detailBackPressHadle } from './detail-back'
-import { detailOfTopPage } from './detail-pages'
-import { registerPages } from './registry'
+import { openRecord, showsResident } from './open-record'
+import { registerPages, SETTINGS } from './registry'
 import { navigationState } from './shared-state'
 import { $goBack, $goLevel1, $goLevel2, $goto } from './shortcuts'
 
@@ -23,6 +23,7 @@ const page = { title: '', load: () => Promise.reject(new Error('not opened here'
 
 registerPages([
   { ...page, path: LIST },
+  { ...page, path: SETTINGS, keepsMenu: true },
   { ...page, path: ARCHIVE, detailTitle: '个人档案' },
   { ...page, path: FAMILY, detailTitle: '家庭档案', module: '/householdsign' },
   { ...page, path: '/pages/visit', detailTitle: '高血压随访', module: '/followvisit' },
@@ -35,50 +36,59 @@ beforeEach(async () => {
   setActivePinia(createPinia())
   useAppStore().setActiveMenuList(menu)
   navigationState.navMenuList = [{ id: '/followvisit', name: '随访', index: 0, pageList: menu }]
-  navigationState.unsavedChangesExitGuardPage = undefined
   await platform.navigation.open(LIST)
 })
 
+const top = () => platform.navigation.pages().at(-1)!
 const header = () => {
-  const { isDetailMenu, certNum, detailTitle, pageActive, pageActive1 } = useAppStore()
-  return { isDetailMenu, certNum, detailTitle, pageActive, pageActive1 }
+  const { certNum, detailTitle } = openRecord() ?? {}
+  return certNum === undefined ? undefined : [certNum, detailTitle]
 }
 
 it('shows the resident whose record is on top, also when two have the same page open', async () => {
   await $goLevel2(`${ARCHIVE}?type=edit&item={"a":"&type=add"}`, 'A')
-  expect(header()).toMatchObject({
-    isDetailMenu: true,
-    certNum: 'A',
-    detailTitle: '编辑个人档案详情',
-    pageActive1: '1',
-  })
+  expect(header()).toEqual(['A', '编辑个人档案详情'])
   await $goLevel2(ARCHIVE, 'B', 'navigateTo', { type: 'create' })
-  expect(header()).toMatchObject({ certNum: 'B', detailTitle: '新建个人档案详情' })
+  expect(header()).toEqual(['B', '新建个人档案详情'])
+  await platform.navigation.open(SETTINGS)
+  expect(header()).toEqual(['B', '新建个人档案详情'])
+  await platform.navigation.back(2)
+  expect(header()).toEqual(['A', '编辑个人档案详情'])
   await $goBack()
-  expect(header()).toMatchObject({ isDetailMenu: true, certNum: 'A', detailTitle: '编辑个人档案详情' })
-  await $goBack()
-  expect(header()).toMatchObject({ isDetailMenu: false, certNum: '', detailTitle: '' })
+  expect(header()).toBeUndefined()
+})
+
+it('follows what the page says of itself, also when that came before its opener had its turn', async () => {
+  const { open } = platform.navigation
+  platform.navigation.open = async (address, params) => {
+    await open(address, params)
+    showsResident(top(), { certNumId: 'B' })
+  }
+  await $goLevel2('/pages/visit', 'A', 'navigateTo', { type: 'create' })
+  expect(header()).toEqual(['B', '新建高血压随访'])
+  showsResident(top(), { certNumId: 'C', type: 'edit' })
+  expect(header()).toEqual(['C', '编辑高血压随访'])
 })
 
 it('stays with the open record when the next one fails to open', async () => {
   await $goLevel2('/pages/visit', 'A')
   platform.navigation.replace = () => Promise.reject(new Error('no network'))
   await expect($goLevel2('/pages/visit', 'B', 'redirectTo')).rejects.toThrow('no network')
-  expect(header()).toMatchObject({ certNum: 'A', detailTitle: '高血压随访' })
+  expect(header()).toEqual(['A', '高血压随访'])
 })
 
 it('keeps the module that the doctor came from on a page that belongs to none', async () => {
   await $goLevel2(ARCHIVE, 'A')
-  expect(detailOfTopPage()?.moduleId).toBe('/followvisit')
+  expect(openRecord()?.moduleId).toBe('/followvisit')
   await $goLevel2(FAMILY, 'A')
   await $goLevel2(ARCHIVE, 'B')
-  expect(detailOfTopPage()?.moduleId).toBe('/householdsign')
+  expect(openRecord()?.moduleId).toBe('/householdsign')
 })
 
 it('leaves the resident for a list', async () => {
   await $goLevel2(ARCHIVE, 'A')
   await $goLevel1(`${VISITS}?a=1`)
-  expect(header()).toMatchObject({ isDetailMenu: false, certNum: '', pageActive: '2' })
+  expect([header(), useAppStore().pageActive]).toEqual([undefined, '2'])
   expect(platform.navigation.pages()).toHaveLength(1)
 })
 
@@ -95,7 +105,7 @@ it('opens a page of a module with its menu, and says when there is none', async 
   expect(platform.navigation.pages()).toMatchObject([{ route: VISITS.slice(1), query: params }])
 })
 
-it('closes a popup, asks about unsaved changes, then goes back, one thing a press', async () => {
+it('closes a popup, then goes back, one thing a press', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
   expect(detailBackPressHadle('backbutton')).toBe(false)
@@ -105,18 +115,7 @@ it('closes a popup, asks about unsaved changes, then goes back, one thing a pres
   expect(detailBackPressHadle('navigateBack')).toBe(false)
   expect(detailBackPressHadle('backbutton', () => true)).toBe(true)
   expect(depth()).toBe(2)
-
-  const ask = vi.fn(() => true)
-  const { key } = platform.navigation.pages().at(-1)!
-  navigationState.unsavedChangesExitGuardPage = { key, interceptUnsavedChangesExit: ask }
   expect(detailBackPressHadle('backbutton', () => false)).toBe(true)
-  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ kind: 'system-back' }))
-  expect(depth()).toBe(2)
-
-  // A guard that a page below has left behind is not asked.
-  navigationState.unsavedChangesExitGuardPage = { key: key - 1, interceptUnsavedChangesExit: ask }
-  expect(detailBackPressHadle('backbutton')).toBe(true)
   await vi.waitFor(() => expect(refresh).toHaveBeenCalledWith({ refresh: true }))
   expect(depth()).toBe(1)
-  expect(header().isDetailMenu).toBe(false)
 })

@@ -1,21 +1,14 @@
-/** How pages lead to other pages: the move itself, and what the header shows after it. */
+/** How pages lead to other pages: the move itself, and the menu that goes with it. */
 import { $toast } from '@/common/toast'
-import type { PageQuery } from '@/platform'
-import { normalizePagePath, parseAddress } from '@/platform/address'
+import { type PageQuery, platform } from '@/platform'
+import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
-import {
-  type DetailPage,
-  detailOfTopPage,
-  rememberDetailPage,
-  restoreDetailMenuIfOnDetailPage,
-  showDetailMenu,
-} from './detail-pages'
-import { getDetailTitle } from './detail-title'
-import { findPage } from './registry'
+import { introduceRecord, openRecord } from './open-record'
 import { goBack, type OpeningMode, toLevel1, toLevel2 } from './router'
 import { navigationState } from './shared-state'
 
-const DEFAULT_MODULE = '/followvisit'
+/** False when the doctor has stayed, or the page is missing. */
+const isOnTop = (url: string) => platform.navigation.pages().at(-1)?.route === normalizePagePath(url)
 
 /** Opens a list page and leaves the resident. */
 export async function $goLevel1(
@@ -23,12 +16,10 @@ export async function $goLevel1(
   type: OpeningMode = 'reLaunch',
   params?: PageQuery,
 ): Promise<void> {
-  const app = useAppStore()
-  app.detailMenu({ show: false })
-  const path = normalizePagePath(url)
-  const entry = app.moudleMenu.findLast((item) => normalizePagePath(item.url) === path)
-  if (entry) app.setPageActive(entry.type)
   await toLevel1(url, type, params)
+  const app = useAppStore()
+  const entry = app.moudleMenu.findLast((item) => normalizePagePath(item.url) === normalizePagePath(url))
+  if (entry && isOnTop(url)) app.setPageActive(entry.type)
 }
 
 /** Opens a record page of the resident with this ID number. */
@@ -38,22 +29,12 @@ export async function $goLevel2(
   type: OpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
-  const { type: recordKind } = { ...parseAddress(url).query, ...params }
-  const detail: DetailPage = {
-    certNum: certNumId,
-    detailTitle: getDetailTitle(url, { type: String(recordKind ?? '') }),
-    moduleId: findPage(url)?.module ?? detailOfTopPage()?.moduleId ?? DEFAULT_MODULE,
-  }
-  showDetailMenu(url, detail)
-  try {
-    await toLevel2(url, type, params)
-  } catch (error) {
-    restoreDetailMenuIfOnDetailPage()
-    throw error
-  }
-  rememberDetailPage(url, detail)
-  // Once more, because the page that was left may have cleared the menu.
-  showDetailMenu(url, detail)
+  const moduleId = openRecord()?.moduleId
+  const before = platform.navigation.pages().at(-1)
+  await toLevel2(url, type, params)
+  const page = platform.navigation.pages().at(-1)
+  if (page && page.key !== before?.key && isOnTop(url))
+    introduceRecord(page, { certNum: certNumId, moduleId })
 }
 
 /** Opens a list page of one of the home page's modules, with that module's menu. */
@@ -65,14 +46,11 @@ export async function $goto(
   const pageList = navigationState.navMenuList.find(({ id }) => id === menu.id)?.pageList
   const entry = pageList?.findLast(({ type }) => type === menu.type)
   if (!pageList || !entry) return $toast('没有找到这个菜单')
+  await toLevel1(entry.url, toType, params)
+  if (!isOnTop(entry.url)) return
   const app = useAppStore()
   app.setActiveMenuList(pageList)
-  app.detailMenu({ show: false })
   app.setPageActive(entry.type)
-  await toLevel1(entry.url, toType, params)
 }
 
-export async function $goBack({ refresh = false } = {}): Promise<void> {
-  await goBack({ needRefresh: refresh })
-  restoreDetailMenuIfOnDetailPage()
-}
+export const $goBack = ({ refresh = false } = {}): Promise<void> => goBack({ needRefresh: refresh })

@@ -129,7 +129,7 @@ export interface NavigationService {
   replace(address: string, params?: PageQuery): Promise<void>
   relaunch(address: string, params?: PageQuery): Promise<void>
   back(delta?: number): Promise<void>
-  /** Bottom first. */
+  /** Bottom first. What is computed from it follows every move. */
   pages(): OpenPage[]
 }
 
@@ -292,6 +292,8 @@ export interface RuntimeService {
   onResize(listener: () => void): () => void
   networkType(): 'none' | 'unknown' | 'wifi' | 'cellular'
   keepAwake(on: boolean): Promise<void>
+  /** Whoever closes or reloads the application while this is needed is asked first. Answers what ends it. */
+  askBeforeClosing(isNeeded: () => boolean): () => void
   restart(): void
 }
 

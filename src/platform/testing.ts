@@ -1,5 +1,6 @@
 /** A device in memory for unit tests: the real SQLite engine, storage and files that vanish with the test. */
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
+import { shallowReactive } from 'vue'
 import { normalizePagePath, parseAddress } from './address'
 import { createValues } from './browser/storage'
 import { createEvents } from './events'
@@ -101,12 +102,14 @@ function memoryFiles(files: Map<string, string>): FilesService {
   }
 }
 
+/** Never used twice, as what is remembered of a page outlives a test. */
+let nextPageKey = 1
+
 function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
-  const stack: OpenPage[] = []
-  let nextKey = 1
+  const stack: OpenPage[] = shallowReactive([])
   const toPage = (address: string, params = {}): OpenPage => {
     const { path, query } = parseAddress(address)
-    return { key: nextKey++, route: normalizePagePath(path), query: { ...query, ...params } }
+    return { key: nextPageKey++, route: normalizePagePath(path), query: { ...query, ...params } }
   }
   return {
     stack,
@@ -202,6 +205,7 @@ export function installTestPlatform(
       onResize: () => () => {},
       networkType: () => 'wifi',
       keepAwake: async () => {},
+      askBeforeClosing: () => () => {},
       restart: () => {},
     },
   })

@@ -1,4 +1,4 @@
-/** What all pages share: the open menu, the resident whose record is open, the settings and the account's data. */
+/** What all pages share: the open menu, the settings and the account's data. */
 import { defineStore } from 'pinia'
 import { computed, ref, shallowRef } from 'vue'
 import {
@@ -11,7 +11,6 @@ import {
 } from '@/config/cache'
 import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/records'
 import type { SystemInfo } from '@/platform'
-import { normalizePagePath } from '@/platform/address'
 import { keptRecord } from './kept-record'
 import type { MenuEntry } from './menu'
 import {
@@ -52,20 +51,10 @@ function useMenu() {
   const moudleMenu = shallowRef<readonly MenuEntry[]>([])
   /** The `type` of the active entry, "0" on the home page. */
   const pageActive = ref('0')
-  /** The same for the entry whose record page is open. */
-  const pageActive1 = ref('0')
-  /** A resident's record is open, the one with this ID number. */
-  const isDetailMenu = ref(false)
-  const certNum = ref('')
-  const detailTitle = ref('')
 
   return {
     moudleMenu,
     pageActive,
-    pageActive1,
-    isDetailMenu,
-    certNum,
-    detailTitle,
     setActiveMenuList(list: readonly MenuEntry[]) {
       moudleMenu.value = list
     },
@@ -74,14 +63,6 @@ function useMenu() {
     },
     setPageActive(type: string) {
       pageActive.value = type
-    },
-    /** Turns the resident's menu on for the record page at the address in `data`, or off. */
-    detailMenu(detail: { show: boolean; certNum?: string; data?: string }) {
-      isDetailMenu.value = detail.show
-      certNum.value = detail.certNum ?? ''
-      const path = normalizePagePath(detail.data ?? '')
-      const entry = moudleMenu.value.findLast(({ url1 }) => url1 && normalizePagePath(url1) === path)
-      if (entry) pageActive1.value = entry.type
     },
   }
 }

@@ -136,7 +136,11 @@ export function useVisitPage(kind: VisitKind) {
     }
   }
 
-  const page = useRecordPage({ record: history.written, save })
+  const page = useRecordPage({
+    record: history.written,
+    resident: () => ({ certNumId: certNumId(), type: id.value === undefined ? 'create' : 'edit' }),
+    save,
+  })
 
   async function saveAndStay(): Promise<void> {
     const saved = await page.saveFormData()

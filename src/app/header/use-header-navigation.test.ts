@@ -1,17 +1,19 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { HOME, registerPages } from '@/navigation/registry'
+import { openRecord, showsResident } from '@/navigation/open-record'
+import { HOME, registerPages, SETTINGS } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
+import { guardMoves, guardPage } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
-import type { DetailAnswer } from '../detail-routes/types'
+import type { DetailAnswer, DetailResolver } from '../detail-routes/types'
 import { useHeaderNavigation } from './use-header-navigation'
 
-const answers = vi.hoisted(() => ({}) as Record<string, () => Promise<DetailAnswer>>)
+const answers = vi.hoisted(() => ({}) as Record<string, DetailResolver>)
 vi.mock('../detail-routes', () => ({
   DETAIL_ROUTES: { get: (routeKey: string) => answers[routeKey] },
 }))
@@ -44,9 +46,12 @@ beforeEach(async () => {
   feedback = installTestPlatform().feedback
   setActivePinia(createPinia())
   useAppStore().setActiveMenuList([archive, visit, contract])
-  Object.assign(navigationState, { switchMenuGuardPage: undefined, unsavedChangesExitGuardPage: undefined })
+  guardMoves()
   const load = () => Promise.reject(new Error('not opened here'))
-  registerPages([{ path: '/record/visit', title: '', savesOnSwitch: true, load }])
+  registerPages([
+    { path: '/record/visit', title: '', savesOnSwitch: true, load },
+    { path: SETTINGS, title: '', keepsMenu: true, load },
+  ])
   for (const { name, url1 = '' } of [archive, visit, contract]) answers[name] = async () => ({ url: url1 })
 
   await platform.navigation.open('/list/visit')
@@ -59,18 +64,23 @@ beforeEach(async () => {
   }
 })
 
-function editOpenRecord(save?: () => boolean) {
-  const { key } = platform.navigation.pages().at(-1)!
-  navigationState.switchMenuGuardPage = { key, hasUnsavedChanges: () => true }
-  if (!save) return
-  platform.events.on('app:saveCurrentForm', () => {
-    const answer = { page: key, saved: save() }
+function guardOpenRecord(isChanged: boolean, save = async () => true) {
+  const page = platform.navigation.pages().at(-1)!
+  let isDropped = false
+  const dropChanges = () => {
+    isDropped = true
+  }
+  guardPage(page, { hasUnsavedChanges: () => isChanged && !isDropped, save, dropChanges })
+  platform.events.on('app:saveCurrentForm', async () => {
+    const answer = { page: page.key, saved: await save() }
+    if (answer.saved) dropChanges()
     platform.events.emit('app:savedCurrentForm', answer)
   })
+  return page
 }
 
 it('takes one tap at a time, and the record of the latest one', async () => {
-  navigationState.switchMenuGuardPage = { key: 0, hasUnsavedChanges: () => false }
+  guardOpenRecord(false)
   answers.archive = () =>
     new Promise((resolve) => {
       setTimeout(resolve, 2_000, { url: '/record/archive' })
@@ -107,35 +117,58 @@ it.each<[string, MenuEntry, () => Promise<DetailAnswer>, string[], string]>([
   expect([route(), outcomes(1)]).toEqual(['record/visit', [outcome]])
 })
 
-it.each<[string, (() => boolean) | undefined, string, string[]]>([
-  ['cancel', undefined, 'record/visit', []],
-  ['discard', undefined, 'record/archive', []],
-  ['save', () => true, 'record/archive', []],
-  ['save', () => false, 'record/visit', []],
-  ['save', undefined, 'record/visit', ['还没有保存完成，已留在当前页面']],
-])('with unsaved changes and the answer "%s" (saving: %o) ends on %s', async (answer, save, end, toasts) => {
-  editOpenRecord(save)
+const after = (ms: number, saved: boolean) => () =>
+  new Promise<boolean>((resolve) => {
+    setTimeout(resolve, ms, saved)
+  })
+
+it.each([
+  ['cancel', after(0, true), 'record/visit'],
+  ['discard', after(0, true), 'record/archive'],
+  // The doctor reads a question meanwhile.
+  ['save', after(60_000, true), 'record/archive'],
+  ['save', after(0, false), 'record/visit'],
+])('with unsaved changes and the answer "%s" asks no second question', async (answer, save, end) => {
+  guardOpenRecord(true, save)
   feedback.answers.push(answer)
   const followed = header.gotoPage(archive)
-  await vi.advanceTimersByTimeAsync(8_000)
+  await vi.advanceTimersByTimeAsync(60_000)
   await followed
   expect(feedback.questions).toMatchObject([{ title: '切换到「archive」' }])
-  expect([route(), feedback.toasts]).toEqual([end, toasts])
+  expect([route(), feedback.toasts]).toEqual([end, []])
   expect(navigationState.pendingSwitchAfterSave).toBeUndefined()
 })
 
-it('asks once: who left the changes behind is not asked again on the way to another record', async () => {
-  editOpenRecord()
-  const exits: (() => void)[] = []
-  navigationState.unsavedChangesExitGuardPage = {
-    key: platform.navigation.pages().at(-1)!.key,
-    interceptUnsavedChangesExit: ({ exit }) => exits.push(exit!) > 0,
+it('looks for the records of the person that the form names by now', async () => {
+  const page = guardOpenRecord(false)
+  const asked: string[] = []
+  answers.archive = async ({ certNum }) => {
+    asked.push(certNum)
+    return { url: '/record/archive' }
   }
+  showsResident(page, { certNumId: 'B' })
   await header.gotoPage(archive)
-  expect([route(), exits.length]).toEqual(['record/visit', 1])
-  exits[0]!()
-  await vi.waitFor(() => expect(route()).toBe('record/archive'))
+  expect([asked, openRecord()?.certNum]).toEqual([['B'], 'B'])
+})
+
+it.each([
+  ['the record below the settings', SETTINGS, visit],
+  ['a record that another one of the resident covers', '/record/archive', visit],
+])('returns to %s instead of opening it again', async (_case, above, target) => {
+  const { key } = guardOpenRecord(true)
+  if (above === SETTINGS) await platform.navigation.open(above)
+  else await $goLevel2(above, 'A')
+  guardOpenRecord(false)
+  await header.gotoPage(target)
+  expect(platform.navigation.pages().map((page) => page.key)).toEqual([expect.any(Number), key])
   expect(feedback.questions).toEqual([])
+})
+
+it('asks on the way home about a record that the settings cover, and shows it', async () => {
+  guardOpenRecord(true)
+  await platform.navigation.open(SETTINGS)
+  await header.gotoPage('home')
+  expect([route(), feedback.questions.length, outcomes(1)]).toEqual(['record/visit', 1, ['confirm-popup']])
 })
 
 it('goes home from a record, and back to the list, which loads again', async () => {
@@ -147,7 +180,7 @@ it('goes home from a record, and back to the list, which loads again', async () 
   await vi.advanceTimersByTimeAsync(400)
   await header.gotoPage('home')
   expect(platform.navigation.pages()).toMatchObject([{ route: HOME.slice(1) }])
-  expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0', isDetailMenu: false })
+  expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
 })
 
 it('notes a click that led nowhere, and keeps only the latest ones', async () => {

@@ -1,15 +1,15 @@
 /** What the entries of the header do: to a list, to another of the resident's records, home, or back. */
 import { computed, onScopeDispose } from 'vue'
 import { errorText } from '@/common/errors'
-import { detailOfTopPage } from '@/navigation/detail-pages'
-import { findPage, HOME } from '@/navigation/registry'
-import { type ExitRequest, navigationState } from '@/navigation/shared-state'
+import { openRecord } from '@/navigation/open-record'
+import { HOME } from '@/navigation/registry'
+import { navigationState } from '@/navigation/shared-state'
 import { $goBack, $goLevel1 } from '@/navigation/shortcuts'
-import { platform } from '@/platform'
+import { hasUnsavedChanges, mayLeave } from '@/navigation/unsaved-changes'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { defaultDetailMenu } from '../menus'
-import { beginNavClickLog, getCurrentPagePath, type TrackedClick } from './click-log'
+import { beginNavClickLog, type TrackedClick } from './click-log'
 import { tell } from './tell'
 import { useRecordSwitch } from './use-record-switch'
 
@@ -21,20 +21,20 @@ export function useHeaderNavigation() {
   let latest: TrackedClick | undefined
   let isNavigating = false
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
-  const { openRecord, switchRecord } = useRecordSwitch((click) => click !== latest)
+  const switchRecord = useRecordSwitch((click) => click !== latest)
+
+  const record = computed(openRecord)
+  const isDetailMenu = computed(() => record.value !== undefined)
 
   const detailMenus = computed<readonly MenuEntry[]>(() => {
-    const moduleId = detailOfTopPage()?.moduleId ?? findPage(getCurrentPagePath())?.module ?? '/followvisit'
-    const pageList = navigationState.navMenuList.find(({ id }) => id === moduleId)?.pageList
+    const pageList = navigationState.navMenuList.find(({ id }) => id === record.value?.moduleId)?.pageList
     if (pageList?.length) return pageList
     return app.moudleMenu.length ? app.moudleMenu : defaultDetailMenu()
   })
 
-  const activeMenuType = computed(() => {
-    const path = getCurrentPagePath()
-    const open = detailMenus.value.find(({ url1 }) => url1 === path)
-    return open?.type ?? (app.certNum ? app.pageActive1 : app.pageActive)
-  })
+  const activeMenuType = computed(
+    () => detailMenus.value.find(({ url1 }) => url1 === `/${record.value?.page.route}`)?.type ?? '',
+  )
 
   /** One click at a time; taps that follow too soon are only noted. */
   function begin(source: 'menu' | 'back', lockMs: number, entry?: MenuEntry): TrackedClick | undefined {
@@ -52,22 +52,18 @@ export function useHeaderNavigation() {
     return click
   }
 
-  /** True when a page that would close asks about its changes first and sees to the exit itself. */
-  function isExitTaken(click: TrackedClick, request: ExitRequest): boolean {
-    const guard = navigationState.unsavedChangesExitGuardPage
-    const staysOpen = request.kind === 'navbar-back' && guard?.key !== platform.navigation.pages().at(-1)?.key
-    const taken = !staysOpen && guard?.interceptUnsavedChangesExit(request) === true
-    if (taken) click.settle('confirm-popup')
-    return taken
+  /** Asks about the unsaved changes of the pages that the click would close. */
+  function mayFollow(click: TrackedClick, closing?: number): Promise<boolean> {
+    if (hasUnsavedChanges(closing)) click.settle('confirm-popup')
+    return mayLeave(closing)
   }
 
   async function gotoBack(): Promise<void> {
     const click = begin('back', BACK_LOCK_MS)
     if (!click) return
-    const goBack = () => $goBack({ refresh: true })
     try {
-      if (isExitTaken(click, { kind: 'navbar-back', exit: goBack })) return
-      await goBack()
+      if (!(await mayFollow(click, 1))) return
+      await $goBack({ refresh: true })
       click.settle('back')
     } catch (error) {
       console.error('返回失败', error)
@@ -80,35 +76,24 @@ export function useHeaderNavigation() {
     if (click) await follow(target, click)
   }
 
-  /** Runs a second time, without asking again, once the doctor has saved or dropped the changes. */
-  async function follow(target: MenuEntry | 'home', click: TrackedClick, mayAsk = true): Promise<void> {
-    const activeBefore = app.pageActive
+  async function follow(target: MenuEntry | 'home', click: TrackedClick): Promise<void> {
     try {
-      const kind = target === 'home' ? 'navbar-home' : 'navbar-menu'
-      if (mayAsk && isExitTaken(click, { kind, exit: () => follow(target, click, false) })) return
-      if (target === 'home') await goHome(click)
-      else if (app.certNum) await switchRecord(target, click, mayAsk)
-      else if (app.isDetailMenu) await openRecord(target, click)
-      else {
-        await $goLevel1(target.url, 'reLaunch')
-        click.settle('navigated', { via: 'level1-menu' })
+      if (target !== 'home' && record.value) return await switchRecord(record.value, target, click)
+      if (!(await mayFollow(click))) return
+      if (target === 'home') {
+        app.clearActiveMenuList()
+        app.setPageActive('0')
       }
+      await $goLevel1(target === 'home' ? HOME : target.url)
+      click.settle('navigated', { via: target === 'home' ? 'level1-home' : 'level1-menu' })
     } catch (error) {
       console.error('菜单跳转失败', error)
       click.settle('error', { message: errorText(error) })
       tell('跳转出错了')
-      app.setPageActive(activeBefore)
     }
-  }
-
-  async function goHome(click: TrackedClick): Promise<void> {
-    app.clearActiveMenuList()
-    app.setPageActive('0')
-    await $goLevel1(HOME)
-    click.settle('navigated', { via: 'level1-home' })
   }
 
   onScopeDispose(() => clearTimeout(unlockTimer))
 
-  return { detailMenus, activeMenuType, gotoPage, gotoBack }
+  return { isDetailMenu, detailMenus, activeMenuType, gotoPage, gotoBack }
 }

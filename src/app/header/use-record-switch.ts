@@ -1,24 +1,25 @@
 /** From one of a resident's records to another: find it, ask about unsaved changes, open it in the place of this one. */
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
+import { askSwitchMenu } from '@/navigation/choices'
+import { type OpenRecord, openRecord, pageOf, returnTo } from '@/navigation/open-record'
 import { findPage } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { platform } from '@/platform'
+import { guardOf } from '@/navigation/unsaved-changes'
+import { type OpenPage, platform } from '@/platform'
+import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
-import { askSwitchMenu } from '@/widgets/choices'
 import { DETAIL_ROUTES } from '../detail-routes'
 import { resolveInTime } from '../detail-routes/precheck'
 import type { DetailTarget } from '../detail-routes/types'
-import { getCurrentPagePath, type TrackedClick } from './click-log'
+import type { TrackedClick } from './click-log'
 import { tell } from './tell'
-
-const SAVE_WAIT_MS = 8_000
 
 /** A later click overtakes an earlier one that is still looking: the earlier one then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
-  const app = useAppStore()
+  const certNum = () => openRecord()?.certNum ?? ''
 
   /** Nothing when the record can't be opened; the doctor has been told why. */
   async function findRecord(entry: MenuEntry, click: TrackedClick): Promise<DetailTarget | undefined> {
@@ -29,7 +30,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       click.settle('no-route', { routeKey })
       return undefined
     }
-    const answer = await click.during(resolveInTime(resolver, app.certNum))
+    const answer = await click.during(resolveInTime(resolver, certNum()))
     if (isOvertaken(click)) {
       click.settle('overtaken')
       return undefined
@@ -46,60 +47,60 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     return undefined
   }
 
+  /** A record of this kind that is still open below is returned to: a second copy would go its own way. */
   async function open({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
-    if (notice) $toast(notice)
-    await $goLevel2(url, app.certNum, 'redirectTo', params)
-    click.settle('navigated', { via: 'redirectTo', url })
-  }
-
-  async function openRecord(entry: MenuEntry, click: TrackedClick): Promise<void> {
-    const target = await findRecord(entry, click)
-    if (target) await open(target, click)
-  }
-
-  /** `mayAsk` is false once the doctor has said what becomes of the changes. */
-  async function switchRecord(entry: MenuEntry, click: TrackedClick, mayAsk: boolean): Promise<void> {
-    if (entry.url1 && entry.url1 === getCurrentPagePath()) {
-      click.settle('already-here')
-      tell('已在当前编辑页')
-      return
+    const isOpen = pageOf(normalizePagePath(url), certNum())
+    if (isOpen) await returnTo(isOpen)
+    else {
+      if (notice) $toast(notice)
+      await $goLevel2(url, certNum(), 'redirectTo', params)
     }
-    const target = await findRecord(entry, click)
-    if (!target) return
-    if (!mayAsk || navigationState.switchMenuGuardPage?.hasUnsavedChanges() === false) {
-      return open(target, click)
-    }
-    click.settle('confirm-popup')
-    const canSave = findPage(getCurrentPagePath())?.savesOnSwitch === true
-    const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave)
-    if (answer === 'discard') await open(target, click)
-    // Saving may have changed what there is to open.
-    else if (answer === 'save' && (await saveOpenRecord(entry))) await openRecord(entry, click)
+    click.settle('navigated', { via: isOpen ? 'back' : 'redirectTo', url })
   }
 
   /** Asks the open page to save itself. It stays open unless it answers that it did, and says itself why it didn't. */
-  async function saveOpenRecord(item: MenuEntry): Promise<boolean> {
-    const page = platform.navigation.pages().at(-1)?.key
-    const pending = { item, curPageActive: app.pageActive }
+  async function saveOpenRecord({ key }: OpenPage, item: MenuEntry): Promise<boolean> {
+    navigationState.pendingSwitchAfterSave = { item, curPageActive: useAppStore().pageActive }
     const saved = await new Promise<boolean>((resolve) => {
       const stopListening = platform.events.on('app:savedCurrentForm', (answer) => {
-        if (answer.page === page) settle(answer.saved)
-      })
-      const timer = setTimeout(() => {
-        tell('还没有保存完成，已留在当前页面')
-        settle(false)
-      }, SAVE_WAIT_MS)
-      const settle = (answer: boolean) => {
-        clearTimeout(timer)
+        if (answer.page !== key) return
         stopListening()
-        resolve(answer)
-      }
-      navigationState.pendingSwitchAfterSave = pending
+        resolve(answer.saved)
+      })
       platform.events.emit('app:saveCurrentForm')
     })
     navigationState.pendingSwitchAfterSave = undefined
     return saved
   }
 
-  return { openRecord, switchRecord }
+  return async function switchRecord(
+    { page }: OpenRecord,
+    entry: MenuEntry,
+    click: TrackedClick,
+  ): Promise<void> {
+    const isCovered = platform.navigation.pages().at(-1)?.key !== page.key
+    // The doctor sees the record that the next questions are about.
+    if (!(await returnTo(page))) return click.settle('confirm-popup')
+    if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
+      if (isCovered) return click.settle('navigated', { via: 'back' })
+      click.settle('already-here')
+      return tell('已在当前编辑页')
+    }
+    const target = await findRecord(entry, click)
+    if (!target) return
+    const guard = guardOf(page)
+    if (guard && !guard.hasUnsavedChanges()) return open(target, click)
+
+    click.settle('confirm-popup')
+    const canSave = guard !== undefined && findPage(page.route)?.savesOnSwitch === true
+    const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave)
+    if (answer === 'discard') {
+      guard?.dropChanges()
+      await open(target, click)
+    } else if (answer === 'save' && (await saveOpenRecord(page, entry))) {
+      // Saving may have changed what there is to open.
+      const found = await findRecord(entry, click)
+      if (found) await open(found, click)
+    }
+  }
 }

@@ -5,7 +5,7 @@ import { createApp, effectScope } from 'vue'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
 import type { FormRecord } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
-import { navigationState } from '@/navigation/shared-state'
+import { guardOf } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
@@ -200,7 +200,7 @@ describe('an open visit', () => {
     expect(record).toEqual({ ...LI, weight: '75' })
     await history.view()
     expect(record.weight).toBe('70')
-    expect(navigationState.switchMenuGuardPage?.hasUnsavedChanges()).toBe(false)
+    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
   it('takes a reading that comes while the doctor looks at an earlier visit', async () => {

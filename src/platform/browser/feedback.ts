@@ -22,11 +22,15 @@ const READING_MS_PER_SIGN = 120
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
-/** The back key gives the answer that changes nothing. */
-function openDialog<Answer>(
-  unchanged: Answer,
-  build: (answer: (value: Answer) => void) => OpenDialog,
-): Promise<Answer> {
+/** For the back key: gives the answer that changes nothing. */
+function dismissShownDialog(): void {
+  const [shown] = dialogs
+  if (shown?.kind === 'question') shown.answer(false)
+  else if (shown?.kind === 'choice') shown.answer(-1)
+  else shown?.answer('cancel')
+}
+
+function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDialog): Promise<Answer> {
   return new Promise((resolve) => {
     const dialog = build((value) => {
       const position = dialogs.findIndex((open) => open.answer === dialog.answer)
@@ -35,7 +39,7 @@ function openDialog<Answer>(
       removeLayer()
       resolve(value)
     })
-    const removeLayer = addLayer(() => dialog.answer(unchanged as never))
+    const removeLayer = addLayer(dismissShownDialog)
     dialogs.push(dialog)
   })
 }
@@ -53,10 +57,10 @@ export function createFeedback(): FeedbackService {
       toastTimer = setTimeout(closeToast, options.duration ?? readingMs)
     },
     closeToast,
-    ask: (question) => openDialog(false, (answer) => ({ kind: 'question', question, answer })),
-    choose: (items, title = '') => openDialog(-1, (answer) => ({ kind: 'choice', items, title, answer })),
+    ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
+    choose: (items, title = '') => openDialog((answer) => ({ kind: 'choice', items, title, answer })),
     decide: <Answer extends string>(decision: Decision<Answer>) =>
-      openDialog<Answer | 'cancel'>('cancel', (answer) => ({
+      openDialog<Answer | 'cancel'>((answer) => ({
         kind: 'decision',
         decision,
         answer: (chosen) =>

@@ -106,6 +106,13 @@ export function createRuntime(storage: StorageService): RuntimeService {
     },
     networkType,
     keepAwake,
+    askBeforeClosing(isNeeded) {
+      const ask = (event: BeforeUnloadEvent) => {
+        if (isNeeded()) event.preventDefault()
+      }
+      addEventListener('beforeunload', ask)
+      return () => removeEventListener('beforeunload', ask)
+    },
     restart() {
       const reload = () => location.reload()
       storage.flush().then(reload, reload)

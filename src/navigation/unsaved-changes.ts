@@ -1,0 +1,69 @@
+/**
+ * A page with a form guards its unsaved changes for as long as it is open. No move closes it over them without a
+ * question, whoever asks for the move; who has asked already saves or drops the changes first.
+ */
+import { type OpenPage, platform } from '@/platform'
+import { askUnsavedChanges } from './choices'
+import { returnTo } from './open-record'
+
+export interface PageGuard {
+  hasUnsavedChanges(): boolean
+  /** False when something keeps the page from it, and the doctor has been told what. */
+  save(): Promise<boolean>
+  /** The doctor doesn't want them. What is edited from then on counts again. */
+  dropChanges(): void
+}
+
+type Key = Pick<OpenPage, 'key'>
+
+const guards = new Map<OpenPage['key'], PageGuard>()
+
+/** Answers the function that ends it. */
+export function guardPage({ key }: Key, guard: PageGuard): () => void {
+  guards.set(key, guard)
+  const stopAsking = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
+  return () => {
+    guards.delete(key)
+    stopAsking()
+  }
+}
+
+export const guardOf = ({ key }: Key): PageGuard | undefined => guards.get(key)
+
+const ALL = Number.POSITIVE_INFINITY
+
+/** The topmost pages with unsaved changes, from the top down. */
+function changedPages(count: number): OpenPage[] {
+  const closing = platform.navigation.pages().reverse().slice(0, count)
+  return closing.filter((page) => guardOf(page)?.hasUnsavedChanges())
+}
+
+export const hasUnsavedChanges = (count = ALL): boolean => changedPages(count).length > 0
+
+/** For a move that closes this many pages. False when the doctor stays, with the page in question on top. */
+export async function mayLeave(count = ALL): Promise<boolean> {
+  for (const page of changedPages(count)) {
+    if (!(await returnTo(page))) return false
+    const guard = guardOf(page)
+    const answer = await askUnsavedChanges()
+    if (answer === 'cancel' || (answer === 'primary' && !(await guard?.save()))) return false
+    if (answer === 'secondary') guard?.dropChanges()
+  }
+  return true
+}
+
+/** Installed once, over the platform's own moves. */
+export function guardMoves(): void {
+  const { navigation } = platform
+  const { replace, relaunch, back } = navigation
+  const unlessStaying = async (count: number, move: () => Promise<void>) => {
+    if (!hasUnsavedChanges(count) || (await mayLeave(count))) await move()
+  }
+  navigation.replace = (address, params) => unlessStaying(1, () => replace(address, params))
+  navigation.relaunch = (address, params) => unlessStaying(ALL, () => relaunch(address, params))
+  navigation.back = (delta = 1) => {
+    const left = navigation.pages().length - delta
+    // Pages above the one in question may have been closed by then.
+    return unlessStaying(delta, () => back(navigation.pages().length - left))
+  }
+}
