@@ -12,6 +12,14 @@ export const pages: PageEntry[] = [
   { path: SETTINGS, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
   { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
   {
+    path: recordKinds.profile.page,
+    title: '个人信息档案',
+    detailTitle: '个人档案',
+    module: FOLLOW_UPS,
+    savesOnSwitch: true,
+    load: () => import('@/modules/archive/page.vue'),
+  },
+  {
     path: recordKinds.hypertension.page,
     title: '高血压随访',
     detailTitle: '高血压随访',

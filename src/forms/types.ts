@@ -110,6 +110,8 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
   kind: 'resident'
   key: K
   by: 'residentName' | 'certNumId'
+  /** Only a tap on a suggestion means that resident: somebody else may bear a name that is typed. */
+  typedIsNew?: true
   /** Runs when it is certain whom the field means: a resident with an archive, else the text that names nobody. */
   settle?: (form: Form, found: Resident | string) => void
 }

@@ -28,13 +28,16 @@ export interface ArchiveRow {
   archive: Archive | undefined
 }
 
-/** An empty ID number names nobody. The letter at its end may be small or capital. */
-export async function findArchive(certNumId: unknown): Promise<ArchiveRow | undefined> {
+/**
+ * The resident's archive; another one than the row `except`, to find doubles. An empty ID number names nobody, and the
+ * letter at its end may be small or capital.
+ */
+export async function findArchive(certNumId: unknown, except?: number): Promise<ArchiveRow | undefined> {
   if (!certNumId) return undefined
   const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, data FROM profile
-     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
-    [String(certNumId).trim()],
+     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND id IS NOT ?2 AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
+    [String(certNumId).trim(), except ?? null],
   )
   if (!row) return undefined
   const { data, ...columns } = row

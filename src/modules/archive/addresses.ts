@@ -1,0 +1,112 @@
+/** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
+import type { Village } from '@/config/records'
+import { getRegionPath } from '@/dictionary/regions'
+import type { Form, FormRecord } from '@/forms/types'
+import type { ChosenRegion } from '@/widgets/region-cascade'
+
+export const ADDRESSES = {
+  permanent: {
+    label: '户籍地址',
+    text: 'permanentAdd',
+    door: 'homePlaceNumber',
+    region: 'permanentAddRegionText',
+    codes: 'permanentRegionCodes',
+    names: 'permanentRegionNames',
+    village: 'permanentVillageCode',
+  },
+  current: {
+    label: '现住址',
+    text: 'currentAdd',
+    door: 'addressNumber',
+    region: 'currentAddRegionText',
+    codes: 'currentRegionCodes',
+    names: 'currentRegionNames',
+    village: 'currentVillageCode',
+  },
+} as const
+
+export type AddressName = keyof typeof ADDRESSES
+type AddressKeys = (typeof ADDRESSES)[AddressName]
+
+/** The province that all doctors work in isn't written. */
+const OWN_PROVINCE = 'Velmora'
+
+const text = (value: unknown) => String(value ?? '')
+
+/** What of a stored address stands before its door number. */
+export const regionParts = (record: FormRecord): FormRecord =>
+  Object.fromEntries(
+    Object.values(ADDRESSES).map(({ text: whole, door, region }) => {
+      const [address, number] = [text(record[whole]), text(record[door])]
+      return [region, number && address.endsWith(number) ? address.slice(0, -number.length) : address]
+    }),
+  )
+
+/** The codes from the province down, for an address of which only the village is known. */
+export async function regionCodes(record: FormRecord): Promise<FormRecord> {
+  const found: FormRecord = {}
+  for (const { codes, village } of Object.values(ADDRESSES)) {
+    if (!record[village] || (Array.isArray(record[codes]) && record[codes].length)) continue
+    const path = await getRegionPath(text(record[village]))
+    if (path.length) found[codes] = path
+  }
+  return found
+}
+
+const withDoor = (record: FormRecord, { text: whole, door, region }: AddressKeys): FormRecord =>
+  record[region] ? { [whole]: text(record[region]) + text(record[door]) } : {}
+
+export function chooseRegion(
+  form: Form,
+  name: AddressName,
+  { codes, names, fullAddress }: ChosenRegion,
+): void {
+  const keys = ADDRESSES[name]
+  const isOwn = names[0]?.includes(OWN_PROVINCE) && names.length > 2
+  const region = isOwn ? names.slice(2).join('') : fullAddress
+  form.fill({
+    [keys.region]: region,
+    [keys.text]: region + text(form.record[keys.door]),
+    [keys.village]: codes.findLast(Boolean) ?? '',
+    [keys.codes]: codes,
+    [keys.names]: names,
+  })
+}
+
+const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
+
+export function chooseVillage(form: Form, name: AddressName, village: Village): void {
+  const keys = ADDRESSES[name]
+  const address = VILLAGE_NAMES.map((part) => text(village[part])).join('')
+  form.fill({ [keys.text]: address, [keys.region]: address })
+}
+
+/** Who typed the permanent address by hand mostly lives there. */
+export function typedAddress(form: Form, name: AddressName): void {
+  const { text: whole, region } = ADDRESSES[name]
+  form.fill(regionParts(form.record))
+  if (name === 'permanent' && !form.record[ADDRESSES.current.text]) {
+    form.fill({
+      [ADDRESSES.current.text]: form.record[whole],
+      [ADDRESSES.current.region]: form.record[region],
+    })
+  }
+}
+
+export function leaveDoor(form: Form, name: AddressName): void {
+  const { permanent, current } = ADDRESSES
+  if (name === 'permanent') {
+    if (!form.record[current.door]) form.fill({ [current.door]: form.record[permanent.door] })
+    form.fill(withDoor(form.record, permanent))
+  }
+  form.fill(withDoor(form.record, current))
+}
+
+/** The resident lives where they are registered. */
+export function copyAddress({ record, fill }: Form): void {
+  const { permanent, current } = ADDRESSES
+  for (const part of ['text', 'door', 'region', 'codes', 'names', 'village'] as const) {
+    const value = record[permanent[part]]
+    fill({ [current[part]]: Array.isArray(value) ? [...value] : (value ?? '') })
+  }
+}

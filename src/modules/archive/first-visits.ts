@@ -1,0 +1,69 @@
+/** A disease that was just written into an archive opens its first follow-up, for the doctor to complete. */
+import { dayToTime, today } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { followUp4, followUpData4 } from '@/records/copd'
+import { followUp2, followUpData2 } from '@/records/diabetes'
+import { followUp1, followUpData1 } from '@/records/hypertension'
+import { recordKinds } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+import type { FirstVisit } from './form'
+
+const blanks: Record<FirstVisit, { blank: StoredRecord; completeness: readonly string[] }> = {
+  hypertension: { blank: followUpData1, completeness: followUp1 },
+  diabetes: { blank: followUpData2, completeness: followUp2 },
+  copd: { blank: followUpData4, completeness: followUp4 },
+}
+
+/** The name, the ID number and the date. */
+const FILLED = 3
+
+const text = (value: unknown) => String(value ?? '')
+
+/** False when the resident has a visit of this kind already. */
+export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Promise<boolean> {
+  const { table, type } = recordKinds[visit]
+  const { blank, completeness } = blanks[visit]
+  const certNumId = text(archive.certNumId)
+  const residentName = text(archive.residentName)
+  const divisionId = text(archive.divisionId)
+  const compeleteRate = String(Math.round((FILLED / completeness.length) * 100))
+  const followupDate = today()
+  return runInTransaction(async (tx) => {
+    const known = await tx.sqlModel(
+      `SELECT id FROM ${table}
+       WHERE certNumId IN (?1, upper(?1), lower(?1)) AND type = ?2 AND ${notDeletedCondition()} LIMIT 1`,
+      [certNumId, type],
+    )
+    if (known.length) return false
+    const day = dayToTime(followupDate, 'utc')
+    await tx.addModel(table, {
+      id: generateLocalRowId(),
+      certNumId,
+      residentName,
+      type,
+      followupDate: day,
+      nextFlupDate: day,
+      reason: '',
+      uploadStatus: '未上传',
+      syncOrphanRevertedToNotUploadedAt: null,
+      divisionId,
+      lastTime: Date.now(),
+      compeleteRate,
+      data: JSON.stringify({
+        ...blank,
+        certNumId,
+        residentName,
+        followupDate,
+        flupDoc: '',
+        flupDocId: archive.respDoc ?? '',
+        specPopClass: archive.specPopClass ?? '',
+        divisionId,
+        firstFollowUp: true,
+        compeleteRate,
+      }),
+    })
+    return true
+  })
+}

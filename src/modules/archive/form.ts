@@ -1,0 +1,281 @@
+/** The health archive of a resident, in the order of the paper form. */
+import { getDoctorList, getTownsVillagesList } from '@/config/cache'
+import type { OptionItem } from '@/dictionary'
+import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
+import type { Resident } from '@/widgets/residents'
+import { leaveDoor } from './addresses'
+import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
+
+export const ABOUT_PERSON = '个人基本信息'
+export const ABOUT_HEALTH = '个人健康信息'
+
+/** Diseases that put their residents into a class of the population, and open a first visit. */
+export const FOLLOWED_DISEASES: Readonly<
+  Record<string, { popClass: string; visit: FirstVisit } | undefined>
+> = {
+  高血压: { popClass: '05', visit: 'hypertension' },
+  糖尿病: { popClass: '06', visit: 'diabetes' },
+  慢性阻塞性肺疾病: { popClass: '15', visit: 'copd' },
+}
+export type FirstVisit = 'hypertension' | 'diabetes' | 'copd'
+
+/** In the form's state: the disease was ticked since the last save. */
+export const startsVisit = (visit: FirstVisit) => `starts.${visit}`
+
+const doctors = (): OptionItem[] =>
+  getDoctorList().map(({ doctorNo, name }) => ({ value: doctorNo, text: name }))
+const grids = (): OptionItem[] =>
+  getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
+
+const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
+
+/** The classes follow the diseases; the doctor may also set them directly. */
+const followDisease =
+  ({ name }: Disease): Rule =>
+  (form, value) => {
+    const followed = FOLLOWED_DISEASES[name]
+    if (!followed) return
+    const others = String(form.record.specPopClass ?? '')
+      .split(',')
+      .filter((code) => code && code !== followed.popClass)
+    form.fill({ specPopClass: (value ? [...others, followed.popClass] : others).join(',') })
+    form.state[startsVisit(followed.visit)] = value === true
+  }
+
+const answerDiseases =
+  (diseases: readonly Disease[]): Rule =>
+  (form) => {
+    if (!form.holds(healthy)) return
+    for (const { code } of diseases) {
+      const { tick, date } = diseaseKeys(code)
+      form.fill({ [tick]: false, [date]: '' })
+    }
+    for (const followed of Object.values(FOLLOWED_DISEASES)) {
+      if (followed) form.state[startsVisit(followed.visit)] = false
+    }
+  }
+
+const diseaseField = (disease: Disease): Field => {
+  const { tick, date, name } = diseaseKeys(disease.code)
+  return {
+    kind: 'event',
+    label: disease.name,
+    tick,
+    date,
+    ...(disease.name === '其他' && { name, placeholder: '疾病名称' }),
+    enable: { not: healthy },
+    on: { change: followDisease(disease) },
+  }
+}
+
+const eventFields: Field[] = EVENTS.flatMap(({ key, options, code, name }): Field[] => {
+  const enable: Condition = { not: { key, chosen: '无', of: options } }
+  return [
+    { kind: 'choice', label: name, key, options, wide: true },
+    ...[0, 1].map((line): Field => {
+      const keys = eventKeys(code, line)
+      return { kind: 'event', label: `${name}${line + 1}`, placeholder: `${name}名称`, ...keys, enable }
+    }),
+  ]
+})
+
+const relativeFields: Field[] = RELATIVES.flatMap(({ code, name, options, other }): Field[] => [
+  { kind: 'choices', label: name, key: relativeKey(code), options, wide: true },
+  { kind: 'text', label: `${name}其他疾病`, key: other, show: { key: relativeKey(code), has: `${code}99` } },
+])
+
+const LIVING = [
+  'kitchExhaustEquip',
+  'poultryCorral',
+  'fuelType',
+  'fuelTypeOther',
+  'drnkWater',
+  'drnkWaterOther',
+  'toilet',
+]
+const isFilled: Condition = { not: { key: 'fillOrNot', is: 'n' } }
+
+const clearLiving: Rule = (form, value) => {
+  if (value === 'n') form.fill(Object.fromEntries(LIVING.map((key) => [key, ''])))
+}
+
+/** What the page does when the doctor names somebody whom the device knows. */
+export interface WhoseArchive {
+  chosen: (resident: Resident) => void
+  leftIdNumber: (text: string) => void
+}
+
+const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
+  {
+    title: '联系信息',
+    fields: [
+      {
+        kind: 'resident',
+        label: '居民姓名',
+        key: 'residentName',
+        by: 'residentName',
+        typedIsNew: true,
+        marked: true,
+        settle: (_form, found) => {
+          if (typeof found === 'object') chosen(found)
+        },
+      },
+      { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
+      { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },
+      { kind: 'choice', label: '签约', key: 'signFlag', options: 'sfSignList' },
+      {
+        kind: 'resident',
+        label: '身份证号',
+        key: 'certNumId',
+        by: 'certNumId',
+        typedIsNew: true,
+        placeholder: '请输入身份证号',
+        marked: true,
+        settle: (_form, found) => (typeof found === 'object' ? chosen(found) : leftIdNumber(found)),
+      },
+      { kind: 'select', label: '民族', key: 'nation', options: 'nationList', searchable: true },
+      { kind: 'date', label: '出生日期', key: 'birthDate' },
+      { kind: 'select', label: '常住类型', key: 'residentType', options: 'hujiList' },
+      { kind: 'text', label: '本人电话', key: 'phoneNum' },
+      { kind: 'text', label: '工作单位', key: 'company' },
+      { kind: 'text', label: '联系人姓名', key: 'contactName' },
+      { kind: 'number', label: '联系人电话', key: 'contactTel' },
+      { kind: 'choices', label: '人群分类', key: 'specPopClass', options: 'spopClassList', wide: true },
+      { kind: 'slot', label: '户籍地址', name: 'permanentAddress', key: 'permanentAdd' },
+      {
+        kind: 'text',
+        label: '门牌号',
+        key: 'homePlaceNumber',
+        on: { blur: (form) => leaveDoor(form, 'permanent') },
+      },
+      { kind: 'slot', label: '现住址', name: 'currentAddress', key: 'currentAdd' },
+      {
+        kind: 'text',
+        label: '门牌号',
+        key: 'addressNumber',
+        on: { blur: (form) => leaveDoor(form, 'current') },
+      },
+    ],
+  },
+  {
+    title: '其它信息',
+    fields: [
+      { kind: 'select', label: '文化程度', key: 'eduLevel', options: 'sfLevelList' },
+      { kind: 'select', label: '职业', key: 'occupation', options: 'sfJoblList' },
+      { kind: 'select', label: '婚姻状况', key: 'marryStat', options: 'sfMaritalList' },
+      { kind: 'select', label: '血型', key: 'bldType', options: 'sfBloodTList' },
+      { kind: 'choice', label: 'RH', key: 'rhBlood', options: 'sfRhList' },
+      { kind: 'choices', label: '药物过敏史', key: 'drugallergyHis', options: 'sfAllergyList', wide: true },
+      {
+        kind: 'text',
+        label: '其他过敏药物',
+        key: 'drugallergyHisOther',
+        show: {
+          any: [
+            { key: 'drugallergyHis', has: '0109' },
+            { key: 'drugallergyHis', chosen: '其他', of: 'sfAllergyList' },
+          ],
+        },
+      },
+      { kind: 'choices', label: '暴露史', key: 'exposHis', options: 'sfExposeList', wide: true },
+      { kind: 'choices', label: '支付方式', key: 'paymethCode', options: 'sfPayWaylList', wide: true },
+    ],
+  },
+  {
+    title: '建档信息',
+    fields: [
+      {
+        kind: 'select',
+        label: '责任医生',
+        key: 'respDoc',
+        nameKey: 'respDocName',
+        options: doctors,
+        searchable: true,
+      },
+      {
+        kind: 'select',
+        label: '网格地址',
+        key: 'divisionId',
+        nameKey: 'divisionName',
+        options: grids,
+        searchable: true,
+        marked: true,
+      },
+      {
+        kind: 'select',
+        label: '建档人员',
+        key: 'createPer',
+        nameKey: 'createName',
+        options: doctors,
+        searchable: true,
+      },
+      { kind: 'date', label: '建档日期', key: 'createInfoTime' },
+    ],
+  },
+]
+
+const health = (diseases: readonly Disease[]): Card[] => [
+  {
+    title: '既往史',
+    fields: [
+      {
+        kind: 'choice',
+        label: '疾病',
+        key: 'preIllness',
+        options: 'sfJwsList',
+        wide: true,
+        on: { change: answerDiseases(diseases) },
+      },
+      ...diseases.map(diseaseField),
+      ...eventFields,
+      { kind: 'choices', label: '残疾情况', key: 'disability', options: 'sfLackList', wide: true },
+      { kind: 'text', label: '其他残疾', key: 'disabilityOther', show: { key: 'disability', has: '1199' } },
+    ],
+  },
+  {
+    title: '家族史',
+    fields: [
+      ...relativeFields,
+      { kind: 'choice', label: '遗传病史', key: 'geneticDisease', options: 'geneticdisease' },
+      {
+        kind: 'text',
+        label: '疾病名称',
+        key: 'geneticNames',
+        enable: { not: { key: 'geneticDisease', is: '0501' } },
+      },
+    ],
+  },
+  {
+    title: '生活环境',
+    fields: [
+      {
+        kind: 'choice',
+        label: '是否填写',
+        key: 'fillOrNot',
+        options: 'fillList',
+        wide: true,
+        on: { change: clearLiving },
+      },
+      {
+        kind: 'choice',
+        label: '厨房排风设施',
+        key: 'kitchExhaustEquip',
+        options: 'sfKitList',
+        enable: isFilled,
+      },
+      { kind: 'choice', label: '燃料类型', key: 'fuelType', options: 'sfFuelList', enable: isFilled },
+      { kind: 'text', label: '其他燃料', key: 'fuelTypeOther', enable: isFilled },
+      { kind: 'choice', label: '饮水', key: 'drnkWater', options: 'sfDrwList', enable: isFilled },
+      { kind: 'text', label: '其他饮水', key: 'drnkWaterOther', enable: isFilled },
+      { kind: 'choice', label: '厕所', key: 'toilet', options: 'sfWcLists', enable: isFilled },
+      { kind: 'choice', label: '禽畜栏', key: 'poultryCorral', options: 'sfBirdList', enable: isFilled },
+    ],
+  },
+]
+
+const onTab = (tab: string, cards: readonly Card[]): Card[] => cards.map((card) => ({ ...card, tab }))
+
+/** The server's dictionary says which diseases an archive asks about. */
+export const archiveForm = (diseases: readonly Disease[], whose: WhoseArchive): FormTable => ({
+  cards: [...onTab(ABOUT_PERSON, person(whose)), ...onTab(ABOUT_HEALTH, health(diseases))],
+})

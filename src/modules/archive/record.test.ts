@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest'
+import { diseaseKeys, eventKeys, relativeKey, toFields, toRecord } from './record'
+
+const diseases = [
+  { code: '0202', name: '高血压' },
+  { code: '0299', name: '其他' },
+]
+const stored = {
+  residentName: '李秀英',
+  fromServer: { kept: true },
+  basicInfoHistoryList: [
+    { id: 'H1', historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2019-05-01', year: 3 },
+    { id: 'H2', historyName: '0277', historyHave: '有', value: ['有'] },
+    ...['阑尾切除', '骨折手术', '白内障手术'].map((descr, i) => ({
+      id: `S${i}`,
+      historyName: '0302',
+      descr,
+    })),
+  ],
+  basicFamilyDiseaseList: [
+    { id: 'F1', familyMember: '07', diseaseCode: '0702' },
+    { id: 'F2', familyMember: '12', diseaseCode: '1202' },
+  ],
+}
+const idsOf = (list: unknown) => (list as { id?: string }[]).flatMap(({ id }) => id ?? [])
+
+it.each([
+  ['the dictionary', diseases],
+  ['no dictionary yet', []],
+])('keeps every row of the history through a save with %s', (_, known) => {
+  const saved = toRecord(toFields(stored, known), known)
+  expect(idsOf(saved.basicInfoHistoryList).sort()).toEqual(['H1', 'H2', 'S0', 'S1', 'S2'])
+  expect(idsOf(saved.basicFamilyDiseaseList)).toEqual(['F1', 'F2'])
+  expect(saved).toMatchObject({ fromServer: { kept: true } })
+  expect(Object.keys(saved).filter((key) => key.includes('.'))).toEqual([])
+  // Saved again it stays the same.
+  expect(toRecord(toFields(saved, known), known)).toEqual(saved)
+})
+
+it('takes a disease that is no longer ticked out of the history, and writes what the doctor entered', () => {
+  const fields = toFields(stored, diseases)
+  const hypertension = diseaseKeys('0202')
+  const other = diseaseKeys('0299')
+  expect(fields).toMatchObject({ [hypertension.tick]: true, [hypertension.date]: '2019-05-01' })
+  const saved = toRecord(
+    {
+      ...fields,
+      [hypertension.tick]: false,
+      ...{ [other.tick]: true, [other.name]: '痛风', [other.date]: '2020-01-01' },
+      [eventKeys('0602', 0).name]: '骨折',
+      [relativeKey('08')]: '0803,0804',
+    },
+    diseases,
+  )
+  expect(saved.basicInfoHistoryList).toMatchObject([
+    { historyName: '0202', historyHave: '无', value: [], definiteDate: '' },
+    { historyName: '0299', historyHave: '有', value: ['有'], descr: '痛风', definiteDate: '2020-01-01' },
+    ...[{ descr: '阑尾切除' }, { descr: '骨折手术' }, { descr: '白内障手术' }],
+    ...[
+      { historyName: '0602', descr: '骨折' },
+      { historyName: '0602', descr: '' },
+    ],
+    ...[{ historyName: '0402' }, { historyName: '0402' }],
+    { id: 'H2' },
+  ])
+  expect(idsOf(saved.basicInfoHistoryList)).not.toContain('H1')
+  expect(saved.basicFamilyDiseaseList).toContainEqual(
+    expect.objectContaining({ familyMember: '08', diseaseCode: '0803,0804' }),
+  )
+})

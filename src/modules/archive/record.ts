@@ -1,0 +1,185 @@
+/** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
+import { getDictionaryMap } from '@/config/cache'
+import type { HistoryEntry } from '@/records/archive'
+import { texts } from '@/records/blank'
+import type { StoredRecord } from '@/records/stored'
+
+/** A blank archive. What a new one knows already is added when it is opened. */
+export const baseInfoData = {
+  ...texts('id', 'compeleteRate', 'residentName', 'sex', 'specPopClass', 'infoNum', 'certNumId', 'birthDate'),
+  ...texts('phoneNum', 'company', 'contactName', 'contactTel', 'residentType', 'nation'),
+  ...texts('permanentAdd', 'homePlaceNumber', 'permanentVillageCode'),
+  ...texts('currentAdd', 'addressNumber', 'currentVillageCode'),
+  permanentRegionCodes: [] as readonly string[],
+  currentRegionCodes: [] as readonly string[],
+  ...texts('eduLevel', 'occupation', 'marryStat', 'bldType', 'rhBlood'),
+  ...texts('drugallergyHis', 'drugallergyHisOther', 'exposHis', 'paymethCode'),
+  ...texts('respDoc', 'respDocName', 'createPer', 'createName', 'createInfoTime', 'orgId'),
+  ...texts('divisionId', 'divisionName'),
+  ...texts('preIllness', 'preSurgery', 'preTrauma', 'preTransfusion', 'disability', 'disabilityOther'),
+  basicInfoHistoryList: [] as readonly HistoryRow[],
+  basicFamilyDiseaseList: [] as readonly FamilyRow[],
+  ...texts('fatherOther', 'motherOther', 'brotherOther', 'childrenOther'),
+  ...texts('familyhistoryfather', 'familyhistorymother'),
+  ...texts('familyhistorybrothersasisters', 'familyhistorychildren'),
+  ...texts('geneticDisease', 'geneticNames'),
+  fillOrNot: 'n',
+  ...texts('kitchExhaustEquip', 'fuelType', 'fuelTypeOther', 'drnkWater', 'drnkWaterOther'),
+  ...texts('toilet', 'poultryCorral'),
+}
+
+interface HistoryRow extends HistoryEntry {
+  historyType?: string
+  historyHave?: string
+  descr?: string
+  [field: string]: unknown
+}
+
+interface FamilyRow {
+  familyMember: string
+  diseaseCode?: string
+  [field: string]: unknown
+}
+
+export interface Disease {
+  code: string
+  name: string
+}
+
+/** The diseases that the server's dictionary lists; none until it was downloaded. */
+export const knownDiseases = (): Disease[] =>
+  (getDictionaryMap().find(({ code }) => code === 'pre_illness')?.children ?? []).map(
+    ({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }),
+  )
+
+/** What the archive keeps two lines for: the answer's key, the code of its rows, and what one is called. */
+export const EVENTS = [
+  { key: 'preSurgery', options: 'presurgery', code: '0302', name: '手术' },
+  { key: 'preTrauma', options: 'pretrauma', code: '0602', name: '外伤' },
+  { key: 'preTransfusion', options: 'pretransfusion', code: '0402', name: '输血' },
+] as const
+
+export const RELATIVES = [
+  { code: '07', name: '父亲', options: 'sffatherList', other: 'fatherOther' },
+  { code: '08', name: '母亲', options: 'sfmotherList', other: 'motherOther' },
+  { code: '09', name: '兄弟姐妹', options: 'sfbrothersList', other: 'brothersOther' },
+  { code: '10', name: '子女', options: 'sfchildrenList', other: 'childrensOther' },
+] as const
+
+/** Archives exist with either spelling, so both are written. */
+const SPELLINGS = [
+  ['brothersOther', 'brotherOther'],
+  ['childrensOther', 'childrenOther'],
+] as const
+
+/** Fields that stand for a row of a list have a dot in their name; the stored record has none of them. */
+export const diseaseKeys = (code: string) => ({
+  tick: `disease.${code}.have`,
+  date: `disease.${code}.date`,
+  name: `disease.${code}.text`,
+})
+export const eventKeys = (code: string, line: number) => ({
+  name: `event.${code}.${line}.name`,
+  date: `event.${code}.${line}.date`,
+})
+export const relativeKey = (code: string) => `relative.${code}`
+
+const LINES = [0, 1] as const
+const rowsOf = <Row extends object>(list: unknown): Row[] =>
+  Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : []
+const text = (value: unknown) => String(value ?? '')
+const isTicked = (row: HistoryRow | undefined) =>
+  row !== undefined && (text(row.historyHave) === '有' || text(row.historyHave) === '')
+
+/** The record with its lists as fields of the form. */
+export function toFields(record: StoredRecord, diseases: readonly Disease[]): StoredRecord {
+  const history = rowsOf<HistoryRow>(record.basicInfoHistoryList)
+  const family = rowsOf<FamilyRow>(record.basicFamilyDiseaseList)
+  const fields: StoredRecord = {}
+  for (const { code, name } of diseases) {
+    const keys = diseaseKeys(code)
+    const row = history.findLast(({ historyName }) => historyName === code)
+    fields[keys.tick] = isTicked(row)
+    fields[keys.date] = isTicked(row) ? text(row?.definiteDate) : ''
+    if (name === '其他') fields[keys.name] = isTicked(row) && row?.descr !== name ? text(row?.descr) : ''
+  }
+  for (const { code } of EVENTS) {
+    const rows = history.filter(({ historyName }) => historyName === code)
+    for (const line of LINES) {
+      const keys = eventKeys(code, line)
+      fields[keys.name] = text(rows[line]?.descr)
+      fields[keys.date] = text(rows[line]?.definiteDate)
+    }
+  }
+  for (const { code } of RELATIVES) {
+    const row = family.find(({ familyMember }) => familyMember === code)
+    fields[relativeKey(code)] = text(row?.diseaseCode)
+  }
+  for (const [shown, other] of SPELLINGS) fields[shown] = record[shown] || record[other] || ''
+  return { ...record, ...fields }
+}
+
+/**
+ * The record with its lists made from the form's fields. Rows that the form has no field for stay: diseases that the
+ * dictionary doesn't know, a third operation, other relatives.
+ */
+export function toRecord(fields: StoredRecord, diseases: readonly Disease[]): StoredRecord {
+  const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
+  const history = rowsOf<HistoryRow>(record.basicInfoHistoryList)
+  const family = rowsOf<FamilyRow>(record.basicFamilyDiseaseList)
+  const codes: readonly string[] = [...diseases, ...EVENTS].map(({ code }) => code)
+
+  const diseaseRows = diseases.map(({ code, name }): HistoryRow => {
+    const keys = diseaseKeys(code)
+    const have = fields[keys.tick] === true
+    // A row that isn't ticked must not keep its identifier, by which readers take the disease for a fact.
+    const stored = have ? history.findLast(({ historyName }) => historyName === code) : undefined
+    return {
+      ...stored,
+      historyType: '02',
+      historyName: code,
+      descr: (name === '其他' && text(fields[keys.name])) || name,
+      historyHave: have ? '有' : '无',
+      value: have ? ['有'] : [],
+      definiteDate: have ? text(fields[keys.date]) : '',
+      text: name,
+      data: { value: '有', text: name, disable: false },
+    }
+  })
+  const eventRows = EVENTS.flatMap(({ code }) => {
+    const stored = history.filter(({ historyName }) => historyName === code)
+    const shown = LINES.map((line): HistoryRow => {
+      const keys = eventKeys(code, line)
+      const [descr, definiteDate] = [text(fields[keys.name]), text(fields[keys.date])]
+      return {
+        ...((descr || definiteDate) && stored[line]),
+        historyName: code,
+        historyType: code.slice(0, 2),
+        descr,
+        definiteDate,
+        value: ['有'],
+      }
+    })
+    return [...shown, ...stored.slice(LINES.length)]
+  })
+
+  return {
+    ...record,
+    ...Object.fromEntries(SPELLINGS.map(([shown, other]) => [other, record[shown] ?? ''])),
+    basicInfoHistoryList: [
+      ...diseaseRows,
+      ...eventRows,
+      ...history.filter(({ historyName }) => !codes.includes(text(historyName))),
+    ],
+    basicFamilyDiseaseList: [
+      ...RELATIVES.map(({ code, name }) => ({
+        label: name,
+        descr: '',
+        ...family.find(({ familyMember }) => familyMember === code),
+        familyMember: code,
+        diseaseCode: text(fields[relativeKey(code)]),
+      })),
+      ...family.filter(({ familyMember }) => !RELATIVES.some(({ code }) => code === familyMember)),
+    ],
+  }
+}

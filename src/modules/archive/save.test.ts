@@ -1,0 +1,62 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { addModel, connect, findModel, initTable } from '@/database/connection'
+import { installTestPlatform } from '@/platform/testing'
+import { readRecord } from '@/records/stored'
+import { baseInfoData } from './record'
+import { followArchive, saveArchive } from './save'
+
+const LI = { residentName: '李秀英', certNumId: '11011919480315012X', divisionId: 'G1' }
+const archive = { ...baseInfoData, ...LI, householderRel: 'y', phoneNum: '139', currentAdd: '东岭村1号' }
+
+beforeEach(async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of ['profile', 'familyFile', 'followUp']) await initTable(table)
+})
+
+it('keeps what the server has given the archive while its form was open', async () => {
+  const { id } = await saveArchive({ ...archive, id: 'of another archive' }, undefined)
+  const [created] = await findModel<{ data: string }>('profile', 'id = ?', [id])
+  expect(readRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
+
+  await addModel('profile', { id: 7, data: '{"id":1234567890123456789,"versionNo":2,"infoNum":"N7"}' })
+  await saveArchive(archive, 7)
+  const [row] = await findModel<{ data: string }>('profile', 'id = 7')
+  expect(row).toMatchObject({ infoNum: 'N7', uploadStatus: '未上传', certNumId: LI.certNumId })
+  expect(readRecord(row!.data)).toMatchObject({
+    id: '1234567890123456789',
+    versionNo: 2,
+    residentName: '李秀英',
+  })
+  await expect(saveArchive(archive, 8)).rejects.toThrow('已不存在')
+})
+
+it('opens the household and the first visits once', async () => {
+  await addModel('followUp', { id: 1, type: 2, certNumId: LI.certNumId.toLowerCase() })
+  const first = await followArchive(archive, ['hypertension', 'diabetes'])
+  expect(first).toEqual({ done: ['已新建家庭档案', '已创建高血压随访'], failed: [] })
+  expect(await findModel('followUp', 'type = 1')).toMatchObject([
+    { compeleteRate: '10', uploadStatus: '未上传' },
+  ])
+
+  const again = await followArchive({ ...archive, residentName: '李秀兰' }, ['hypertension'])
+  expect(again).toEqual({ done: [], failed: [] })
+  const households = await findModel<{ data: string }>('familyFile', 'true')
+  expect(households).toMatchObject([{ headResidentName: '李秀兰', familyMembers: '李秀兰@02' }])
+  expect(readRecord(households[0]!.data)).toMatchObject({
+    familyPhone: '139',
+    familyMemberList: [{ relationship: '02' }],
+  })
+})
+
+it('names each step that failed and still takes the others', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await addModel('familyFile', { id: 1 })
+  installTestPlatform()
+  await connect()
+  await initTable('followUp')
+  expect(await followArchive(archive, ['hypertension'])).toEqual({
+    done: ['已创建高血压随访'],
+    failed: ['新建家庭档案 出错啦'],
+  })
+})
