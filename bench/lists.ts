@@ -1,24 +1,26 @@
-/** The first page of a list of 50,000 visits: its statements alone, and as the list reads it. */
+/** The first page of a list of 200,000 visits: its statements alone, and as the list reads it. */
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
 import { platform, type SqlInput } from '@/platform'
-import { visitFilters } from '@/visits/list/filters'
+import { type VisitFilters, visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/rows'
 import { middle } from './middle'
 
 const RESIDENTS = 5_000
-const VISITS = 10
+const VISITS = 40
 const CHUNK = 500
-const QUARTER_MS = 90 * 86_400_000
-const ROUNDS = 15
+const QUARTER_MS = 91 * 86_400_000
+const ROUNDS = 7
 
 async function fillVisits(): Promise<void> {
   await platform.sqlite.run(connection.name, 'DELETE FROM followUp')
-  for (let visit = 0; visit < VISITS; visit++) {
+  const now = Date.now()
+  for (let visit = VISITS; visit > 0; visit--) {
     for (let first = 0; first < RESIDENTS; first += CHUNK) {
       const rows = Array.from({ length: CHUNK }, (_, row) => {
         const resident = first + row
-        const followupDate = 1_700_000_000_000 + visit * QUARTER_MS + resident * 1_000_000
+        // Spread over a quarter, so that some have had their visit of the current one.
+        const followupDate = now - visit * QUARTER_MS + Math.floor((resident / RESIDENTS) * QUARTER_MS)
         return {
           residentName: `王秀英${resident}`,
           certNumId: `330106195203${String(resident).padStart(6, '0')}`,
@@ -44,10 +46,12 @@ const touch = () =>
     'UPDATE followUp SET reason = NULL WHERE id = (SELECT min(id) FROM followUp)',
   )
 
-const readFirstPage = () => readVisits(1, visitFilters, { number: 1, size: 20 })
+const readFirstPage = (filters: VisitFilters) => readVisits(1, filters, { number: 1, size: 20 })
 
 /** What the list asks the database for. */
-async function recordStatements(): Promise<[sql: string, values: readonly SqlInput[]][]> {
+async function recordStatements(
+  filters: VisitFilters,
+): Promise<[sql: string, values: readonly SqlInput[]][]> {
   const { sqlite } = platform
   const { query } = sqlite
   const statements: [string, readonly SqlInput[]][] = []
@@ -56,7 +60,7 @@ async function recordStatements(): Promise<[sql: string, values: readonly SqlInp
     return query(name, sql, values)
   }
   await touch()
-  await readFirstPage()
+  await readFirstPage(filters)
   sqlite.query = query
   return statements
 }
@@ -69,14 +73,27 @@ async function time(work: () => Promise<unknown>): Promise<number> {
 }
 
 /** In milliseconds, the middle one of several rounds in turn. */
-export async function measureFirstPage(): Promise<{ bare: number; list: number }> {
-  await fillVisits()
-  const statements = await recordStatements()
+async function measure(filters: VisitFilters): Promise<{ bare: number; list: number }> {
+  const statements = await recordStatements(filters)
   const bare: number[] = []
   const list: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
     bare.push(await time(() => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
-    list.push(await time(readFirstPage))
+    list.push(await time(() => readFirstPage(filters)))
   }
   return { bare: middle(bare), list: middle(list) }
+}
+
+const asked = {
+  'no filter': {},
+  '未随访-本季度': { quarterComplete: '2' },
+  'part of an ID number': { searchText: '3301061952' },
+} satisfies Record<string, Partial<VisitFilters>>
+
+export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
+  await fillVisits()
+  const times: Record<string, { bare: number; list: number }> = {}
+  for (const [name, filters] of Object.entries(asked))
+    times[name] = await measure({ ...visitFilters, ...filters })
+  return times
 }

@@ -26,7 +26,7 @@ await page.goto(workbench.url)
 await page.waitForFunction(() => window.workbench)
 const inserts = await page.evaluate(() => window.workbench.measureInserts())
 const merges = await page.evaluate(() => window.workbench.measureMerges())
-const firstPage = await page.evaluate(() => window.workbench.measureFirstPage())
+const firstPages = await page.evaluate(() => window.workbench.measureFirstPages())
 await page.evaluate(() => window.workbench.logIn())
 await page.close()
 await workbench.close()
@@ -50,9 +50,13 @@ console.table({
   'insert 10,000 archives, bare': row(merges.bare),
   'merge 10,000 archives, all changed': row(merges.changed, merges.bare),
   'merge 10,000 archives, none changed': row(merges.unchanged, merges.bare),
-  'first page of 50,000 visits, bare': row(firstPage.bare),
-  'first page of 50,000 visits, list': row(firstPage.list, firstPage.bare),
-  'tap to rows, 50,000 visits': row(tap),
+  ...Object.fromEntries(
+    Object.entries(firstPages).flatMap(([asked, { bare, list }]) => [
+      [`first page of 200,000 visits, ${asked}, bare`, row(bare)],
+      [`first page of 200,000 visits, ${asked}, list`, row(list, bare)],
+    ]),
+  ),
+  'tap to rows, 200,000 visits': row(tap),
   'start to usable page, offline': row(start),
   [`first synchronisation, ${download.rows} records`]: {
     ...row(download.ms),

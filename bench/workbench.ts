@@ -9,7 +9,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
 import { measureInserts } from './inserts'
-import { measureFirstPage } from './lists'
+import { measureFirstPages } from './lists'
 import { measureMerges } from './merges'
 
 await installBrowserPlatform()
@@ -30,7 +30,7 @@ const workbench = {
   sqlModel,
   measureInserts,
   measureMerges,
-  measureFirstPage,
+  measureFirstPages,
   logIn,
 }
 

@@ -36,7 +36,7 @@ it('makes a new database, once', async () => {
   expect(names).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
   const applied = await ledger()
   expect(applied).toHaveLength(migrations.length)
-  expect(await getMigrationVersion()).toBe('1.1.6')
+  expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
   expect(feedback.toasts).toEqual(['数据库结构已更新'])
 
   await prepareDatabase()
@@ -84,7 +84,7 @@ it('stops at a migration that fails, and goes on there at the next start', async
   expect(await getMigrationVersion()).toBe('1.0.7')
   platform.sqlite.run = run
   await prepareDatabase()
-  expect(await getMigrationVersion()).toBe('1.1.6')
+  expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
   expect(await ledger()).toHaveLength(migrations.length)
 })
 

@@ -1,6 +1,11 @@
 /** Every change of the schema since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
-import { type BusinessTable, businessTables, isGiven } from '@/database/business-tables'
+import {
+  type BusinessTable,
+  type BusinessTableName,
+  businessTables,
+  isGiven,
+} from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
 import type { Migration, Step } from './steps'
 
@@ -72,15 +77,25 @@ const removeCopies = (version: string): Step[] =>
     failure: `❌ V${version} ${entry.table} 去重失败:`,
   }))
 
-/** A download looks every record up, by each of its keys. */
-const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): Step[] =>
-  [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].map((columns) => ({
-    index: `${table}_${columns.join('_')}`,
+/** Without an index everything works, only slower. */
+const indexes = (
+  version: string,
+  name: string,
+  columnsOf: Partial<Record<BusinessTableName, string>>,
+): Step[] =>
+  Object.entries(columnsOf).map(([table, columns]) => ({
+    index: `${table}_${name}`,
     on: table,
-    columns,
-    failure: `V1.1.6: 创建索引失败（可忽略，仅影响性能）:`,
+    columns: columns.split(', '),
+    failure: `V${version}: 创建索引失败（可忽略，仅影响性能）:`,
     afterFailure: 'go on',
   }))
+
+/** A download looks every record up, by each of its keys. */
+const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): Step[] =>
+  [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].flatMap((columns) =>
+    indexes('1.1.6', columns.join('_'), { [table]: columns.join(', ') }),
+  )
 
 const revertMark = 'syncOrphanRevertedToNotUploadedAt'
 
@@ -304,6 +319,37 @@ export const migrations: readonly Migration[] = [
         }),
       ),
       ...[profile, followUp, commonFollowUp, familyFile, personSign].flatMap(lookupIndexes),
+    ],
+  },
+  {
+    version: '1.1.7',
+    description: '各列表与按居民查找的索引：筛选、计数和"每居民最新随访"只读索引，不再逐行读取记录',
+    steps: [
+      // What a resident has, and which visit is the latest that isn't deleted.
+      ...indexes('1.1.7', 'resident', {
+        followUp: 'certNumId, type, followupDate DESC, is_deleted',
+        commonFollowUp: 'certNumId, followupDate DESC, is_deleted',
+        pushDatas: 'certNumId, examDateTamp DESC',
+        chineseMedicine: 'certNumId, assesTime',
+      }),
+      // The order of each list, then everything that its filters ask for.
+      ...indexes('1.1.7', 'list', {
+        profile:
+          'lastTime DESC, is_deleted, uploadStatus, divisionId, specPopClass, compeleteRate, certNumId, residentName',
+        commonFollowUp:
+          'lastTime DESC, followupDate DESC, certNumId, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName',
+        familyFile:
+          'createDate DESC, is_deleted, uploadStatus, divisionId, signingTime, headCertNum, familyMembers',
+        personSign: 'lastTime DESC, is_deleted, uploadStatus, divisionId, signaTime, certNumId, residentName',
+        pushDatas: 'id, is_deleted, statusName, examDateTamp, residentName',
+        chineseMedicine: 'appId, is_deleted, statusName, examDateTamp, residentName',
+      }),
+      // Those of a resident serve these searches, too.
+      { dropIndex: 'followUp_latest' },
+      { dropIndex: 'followUp_certNumId' },
+      { dropIndex: 'commonFollowUp_latest' },
+      { dropIndex: 'commonFollowUp_certNumId' },
+      { dropIndex: 'commonFollowUp_certNum_followupDate' },
     ],
   },
 ]

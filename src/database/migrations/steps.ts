@@ -16,6 +16,7 @@ type Action =
   /** Never fails: what couldn't be added is tried again at the next start. */
   | { addColumns: string; columns: ColumnTypes }
   | { index: string; on: string; columns: readonly string[] }
+  | { dropIndex: string }
   | { align: 'all tables' }
   | { dedupe: BusinessTable }
   | { update: BusinessTableName; needs: readonly string[]; set: string; where: string }
@@ -46,6 +47,8 @@ async function perform(tx: Tx, action: Action, version: string): Promise<void> {
     await addMissingColumns(tx, action.addColumns, action.columns)
   } else if ('index' in action) {
     await tx.execSql(createIndexSql(action.on, action.index, action.columns))
+  } else if ('dropIndex' in action) {
+    await tx.execSql(`DROP INDEX IF EXISTS ${action.dropIndex}`)
   } else if ('align' in action) {
     const { failed } = await completeTables(tx)
     if (failed) throw new Error(`V${version} 结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)

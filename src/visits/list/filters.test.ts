@@ -1,7 +1,9 @@
 import { beforeAll, expect, it, vi } from 'vitest'
-import { addModel } from '@/database/connection'
+import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
+import type { DayRange } from '@/lists/types'
+import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { type VisitFilters, visitFilters } from './filters'
 import { readVisits } from './rows'
@@ -84,6 +86,25 @@ it('shows who a resident is and which additional visits there were, also of a vi
   expect(rows.slice(1)).toMatchObject([
     { age: 76, specClassIcons: ['高', '糖'], followupQuarter: 3, addFollowUpTimeShow: '★★★' },
     { specClassIcons: [], followupQuarter: 0, addFollowUpTimeShow: '' },
+  ])
+})
+
+it('looks up in indexes which records the page shows, whatever is asked', async () => {
+  const query = vi.spyOn(platform.sqlite, 'query')
+  const filters = { searchText: '1', divisionId: '1', uploadStatus: '1', append: '1', quarterComplete: '1' }
+  const range: DayRange = ['2026-05-01', '2026-05-31']
+  await list({ ...filters, nextFlupDateRange: range, lastTime: range })
+  const statements = query.mock.calls.filter(([, sql]) => sql.includes('followUp'))
+  query.mockRestore()
+  const steps = []
+  for (const [, sql, values] of statements)
+    steps.push(...(await sqlModel<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, values)))
+  const reads = steps
+    .map(({ detail }) => detail)
+    .filter((step) => /(SCAN|SEARCH) (followUp|newest)/.test(step))
+  expect(reads.length).toBeGreaterThan(statements.length)
+  expect(reads.filter((step) => !step.includes('COVERING INDEX'))).toEqual([
+    'SEARCH followUp USING INTEGER PRIMARY KEY (rowid=?)',
   ])
 })
 
