@@ -1,6 +1,6 @@
 /** Imports point downwards only, so that a change reaches no further than what stands above it. */
 import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, normalize } from 'node:path'
 import { expect, it } from 'vitest'
 
 const LAYERS = [
@@ -26,16 +26,42 @@ const LAYERS = [
   'app',
 ]
 
-const levelOf = (path: string) => LAYERS.indexOf(path.split('/')[0]!)
+const IMPORT = /(?:from|import)\s*\(?\s*'([^']+)'/g
+
+/** The folder below `src` that a file's import leads to, and the folder in that one: "modules", "archive". */
+function target(file: string, imported: string): string[] {
+  if (imported.startsWith('@/')) return imported.slice(2).split('/')
+  return imported.startsWith('.') ? normalize(join(file, '..', imported)).split('/') : []
+}
+
+const imports = readdirSync('src', { recursive: true, encoding: 'utf8' })
+  .filter((file) => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts') && file.includes('/'))
+  .flatMap((file) =>
+    [...readFileSync(join('src', file), 'utf8').matchAll(IMPORT)].map(([, imported]) => ({
+      file,
+      from: file.split('/'),
+      to: target(file, imported!),
+    })),
+  )
+
+const named = (found: typeof imports) => found.map(({ file, to }) => `${file} ← ${to.join('/')}`)
+
+it('knows every folder', () => {
+  const folders = readdirSync('src', { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() ? entry.name : [],
+  )
+  expect([...LAYERS].sort()).toEqual(folders.sort())
+})
 
 it.each(LAYERS)('%s imports nothing from above', (layer) => {
-  const files = readdirSync(join('src', layer), { recursive: true, encoding: 'utf8' })
-  const upwards = files
-    .filter((file) => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts'))
-    .flatMap((file) => {
-      const source = readFileSync(join('src', layer, file), 'utf8')
-      const imported = [...source.matchAll(/from '@\/([^']+)'/g)].map(([, path]) => path!)
-      return imported.filter((path) => levelOf(path) > levelOf(layer)).map((path) => `${file} ← ${path}`)
-    })
-  expect(upwards).toEqual([])
+  const level = LAYERS.indexOf(layer)
+  const upwards = imports.filter(({ from, to }) => from[0] === layer && LAYERS.indexOf(to[0]!) > level)
+  expect(named(upwards)).toEqual([])
+})
+
+it('lets no module import another one', () => {
+  const across = imports.filter(
+    ({ from, to }) => from[0] === 'modules' && to[0] === 'modules' && from[1] !== to[1],
+  )
+  expect(named(across)).toEqual([])
 })

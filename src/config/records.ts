@@ -1,4 +1,5 @@
 /** What the configuration keys hold. Servers send more fields than are named here; those are kept as they came. */
+import type { SettingValues } from './settings'
 
 interface FromServer {
   [field: string]: unknown
@@ -98,18 +99,7 @@ export interface OptionEntry extends FromServer {
 }
 
 /** The doctor's settings, and rule sets that only the server sends. */
-export interface SetOptions extends FromServer {
-  houseNumCheck?: boolean
-  personSignSelfServicePackage?: boolean
-  followPhoto?: boolean
-  followPhotoAutoSaveLocal?: boolean
-  followResidentSignaImg?: boolean
-  velmoraFollowup?: boolean
-  usePlatformRegion?: boolean
-  followUpNextDateInterval?: number | string
-  followupNavPhysical?: boolean
-  /** Drugs go along when a visit is turned into one of another kind. */
-  syncDrugstat?: boolean
+export interface SetOptions extends SettingValues, FromServer {
   appOptionConfig?: Record<string, OptionEntry | undefined>
 }
 

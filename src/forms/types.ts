@@ -3,6 +3,7 @@
  * a mistyped key doesn't compile. A further kind of field is a type here, an input in `fields/` and an entry in
  * `FormField.vue`; what only one form has is a slot.
  */
+import type { SettingPath } from '@/config/settings'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
 
@@ -16,7 +17,7 @@ export type Condition<K extends string = string> =
   /** The choice with this text is made, whatever code the server gave it. */
   | { key: K; chosen: string; of: OptionListName }
   /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
-  | { setting: string }
+  | { setting: SettingPath }
   /** Something that the page knows: `editing`. */
   | { state: string }
   | { not: Condition<K> }

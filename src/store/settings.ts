@@ -1,19 +1,6 @@
 /** How the doctor's settings take up what the server sends. */
 import type { OptionEntry, SetOptions } from '@/config/records'
-
-/** The settings that the server may impose, whatever else its option configuration names. */
-export const APP_OPTION_CONFIG_SYNC_KEYS = Object.freeze([
-  'followPhoto',
-  'followResidentSignaImg',
-  'velmoraFollowup',
-  'usePlatformRegion',
-  'medicatedDietHealth',
-  'copdProfileVersion',
-  'followUpNextDateInterval',
-  'uploadDrugCategory',
-  'kvoBaseUrl',
-  'korvelSystemConfig',
-])
+import { APP_OPTION_CONFIG_SYNC_KEYS } from '@/config/settings'
 
 /** Changes the options in place; an entry's `value` counts even when it is false, 0, empty or null. */
 export function applyAppOptionConfigValueOverrides(
@@ -22,7 +9,7 @@ export function applyAppOptionConfigValueOverrides(
 ): SetOptions {
   for (const key of APP_OPTION_CONFIG_SYNC_KEYS) {
     const value = optionConfig?.[key]?.value
-    if (value !== undefined) options[key] = value
+    if (value !== undefined) Object.assign(options, { [key]: value })
   }
   return options
 }
