@@ -58,6 +58,15 @@ export function openRecord(): OpenRecord | undefined {
   }
 }
 
+/** For the browser's tab; a page may also be opened with a title of its own. */
+export function pageTitle(): string {
+  const top = platform.navigation.pages().at(-1)
+  if (!top) return ''
+  const record = openRecord()
+  const detailTitle = record?.page.key === top.key && record.detailTitle
+  return detailTitle || findPage(top.route)?.title || String(top.query.title ?? '')
+}
+
 /** Goes back to a page that is still open. False when it isn't on top then, because the doctor stays above it. */
 export async function returnTo({ key }: OpenPage): Promise<boolean> {
   const { navigation } = platform
