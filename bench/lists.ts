@@ -2,6 +2,7 @@
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
 import { platform, type SqlInput } from '@/platform'
+import { recordKinds } from '@/records/kinds'
 import { type VisitFilters, visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/rows'
 import { middle } from './middle'
@@ -46,7 +47,8 @@ const touch = () =>
     'UPDATE followUp SET reason = NULL WHERE id = (SELECT min(id) FROM followUp)',
   )
 
-const readFirstPage = (filters: VisitFilters) => readVisits(1, filters, { number: 1, size: 20 })
+const readFirstPage = (filters: VisitFilters) =>
+  readVisits(recordKinds.hypertension, filters, { number: 1, size: 20 })
 
 /** What the list asks the database for. */
 async function recordStatements(

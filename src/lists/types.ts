@@ -1,12 +1,16 @@
 /** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
 import type { Component } from 'vue'
-import type { UploadKind } from '@/upload/upload'
+import type { Inputter, UploadOutcome } from '@/upload/upload'
+import type { PageButton } from './buttons/page-buttons'
 
 /** Days are "YYYY-MM-DD"; a range is empty or holds its first and last day. */
 export type DayRange = readonly string[]
 
 export type FilterValue = string | number | boolean | DayRange
-/** `searchText` and `divisionId`, the grid that all lists share, have their places at the top of the page. */
+/**
+ * `searchText` and `divisionId`, the grid that all lists share, have their places at the top of the page. A list
+ * without one of them doesn't offer it.
+ */
 export type Filters = Readonly<Record<string, FilterValue>>
 
 export interface FilterOption {
@@ -52,12 +56,14 @@ export interface ListPage<Row> {
   rows: readonly Row[]
   /** What the filters find: residents with a record that meets them, be it the latest one or not. */
   total: number
-  /** How many of them the pages show. */
+  /** How many rows there are on all pages together. */
   listed: number
 }
 
 export interface ListRow {
-  id: number
+  /** Tells the rows of a list apart. */
+  id: number | string
+  /** Whom it is about: a resident, or the head of a household. */
   residentName: string | null
   certNumId: string | null
 }
@@ -74,23 +80,29 @@ export interface Column {
 
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Under which the server grants buttons. */
-  pageCode: string
+  pageCode?: string
+  /** What the list offers when the server grants nothing, or has no code for the page. */
+  buttons?: readonly PageButton[]
   /** With nothing chosen. */
   filters: Chosen
   /** Where they are kept for the next time. */
   filterStorageKey?: string
   controls: readonly FilterControl[]
   load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>
+  /** What the list holds, counted: "总人数：12 人" unless it says otherwise. */
+  countText?: (total: number) => string
   columns: readonly Column[]
-  /** What the buttons do, by their key. Buttons that the page can't answer are not shown. */
-  toolbar: Readonly<Record<string, () => unknown>>
+  /** What the buttons do, by their key; those of the tool bar get the ticked rows. Others are not shown. */
+  toolbar: Readonly<Record<string, (ticked: readonly Row[]) => unknown>>
   actions: Readonly<Record<string, (row: Row) => unknown>>
-  upload?: {
-    kind: UploadKind
-    accepts: (row: Row) => boolean
+  /** Rows can be ticked, for the buttons of the tool bar. */
+  ticks?: {
+    accepts?: (row: Row) => boolean
     /** Why rows can't be ticked. */
-    refusal: (count: number) => string
+    refusal?: (count: number) => string
   }
+  /** What "批量上传" does with the ticked rows. */
+  upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
   /** What to do when there are no records at all. */
   emptyHint: string
 }

@@ -23,8 +23,7 @@ const config: ListConfig<Row, typeof filters> = {
   columns: [],
   toolbar: {},
   actions: {},
-  upload: {
-    kind: 'gxy',
+  ticks: {
     accepts: ({ complete }) => complete === true,
     refusal: (count) => `${count}条不能上传`,
   },

@@ -4,9 +4,10 @@ import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
-import { type Inputter, uploadKind } from '@/upload/upload'
+import type { Inputter } from '@/upload/upload'
+import { keepPlaces } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
-import type { FilterControl, Filters, ListConfig, ListRow } from './types'
+import type { FilterControl, Filters, ListConfig, ListPage, ListRow } from './types'
 
 const PAGE_SIZE = 20
 
@@ -14,39 +15,62 @@ const PAGE_SIZE = 20
 export const narrowingField = (control: FilterControl) =>
   control.control === 'quarter' ? `${control.field}Range` : control.field
 
-/** `askInputter` answers nothing when the doctor thinks better of the upload. */
+interface ListHost {
+  /** Answers nothing when the doctor thinks better of the upload. */
+  askInputter?: () => Promise<Inputter | undefined>
+  /** Other rows have arrived than the doctor has looked at. */
+  showTop?: () => void
+}
+
 export function useList<Row extends ListRow, Chosen extends Filters>(
   config: ListConfig<Row, Chosen>,
-  askInputter: () => Promise<Inputter | undefined> = async () => undefined,
+  { askInputter, showTop }: ListHost = {},
 ) {
-  const { filters, filterStorageKey, controls, upload } = config
+  const { filters, filterStorageKey, controls, ticks, upload } = config
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
   const listedCount = ref(0)
   const pageCurrent = ref(1)
   const loading = ref(true)
+  /** The latest question has got no answer. */
+  const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
   let latestQuery = 0
 
+  const readPage = (number: number) => config.load(formData.value, { number, size: PAGE_SIZE })
+
+  /** Who has left the page for the first one keeps his place. */
+  async function readInPlace(shown: readonly Row[]): Promise<ListPage<Row>> {
+    const page = await readPage(pageCurrent.value)
+    const hasLeft = shown.some(({ id }) => !page.rows.some((row) => row.id === id))
+    const first = pageCurrent.value > 1 && hasLeft ? (await readPage(1)).rows : page.rows
+    return { ...page, rows: page.rows.length ? keepPlaces({ shown, page: page.rows, first }) : [] }
+  }
+
   /** Rows stay until others arrive. An answer that a later question has overtaken is dropped. */
-  async function getDataList(): Promise<void> {
+  async function show(read: () => Promise<ListPage<Row>>): Promise<boolean> {
     const query = ++latestQuery
     saveCache(formData.value, filterStorageKey)
     selectedList.value = []
     loading.value = true
-    try {
-      const page = await config.load(formData.value, { number: pageCurrent.value, size: PAGE_SIZE })
-      if (query !== latestQuery) return
+    const page = await read().catch((error) => {
+      console.error('列表查询失败', error)
+    })
+    if (query !== latestQuery) return false
+    loading.value = false
+    hasFailed.value = !page
+    if (page) {
       listData.value = page.rows
       totalRowCount.value = page.total
       listedCount.value = page.listed
-    } catch (error) {
-      console.error('列表查询失败', error)
-      if (query === latestQuery) $toast('查询失败，请重试')
-    }
-    if (query === latestQuery) loading.value = false
+    } else $toast('查询失败，请重试')
+    return !!page
+  }
+
+  async function getDataList(): Promise<void> {
+    if (await show(() => readPage(pageCurrent.value))) showTop?.()
   }
 
   async function changePage(current: number): Promise<void> {
@@ -57,7 +81,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** After records have changed: the last page may have lost its only row. */
   async function initData(): Promise<void> {
-    await getDataList()
+    await show(() => readInPlace(listData.value))
     if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
   }
 
@@ -82,9 +106,10 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** Says once why some can't be ticked. */
   function selectionChange(rows: readonly Row[]): void {
-    const accepted = rows.filter((row) => upload?.accepts(row))
+    const accepted = rows.filter((row) => ticks?.accepts?.(row) ?? true)
     selectedList.value = accepted
-    if (upload && accepted.length < rows.length) $toast(upload.refusal(rows.length - accepted.length))
+    const refused = rows.length - accepted.length
+    if (refused && ticks?.refusal) $toast(ticks.refusal(refused))
   }
 
   async function batchUpload(): Promise<void> {
@@ -93,10 +118,10 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     if (!rows.length) return $toast('请先勾选需要上传的数据!')
     if (!getSysWebUrl()) return $toast('请先设置上传地址!')
     const asksFirst = useAppStore().setOptions.openInputterPopup === true
-    const inputter = asksFirst ? await askInputter() : undefined
+    const inputter = asksFirst ? await askInputter?.() : undefined
     if (asksFirst && !inputter) return
     uploadLoading.value = true
-    const { message } = await uploadKind(upload.kind, rows, inputter)
+    const { message } = await upload(rows, inputter)
     uploadLoading.value = false
     // The doctor may have left this list and opened it anew.
     platform.events.emit('refresh', { refresh: true })
@@ -110,6 +135,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     pageCurrent,
     pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / PAGE_SIZE))),
     loading,
+    hasFailed,
     activeFilterCount,
     selectedList,
     uploadLoading,

@@ -151,6 +151,8 @@ export interface Question {
   confirm?: string
   /** "取消" when left out; false leaves only the confirm button. */
   cancel?: string | false
+  /** Something is lost when the person confirms: the button is red. */
+  destroys?: boolean
 }
 
 /** A question with more than two ways on, each explained. */

@@ -1,7 +1,8 @@
 /** Which buttons a list offers: those that the server grants the account, else the usual ones. */
 import { type ButtonConfig, getButtonConfig } from '@/store/permissions'
 
-export interface PageButton {
+/** What is usual for its key needs no mention: where it stands, its colour and its icon. */
+export interface PageButton extends Partial<ButtonConfig> {
   /** Its key, possibly followed by "?" and parameters. */
   path: string
   name: string
@@ -65,7 +66,9 @@ export function choosePageButtons(
   granted: readonly PageButton[],
   fallback: readonly PageButton[],
   location: Location,
-): readonly PageButton[] {
+): readonly (PageButton & ButtonConfig)[] {
   const buttons = granted.length ? granted : fallback
-  return buttons.filter(({ path }) => getButtonConfig(path).location === location)
+  return buttons
+    .map((button) => ({ ...getButtonConfig(button.path), ...button }))
+    .filter((button) => button.location === location)
 }

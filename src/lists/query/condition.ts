@@ -9,13 +9,20 @@ const comparisons = {
   outside: (column: string) => `${column} NOT BETWEEN ? AND ?`,
 }
 
-export interface Condition {
+interface Comparison {
   column: string
   /** Compares the time that has passed since this other column. */
   since?: string
+  /** Compares the number that a text holds: "100.00" is 100. */
+  isNumber?: true
   operator: keyof typeof comparisons
   values: readonly SqlInput[]
 }
+
+export type Condition =
+  | Comparison
+  /** One of them is enough. */
+  | { any: readonly Condition[] }
 
 /** What the person typed, with nothing in it that LIKE would read as a wildcard. */
 export const contains = (column: string, text: string): Condition => ({
@@ -24,8 +31,16 @@ export const contains = (column: string, text: string): Condition => ({
   values: [`%${text.replace(/[\\%_]/g, '\\$&')}%`],
 })
 
-export function toSql(table: string, { column, since, operator }: Condition): string {
+export function toSql(table: string, condition: Condition): string {
+  if ('any' in condition) return `(${condition.any.map((one) => toSql(table, one)).join(' OR ')})`
+  const { column, since, isNumber, operator } = condition
   const own = `${table}.${column}`
-  // Forms leave an empty text where a date is missing, and it would count as 0.
-  return comparisons[operator](since ? `(NULLIF(${own}, '') - ${table}.${since})` : own)
+  // Forms leave an empty text where a date or a number is missing, and it would count as 0.
+  const given = since || isNumber ? `NULLIF(${own}, '')` : own
+  if (since) return comparisons[operator](`(${given} - ${table}.${since})`)
+  return comparisons[operator](isNumber ? `CAST(${given} AS REAL)` : given)
 }
+
+/** In the order in which the statement asks for them. */
+export const valuesOf = (conditions: readonly Condition[]): SqlInput[] =>
+  conditions.flatMap((condition) => ('any' in condition ? valuesOf(condition.any) : condition.values))

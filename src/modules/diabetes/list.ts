@@ -1,13 +1,13 @@
-import type { VisitList } from '@/visits/list/config'
-import { diabetesVisit } from './record'
+import { recordKinds } from '@/records/kinds'
+import { visitList } from '@/visits/list/config'
 
-export const diabetesList: VisitList = {
-  kind: diabetesVisit,
-  pageCode: 'follow-04',
+export const diabetesList = visitList({
+  kind: recordKinds.diabetes,
   filterStorageKey: 'sugar_follow_filters',
   upload: 'tnb',
   opens: {
-    diabetesDiagnose: '/pages/demo/fang/diabetesDiagnose?type=create',
-    diabetesVisit: diabetesVisit.page,
+    diabetesDiagnose: `${recordKinds.diabetesArchive.page}?type=create`,
+    diabetesVisit: recordKinds.diabetes.page,
   },
-}
+  turnsInto: ['hypertension', 'copd'],
+})

@@ -1,13 +1,13 @@
-import type { VisitList } from '@/visits/list/config'
-import { hypertensionVisit } from './record'
+import { recordKinds } from '@/records/kinds'
+import { visitList } from '@/visits/list/config'
 
-export const hypertensionList: VisitList = {
-  kind: hypertensionVisit,
-  pageCode: 'follow-03',
+export const hypertensionList = visitList({
+  kind: recordKinds.hypertension,
   filterStorageKey: 'highblood_follow_filters',
   upload: 'gxy',
   opens: {
-    heightDiagnose: '/pages/demo/fang/heightDiagnose?type=create',
-    heightVisit: hypertensionVisit.page,
+    heightDiagnose: `${recordKinds.hypertensionArchive.page}?type=create`,
+    heightVisit: recordKinds.hypertension.page,
   },
-}
+  turnsInto: ['diabetes', 'copd'],
+})

@@ -1,44 +1,32 @@
 /** What the buttons beside a visit do. */
 import { $toast } from '@/common/toast'
 import { findModel } from '@/database/connection'
-import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { platform } from '@/platform'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
 import type { VisitKind } from '../kind'
-import { formOf, visitWithId } from '../stored-visits'
-import type { VisitRow } from './rows'
+import type { ListedKind, VisitRow } from './rows'
 
-export const FAMILY_PAGE = '/pages/demo/fang/familyInfo'
+export const FAMILY_PAGE = recordKinds.household.page
 
-export type ListedKind = Pick<VisitKind, 'name' | 'page' | 'type' | 'turnsInto'>
-
-export const goToVisit = (kind: ListedKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
+export const goToVisit = (kind: RecordKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
-export async function deleteVisit({ name }: ListedKind, row: VisitRow): Promise<void> {
-  const { id, certNumId, residentName } = row
-  const content = `是否删除 ${residentName} ${certNumId} ${name}`
-  if (!(await platform.feedback.ask({ title: '警告', content }))) return
-  try {
-    const note = { action: 'delete', table: 'followUp', id, certNumId, residentName } as const
-    const deleted = await softDeleteModel('followUp', 'id = ?', note, [id])
-    $toast(deleted ? '删除成功' : '记录不存在或已删除')
-    platform.events.emit('refresh', { refresh: true })
-  } catch (error) {
-    console.error('删除失败', error)
-    $toast('删除失败，请重试')
-  }
-}
-
 /** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
-export async function handleSwitch(kind: ListedKind, { id, certNumId }: VisitRow) {
-  const chosen = await chooseOtherKind(kind, certNumId ?? '', '居民没有其他可转换的疾病随访')
+export async function handleSwitch(
+  { table, type }: ListedKind,
+  turnsInto: VisitKind['turnsInto'],
+  { id, certNumId }: VisitRow,
+) {
+  const chosen = await chooseOtherKind({ turnsInto }, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!chosen) return
-  const visit = await visitWithId(id)
-  const form = visit && formOf(visit)
+  const condition = `id = ? AND ${notDeletedCondition()}`
+  const [visit] = await findModel<{ data: string }>(table, condition, [id])
+  const form = readRecord(visit?.data)
   if (!form) return $toast('数据解析失败')
-  const data = { ...form, type: String(kind.type) }
+  const data = type === undefined ? form : { ...form, type: String(type) }
   await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data })
 }
 

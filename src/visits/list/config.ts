@@ -2,25 +2,28 @@
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { deleteRecords, deletionOf } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
+import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import type { UploadKind } from '@/upload/upload'
+import { recordKinds } from '@/records/kinds'
+import { type UploadKind, uploadKind } from '@/upload/upload'
 import { openKinds } from '../choose-other-kind'
-import { deleteVisit, FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch, type ListedKind } from './actions'
-import { appendList, quarterStatusList, uploadStatusList, type VisitFilters, visitFilters } from './filters'
-import { isComplete, readVisits, type VisitRow } from './rows'
+import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
+import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
+import { isComplete, type ListedKind, readVisits, type VisitRow } from './rows'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
-export interface VisitList {
+interface VisitList {
   kind: ListedKind
-  /** Under which the server grants the list's buttons. */
-  pageCode: string
   filterStorageKey: string
   upload?: UploadKind
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
+  /** What a visit can be turned into, for residents who have the disease. */
+  turnsInto: readonly ('hypertension' | 'diabetes' | 'copd')[]
 }
 
 const whereThereIsAPage = (opens: VisitList['opens']) =>
@@ -30,11 +33,17 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
       .map(([key, address]) => [key, () => $goLevel2(address)]),
   )
 
-export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilters> {
-  const { kind, pageCode, filterStorageKey, upload, opens } = list
-  const counted = { tableName: 'followUp', type: kind.type }
+export type VisitListConfig<Row extends VisitRow = VisitRow> = ListConfig<Row, VisitFilters>
+
+export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: VisitList): VisitListConfig {
+  const { table, type, buttons } = kind
+  const counted = { tableName: table, type }
+  const others = turnsInto.map((other) => {
+    const { disease, name, page } = recordKinds[other]
+    return { diseaseCode: disease.code, name, page }
+  })
   return {
-    pageCode,
+    pageCode: buttons,
     filterStorageKey,
     filters: visitFilters,
     controls: [
@@ -56,7 +65,7 @@ export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilt
         }),
       },
     ],
-    load: (filters, page) => readVisits(kind.type, filters, page),
+    load: (filters, page) => readVisits(kind, filters, page),
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
       { title: '疾病分类', cell: PopulationTags, card: 'right' },
@@ -68,15 +77,14 @@ export function visitListConfig(list: VisitList): ListConfig<VisitRow, VisitFilt
     actions: {
       handleCreate: (row) => goToVisit(kind, 'create', row),
       handleEdit: (row) => goToVisit(kind, 'edit', row),
-      handleDel: (row) => deleteVisit(kind, row),
-      ...(openKinds(kind).length > 0 && { handleSwitch: (row) => handleSwitch(kind, row) }),
+      handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
+      ...(openKinds({ turnsInto: others }).length > 0 && {
+        handleSwitch: (row) => handleSwitch(kind, others, row),
+      }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
-    upload: upload && {
-      kind: upload,
-      accepts: isComplete,
-      refusal: () => '请选择档案完整情况=100%',
-    },
+    ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
+    upload: upload && ((rows, inputter) => uploadKind(upload, rows, inputter)),
     emptyHint: '请先同步数据，或新建一条随访',
   }
 }

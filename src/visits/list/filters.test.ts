@@ -5,6 +5,7 @@ import { softDeleteModel } from '@/database/soft-delete'
 import type { DayRange } from '@/lists/types'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { recordKinds } from '@/records/kinds'
 import { type VisitFilters, visitFilters } from './filters'
 import { readVisits } from './rows'
 
@@ -50,7 +51,11 @@ beforeAll(async () => {
 })
 
 const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
-  const { rows, total, listed } = await readVisits(1, { ...visitFilters, ...filters }, page)
+  const { rows, total, listed } = await readVisits(
+    recordKinds.hypertension,
+    { ...visitFilters, ...filters },
+    page,
+  )
   return { ids: rows.map(({ id }) => id), total, listed }
 }
 
@@ -82,7 +87,7 @@ it('pages', async () => {
 })
 
 it('shows who a resident is and which additional visits there were, also of a visit that is damaged', async () => {
-  const { rows } = await readVisits(1, visitFilters, { number: 1, size: 20 })
+  const { rows } = await readVisits(recordKinds.hypertension, visitFilters, { number: 1, size: 20 })
   expect(rows.slice(1)).toMatchObject([
     { age: 76, specClassIcons: ['高', '糖'], followupQuarter: 3, addFollowUpTimeShow: '★★★' },
     { specClassIcons: [], followupQuarter: 0, addFollowUpTimeShow: '' },

@@ -1,9 +1,20 @@
 /** What can be asked of the lists of visits, whatever their kind. */
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
-import { isChinese } from '@/common/text'
-import { type Condition, contains } from '@/lists/query/condition'
-import type { DayRange, FilterOption } from '@/lists/types'
+import type { BusinessTableName } from '@/database/business-tables'
+import type { Condition } from '@/lists/query/condition'
+import type { DayRange } from '@/lists/types'
+import {
+  ANY,
+  type Asked,
+  allOf,
+  boundsOf,
+  hasUploadStatus,
+  isInGrid,
+  isNamed,
+  isWithin,
+  options,
+} from '@/lists/usual-filters'
 
 const NO_RANGE: DayRange = []
 
@@ -27,10 +38,6 @@ export const visitFilters = {
 }
 export type VisitFilters = typeof visitFilters
 
-const options = (name: string, ...others: FilterOption[]) => [{ value: '0', text: name }, ...others]
-const sameText = (text: string): FilterOption => ({ value: text, text })
-
-export const uploadStatusList = options('上传状态', ...['已上传', '未上传', '上传失败'].map(sameText))
 export const appendList = options('追加随访', { value: '1', text: '是' }, { value: '2', text: '否' })
 export const quarterStatusList = options(
   '随访情况',
@@ -45,38 +52,9 @@ export const getQuarterBounds = (date = dayjs()) => {
   return [startTimestamp, endTimestamp] as const
 }
 
-/** From the beginning of the first day to the end of the last. */
-function boundsOf([first, last]: DayRange) {
-  const bounds = [
-    dayjs(first || null)
-      .startOf('day')
-      .valueOf(),
-    dayjs(last || null)
-      .endOf('day')
-      .valueOf(),
-  ]
-  return bounds.some(Number.isNaN) ? undefined : bounds
-}
-
-const within = (column: string, range: DayRange): Condition | undefined => {
-  const values = boundsOf(range)
-  return values && { column, operator: 'between', values }
-}
-
-type Ask = (filters: VisitFilters) => Condition | false | undefined
-
-/** A name, or a part of an ID number. */
-const search: Ask = ({ searchText }) =>
-  searchText !== '' && contains(isChinese(searchText) ? 'residentName' : 'certNumId', searchText)
-
-const grid: Ask = ({ divisionId }) =>
-  divisionId !== '' && { column: 'divisionId', operator: '=', values: [divisionId] }
-
-const uploadStatus: Ask = (filters) =>
-  filters.uploadStatus !== '0' && contains('uploadStatus', filters.uploadStatus)
-
-const additionalVisit: Ask = ({ append }) =>
-  append !== '0' && {
+/** Whether the next visit is an additional one. */
+const isAdditional = (append: string): Asked =>
+  append !== ANY && {
     column: 'nextFlupDate',
     since: 'followupDate',
     operator: append === '1' ? '=' : '<>',
@@ -84,19 +62,21 @@ const additionalVisit: Ask = ({ append }) =>
   }
 
 /** A chosen range takes the place of the current quarter. */
-const visitDate: Ask = ({ followupDateRange, quarterComplete }) => {
+function isVisited({ followupDateRange, quarterComplete }: VisitFilters): Asked {
   const values = followupDateRange.length
     ? boundsOf(followupDateRange)
-    : quarterComplete !== '0' && getQuarterBounds()
-  return (
-    values && { column: 'followupDate', operator: quarterComplete === '2' ? 'outside' : 'between', values }
-  )
+    : quarterComplete !== ANY && getQuarterBounds()
+  const operator = quarterComplete === '2' ? 'outside' : 'between'
+  return values && { column: 'followupDate', operator, values }
 }
 
-const nextDate: Ask = ({ nextFlupDateRange }) => within('nextFlupDate', nextFlupDateRange)
-const savedTime: Ask = ({ lastTime }) => within('lastTime', lastTime)
-
-const asks = [search, grid, uploadStatus, additionalVisit, visitDate, nextDate, savedTime]
-
-export const visitConditions = (filters: VisitFilters): Condition[] =>
-  asks.flatMap((ask) => ask(filters) || [])
+export const visitConditions = (table: BusinessTableName, filters: VisitFilters): Condition[] =>
+  allOf(
+    isNamed(filters.searchText),
+    isInGrid(filters.divisionId),
+    hasUploadStatus(table, filters.uploadStatus),
+    isAdditional(filters.append),
+    isVisited(filters),
+    isWithin('nextFlupDate', filters.nextFlupDateRange),
+    isWithin('lastTime', filters.lastTime),
+  )

@@ -4,8 +4,14 @@ import type { TableRow } from '@/database/schema'
 import { partten } from '@/dictionary'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
+import type { RecordKind } from '@/records/kinds'
 import { hasTakenPlace } from '../rules/every-visit'
 import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
+
+/** A kind of visit that has a list. */
+export interface ListedKind extends RecordKind {
+  table: 'followUp' | 'commonFollowUp'
+}
 
 const COLUMNS = [
   'id',
@@ -22,7 +28,7 @@ const COLUMNS = [
 
 const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
 
-type StoredRow = WithForm<Pick<TableRow<'followUp'>, (typeof COLUMNS)[number]>>
+type StoredRow = WithForm<Pick<TableRow<ListedKind['table']>, (typeof COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -57,24 +63,26 @@ function toVisitRow({ form, ...row }: StoredRow) {
 
 export type VisitRow = ReturnType<typeof toVisitRow>
 
-export async function readVisits(
-  type: number,
+/** `known` are expressions for what other tables know about a visit. */
+export async function readVisits<Known extends object = object>(
+  { table, type }: ListedKind,
   filters: VisitFilters,
   page: PageWindow,
-): Promise<ListPage<VisitRow>> {
-  const { rows, ...counts } = await readPage<StoredRow>(
+  known: readonly string[] = [],
+): Promise<ListPage<VisitRow & Known>> {
+  const { rows, ...counts } = await readPage<StoredRow & Known>(
     {
-      table: 'followUp',
-      kind: [{ column: 'type', operator: '=', values: [type] }],
-      conditions: visitConditions(filters),
-      columns: COLUMNS,
+      table,
+      kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
+      conditions: visitConditions(table, filters),
+      columns: [...COLUMNS, ...known],
       formFields: FORM_FIELDS,
       order: ['lastTime', 'followupDate'],
       latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
     },
     page,
   )
-  return { rows: rows.map(toVisitRow), ...counts }
+  return { rows: rows.map((row) => ({ ...row, ...toVisitRow(row) })), ...counts }
 }
 
 export const isComplete = ({ form }: VisitRow): boolean =>

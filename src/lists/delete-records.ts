@@ -1,0 +1,34 @@
+/** Deletes what a row of a list stands for, after a question. The records can be brought back. */
+import { $toast } from '@/common/toast'
+import { IN_LIST } from '@/database/batches'
+import { type BusinessTableName, businessTables } from '@/database/business-tables'
+import { softDeleteModel } from '@/database/soft-delete'
+import { platform } from '@/platform'
+import type { ListRow } from './types'
+
+export const deletionOf = ({ residentName, certNumId }: ListRow, what: string): string =>
+  `是否删除 ${residentName} ${certNumId} ${what}`
+
+interface Deletion {
+  table: BusinessTableName
+  row: ListRow
+  question: string
+  /** When more than the row itself goes. */
+  ids?: readonly ListRow['id'][]
+}
+
+export async function deleteRecords({ table, row, question, ids = [row.id] }: Deletion): Promise<void> {
+  const confirmed = await platform.feedback.ask({ title: '警告', content: question, destroys: true })
+  if (!confirmed) return
+  const { certNumId, residentName } = row
+  const id = ids.length > 1 ? ids : ids[0]
+  const note = { action: 'delete', table, id, certNumId, residentName } as const
+  try {
+    const deleted = await softDeleteModel(table, `${businessTables[table].key} ${IN_LIST}`, note, [ids])
+    $toast(deleted ? '删除成功' : '记录不存在或已删除')
+    platform.events.emit('refresh', { refresh: true })
+  } catch (error) {
+    console.error('删除失败', error)
+    $toast('删除失败，请重试')
+  }
+}

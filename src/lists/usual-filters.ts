@@ -1,0 +1,50 @@
+/** What most lists can be asked, in the columns that most tables have. */
+import dayjs from 'dayjs'
+import { isChinese } from '@/common/text'
+import { type BusinessTableName, businessTables } from '@/database/business-tables'
+import { type Condition, contains } from './query/condition'
+import type { DayRange, FilterOption } from './types'
+
+/** What a filter with choices holds while nothing is chosen. */
+export const ANY = '0'
+
+export const options = (name: string, ...others: FilterOption[]): FilterOption[] => [
+  { value: ANY, text: name },
+  ...others,
+]
+
+const statuses = ['已上传', '未上传', '上传失败']
+export const uploadStatusList = options('上传状态', ...statuses.map((text) => ({ value: text, text })))
+
+/** What a filter asks, or nothing while it is not set. */
+export type Asked = Condition | false | undefined
+
+/** A name, or a part of an ID number. */
+export const isNamed = (text: string): Asked =>
+  text !== '' && contains(isChinese(text) ? 'residentName' : 'certNumId', text)
+
+export const isInGrid = (code: string): Asked =>
+  code !== '' && { column: 'divisionId', operator: '=', values: [code] }
+
+export const hasUploadStatus = (table: BusinessTableName, status: string): Asked =>
+  status !== ANY && contains(businessTables[table].status, status)
+
+/** From the beginning of the first day to the end of the last. */
+export function boundsOf([first, last]: DayRange): number[] | undefined {
+  const bounds = [
+    dayjs(first || null)
+      .startOf('day')
+      .valueOf(),
+    dayjs(last || null)
+      .endOf('day')
+      .valueOf(),
+  ]
+  return bounds.some(Number.isNaN) ? undefined : bounds
+}
+
+export function isWithin(column: string, range: DayRange): Asked {
+  const values = boundsOf(range)
+  return values && { column, operator: 'between', values }
+}
+
+export const allOf = (...asked: Asked[]): Condition[] => asked.flatMap((one) => one || [])
