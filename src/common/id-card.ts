@@ -13,6 +13,10 @@ const birthParts = (idCard: string) =>
 
 export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/.test(idCard)
 
+/** The letter at the end may be small or capital. An empty number names nobody. */
+export const isSameIdNumber = (one: unknown, other: unknown): boolean =>
+  !!one && String(one).toUpperCase() === String(other ?? '').toUpperCase()
+
 export const checkProvince = (idCard: string, codes: readonly string[] = PROVINCES): boolean =>
   codes.includes(idCard.slice(0, 2))
 

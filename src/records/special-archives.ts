@@ -3,6 +3,7 @@
  * value that can't be read as a list is never written over, because that would lose every archive in it.
  */
 
+import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 
@@ -39,9 +40,13 @@ export function parseSpecialArchiveStorageRows(
 
 const rowsOf = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
 
-/** An empty ID number identifies nobody. */
 const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
-  certNumId !== '' && String(entry.certNumId) === String(certNumId)
+  isSameIdNumber(certNumId, entry.certNumId)
+
+export const findSpecialArchive = (
+  key: SpecialArchiveKey,
+  certNumId: string | number,
+): SpecialArchiveEntry | undefined => rowsOf(key).find(isOf(certNumId))
 
 /** Puts the resident's archive first in the list, in place of an earlier one; answers the new list. */
 export function upsertSpecialArchiveStorageEntry(
@@ -56,7 +61,7 @@ export function upsertSpecialArchiveStorageEntry(
 
 /** False when the resident has no such archive. */
 export function touchSpecialArchiveEntryToTop(key: SpecialArchiveKey, certNumId: string | number): boolean {
-  const entry = rowsOf(key).find(isOf(certNumId))
+  const entry = findSpecialArchive(key, certNumId)
   if (entry) upsertSpecialArchiveStorageEntry(key, entry)
   return !!entry
 }

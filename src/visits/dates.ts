@@ -4,6 +4,7 @@ import type { SetOptions } from '@/config/records'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
+import { hasTakenPlace } from './rules/every-visit'
 
 const MONTHS_BETWEEN = 3
 /** The classes of a visit by its values. */
@@ -24,10 +25,12 @@ export function newVisitDates(hidesCheckDate: boolean): FormRecord {
   }
 }
 
-/** A stored visit keeps its dates; only what is missing is added. */
-export function storedVisitDates({ followupDate, nextFlupDate }: FormRecord): FormRecord {
-  const date = text(followupDate) || today()
-  return { followupDate: date, nextFlupDate: text(nextFlupDate) || usualNextDate(date) }
+/** A stored visit keeps its dates; only what is missing is added. Whoever is lost or has left needs no next date. */
+export function storedVisitDates(record: FormRecord): FormRecord {
+  const followupDate = text(record.followupDate) || today()
+  const nextFlupDate = text(record.nextFlupDate)
+  if (nextFlupDate || !hasTakenPlace(record)) return { followupDate, nextFlupDate }
+  return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
 export const proposeNextDate: Rule = (form) =>

@@ -6,8 +6,10 @@ import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { newVisitDates, storedVisitDates } from './dates'
+import { joinVisit } from './join-visits'
 import type { VisitKind } from './kind'
 import { newMedicationRows } from './medication/new-rows'
+import { VisitRefusal } from './refusal'
 import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {
@@ -26,10 +28,7 @@ export interface Surroundings {
   userInfo: UserInfo
 }
 
-/** Its message is for the doctor. */
-export class CannotOpenVisit extends Error {}
-
-const unreadable = () => new CannotOpenVisit('数据解析失败')
+const unreadable = () => new VisitRefusal('数据解析失败')
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -39,7 +38,10 @@ function readForm(visit: StoredVisit): FormRecord {
   return form
 }
 
-/** The mark of a first visit says something about the page, not about the visit. */
+/**
+ * Visits that were stored by other versions may be marked as the first one of their resident. The page goes by that
+ * mark, and it isn't stored again.
+ */
 function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: FormRecord; isFirst: boolean } {
   return { record, isFirst: firstFollowUp === true }
 }
@@ -83,7 +85,7 @@ export async function openVisit(
 
   async function edit(): Promise<OpenedVisit> {
     const visit = await visitWithId(query.id)
-    if (!visit) throw new CannotOpenVisit('找不到这条随访，可能已被删除')
+    if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
     const { record, isFirst } = takeFirstMark(readForm(visit))
     return { record: { ...record, ...visitUnit, ...storedVisitDates(record) }, id: Number(visit.id), isFirst }
   }
@@ -114,15 +116,29 @@ export async function openVisit(
     if (!sameDay) {
       return { record: { ...copyOf(record), followupDate, ...converted }, isFirst, isConverted: true }
     }
-    const withoutPictures = emptied(['photo', kind.signature])
     return {
-      record: { ...kind.blank, ...record, ...converted, ...withoutPictures, ...visitUnit },
+      record: {
+        ...kind.blank,
+        ...joinVisit(record, converted, [kind.medication, 'dietaryList']),
+        ...visitUnit,
+      },
       id: Number(sameDay.id),
       isFirst,
       isConverted: true,
     }
   }
 
-  const openings: Record<string, (() => Promise<OpenedVisit>) | undefined> = { edit, create, switch: convert }
+  /** For a resident who was named on the page, in place of another one. */
+  async function beginAgain(): Promise<OpenedVisit> {
+    const [latest] = await visitsOf(kind.type, resident.certNumId)
+    return latest ? create() : firstVisit()
+  }
+
+  const openings: Record<string, (() => Promise<OpenedVisit>) | undefined> = {
+    edit,
+    create,
+    beginAgain,
+    switch: convert,
+  }
   return openings[text(query.type)]?.() ?? firstVisit()
 }

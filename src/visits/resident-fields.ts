@@ -14,13 +14,26 @@ const ABOUT_THE_PERSON = [
   ...['divisionId', 'infoDivisionId', 'divisionName', 'permanentAdd', 'currentAdd'],
 ]
 
+const WHO = ['residentName', 'certNumId', ...ABOUT_THE_PERSON]
+
+export const isAboutThePerson = (key: string): boolean => WHO.includes(key)
+
+/** What the record says of the person, empty where it says nothing. */
+export const personIn = (record: FormRecord): FormRecord =>
+  Object.fromEntries(WHO.flatMap((key) => (key in record ? [[key, record[key]]] : [])))
+
 /** The visit can be saved at any moment, and must not join anything of the person before to the new one. */
 const forget = ({ record }: Form): FormRecord =>
   Object.fromEntries(ABOUT_THE_PERSON.flatMap((key) => (key in record ? [[key, '']] : [])))
 
-function take(form: Form, { residentName, certNumId, infoNum, specPopClass, sex }: Resident): void {
-  form.fill({ ...forget(form), residentName, certNumId, infoNum, specPopClass, sex })
+/** Tells the page that it is certain now whom the doctor means. */
+function name(form: Form, person: FormRecord): void {
+  form.fill(person)
+  form.state.named = { certNumId: person.certNumId }
 }
+
+const take = (form: Form, { residentName, certNumId, infoNum, specPopClass, sex }: Resident): void =>
+  name(form, { ...forget(form), residentName, certNumId, infoNum, specPopClass, sex })
 
 async function offerArchive(residentName: string): Promise<void> {
   if (!findPage(ARCHIVE_PAGE)) return $toast('查找不到该居民信息')
@@ -58,7 +71,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     on: { input: (form) => form.fill(forget(form)) },
     settle(form, found) {
       if (typeof found === 'object') take(form, found)
-      else form.fill({ certNumId: found.trim().toUpperCase() })
+      else name(form, { certNumId: found.trim().toUpperCase() })
     },
   },
 ]

@@ -1,21 +1,30 @@
-/** Stores a visit. A resident has one visit of a kind a day, so a second one that day changes the first. */
+/** Stores a visit. A resident has one visit of a kind a day, so a second one that day adds to the first. */
 import { getCompeleteData } from '@/common/completeness'
-import { dayToTime } from '@/common/dates'
+import { dayToTime, today } from '@/common/dates'
 import { errorText } from '@/common/errors'
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
-import { sqlModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form, FormRecord } from '@/forms/types'
+import { findArchive } from '@/records/archive'
+import { joinRows, joinVisit } from './join-visits'
 import type { VisitKind } from './kind'
+import { VisitRefusal } from './refusal'
 import { findSameDayFollowUpRecordId } from './same-day'
-import { formOf, visitWithId } from './stored-visits'
+import { dayOf, formOf, type StoredVisit, visitWithId } from './stored-visits'
+
+export interface OpenVisit {
+  /** The row that a save changes; none yet for a new visit. */
+  id?: number
+  /** The visit as it was opened or last saved. */
+  record: FormRecord
+}
 
 export interface SavedVisit {
   id: number
   /** What the visit got by being saved; the form goes on with it. */
   given: FormRecord
-  /** There was a visit on that day already, which now holds these values. */
+  /** There was a visit on that day already, which now holds these values, too. */
   isMerged: boolean
 }
 
@@ -24,36 +33,28 @@ const text = (value: unknown) => String(value ?? '')
 /** By these the server knows one particular visit. */
 const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
 
-const medicineIds = (drugs: unknown): string[] =>
-  Array.isArray(drugs) ? drugs.flatMap((drug) => drug?.medicineId || []).map(String) : []
-
 /**
  * The stored visit keeps what the server calls it, and a new one has no such names yet, whatever the form brings
- * along from another visit or from before an upload. The server deletes its rows for the drugs that are gone when
- * it hears of them with the next upload.
+ * along from another visit or from before an upload.
  */
-function serverValues({ medication, blank }: VisitKind, record: FormRecord, stored: FormRecord): FormRecord {
-  const kept = medicineIds(record[medication])
-  const removed = medicineIds(stored[medication]).filter((id) => !kept.includes(id))
+const serverValues = ({ blank }: VisitKind, stored: FormRecord): FormRecord =>
+  Object.fromEntries(SERVER_KEYS.map((key) => [key, stored[key] ?? blank[key] ?? '']))
+
+/** The server deletes its rows for the drugs that are gone when it hears of them with the next upload. */
+function drugs({ medication }: VisitKind, now: FormRecord, stored: FormRecord, seen: FormRecord): FormRecord {
+  const list = { stored: stored[medication], seen: seen[medication], now: now[medication] }
+  const { rows, removed } = joinRows(list)
+  const ids = removed.flatMap(({ medicineId }) => (medicineId ? `${medicineId},` : []))
   return {
-    ...Object.fromEntries(SERVER_KEYS.map((key) => [key, stored[key] ?? blank[key] ?? ''])),
-    removeMedicineRecordIds: [text(stored.removeMedicineRecordIds), ...removed.map((id) => `${id},`)].join(
-      '',
-    ),
+    [medication]: rows,
+    removeMedicineRecordIds: text(stored.removeMedicineRecordIds) + ids.join(''),
   }
 }
-
-/** A second visit on one day was begun without the pictures that the first one has. */
-const keptPictures = (keys: readonly string[], record: FormRecord, stored: FormRecord): FormRecord =>
-  Object.fromEntries(keys.flatMap((key) => (!record[key] && stored[key] ? [[key, stored[key]]] : [])))
 
 /** The archive knows the grid, and the name that belongs to an ID number which was typed a moment ago. */
 async function fromArchive({ certNumId, residentName }: FormRecord): Promise<FormRecord> {
   try {
-    const [archive] = await sqlModel<FormRecord>(
-      `SELECT divisionId, residentName FROM profile WHERE certNumId = ? AND ${notDeletedCondition()}`,
-      [certNumId],
-    )
+    const archive = await findArchive(certNumId)
     return { divisionId: text(archive?.divisionId), residentName: archive?.residentName || residentName }
   } catch (error) {
     console.warn('读取网格失败', errorText(error))
@@ -61,54 +62,73 @@ async function fromArchive({ certNumId, residentName }: FormRecord): Promise<For
   }
 }
 
-async function visitOnSameDay(kind: VisitKind, certNumId: string, followupDateMillis: number) {
+async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
   try {
-    const lookup = { followUpTableName: 'followUp', certNumId, followupDateMillis } as const
-    return (await findSameDayFollowUpRecordId({ ...lookup, followUpType: kind.type })) || undefined
+    const found = await findSameDayFollowUpRecordId({
+      followUpTableName: 'followUp',
+      certNumId: text(record.certNumId),
+      followupDateMillis: followupDate,
+      followUpType: kind.type,
+      excludeRecordId: besides,
+    })
+    return found || undefined
   } catch (error) {
     console.warn('查找当日随访失败', errorText(error))
     return undefined
   }
 }
 
-export async function saveVisit(kind: VisitKind, form: Form, id: number | undefined): Promise<SavedVisit> {
-  const typed = { ...form.record }
-  const given: FormRecord = {
-    compeleteRate: getCompeleteData(typed, kind.completeness, form.droppedKeys()),
-    ...(!typed.divisionId && (await fromArchive(typed))),
+/** Two visits of one day would become one on the server, so a stored visit can't move to a day that has another. */
+async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormRecord, followupDate: number) {
+  const hasMoved =
+    dayOf(visit.followupDate) !== dayOf(followupDate) || !isSameIdNumber(visit.certNumId, record.certNumId)
+  if (hasMoved && (await visitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
+    throw new VisitRefusal('该日期已存在随访记录，请修改随访日期')
   }
-  const record = { ...typed, ...given }
-  const certNumId = text(record.certNumId)
-  const followupDate = dayToTime(text(record.followupDate), 'utc') ?? Date.now()
+}
+
+/** The columns beside the record, by which lists find it. */
+const columnsOf = (kind: VisitKind, record: FormRecord, followupDate: number) => ({
+  certNumId: text(record.certNumId),
+  residentName: text(record.residentName),
+  followupDate,
+  nextFlupDate: dayToTime(text(record.nextFlupDate), 'utc') ?? null,
+  compeleteRate: text(record.compeleteRate),
+  reason: '',
+  uploadStatus: '未上传',
+  syncOrphanRevertedToNotUploadedAt: null,
+  type: kind.type,
+  divisionId: text(record.divisionId),
+  lastTime: Date.now(),
+})
+
+export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): Promise<SavedVisit> {
+  const typed = { ...form.record }
+  const now = { ...typed, ...(!typed.divisionId && (await fromArchive(typed))) }
+  const followupDate = dayToTime(text(now.followupDate) || today(), 'utc') ?? Date.now()
 
   return runInTransaction(async (tx) => {
-    const knownId = id ?? (await visitOnSameDay(kind, certNumId, followupDate))
-    const stored = knownId === undefined ? undefined : await visitWithId(knownId)
-    if (id !== undefined && !stored) throw new Error('这条随访已不存在，可能已被删除')
+    const id = open.id ?? (await visitOnSameDay(kind, now, followupDate))
+    const visit = id === undefined ? undefined : await visitWithId(id)
+    if (open.id !== undefined) {
+      if (!visit) throw new VisitRefusal('保存失败:这条随访已不存在，可能已被删除')
+      await refuseTakenDay(kind, visit, now, followupDate)
+    }
 
-    const isMerged = id === undefined && !!stored
-    const storedForm = (stored && formOf(stored)) ?? {}
-    const fromStored = {
-      ...serverValues(kind, record, storedForm),
-      ...(isMerged && keptPictures(['photo', kind.signature], record, storedForm)),
+    const isMerged = open.id === undefined && !!visit
+    const stored = (visit && formOf(visit)) ?? {}
+    const record: FormRecord = {
+      ...(isMerged ? joinVisit(stored, now, ['dietaryList']) : now),
+      ...drugs(kind, now, stored, isMerged ? {} : open.record),
+      ...serverValues(kind, stored),
     }
-    const row = {
-      certNumId,
-      residentName: text(record.residentName),
-      followupDate,
-      nextFlupDate: dayToTime(text(record.nextFlupDate), 'utc') ?? Date.now(),
-      compeleteRate: text(record.compeleteRate),
-      reason: '',
-      uploadStatus: '未上传',
-      syncOrphanRevertedToNotUploadedAt: null,
-      type: kind.type,
-      divisionId: text(record.divisionId),
-      lastTime: Date.now(),
-      data: JSON.stringify({ ...record, ...fromStored }),
-    }
-    const savedId = stored ? Number(stored.id) : generateLocalRowId()
-    if (stored) await tx.editModel('followUp', 'id = ?', row, [savedId])
+    record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
+
+    const row = { ...columnsOf(kind, record, followupDate), data: JSON.stringify(record) }
+    const savedId = visit ? Number(visit.id) : generateLocalRowId()
+    if (visit) await tx.editModel('followUp', 'id = ?', row, [savedId])
     else await tx.addModel('followUp', { id: savedId, ...row })
-    return { id: savedId, given: { ...given, ...fromStored }, isMerged }
+    const given = Object.entries(record).filter(([key, value]) => value !== typed[key])
+    return { id: savedId, given: Object.fromEntries(given), isMerged }
   })
 }

@@ -4,10 +4,9 @@ import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/records'
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import {
-  parseSpecialArchiveStorageRows,
+  findSpecialArchive,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
 } from '@/records/special-archives'
@@ -22,8 +21,7 @@ export async function openSpecialArchive(
   const certNumId = String(visit.certNumId)
   const history = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
   const diagnosed = history?.find(({ historyName }) => historyName === archive.diseaseCode)?.definiteDate
-  const stored = parseSpecialArchiveStorageRows(platform.storage.get(archive.key), archive.key)
-  const existing = stored.find((entry) => String(entry.certNumId) === certNumId)
+  const existing = findSpecialArchive(archive.key, certNumId)
   const doctorNo = doctorInfo?.doctorNo ?? ''
   const opening: FormRecord = {
     ...archive.blank,

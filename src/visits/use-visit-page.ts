@@ -1,26 +1,31 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
-import { computed, nextTick, ref, watch } from 'vue'
+import { computed, nextTick, ref, shallowRef, watch } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { checkForm, messagesOf } from '@/forms/checks'
 import { showFirstError } from '@/forms/show-first-error'
-import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { useRecordPage } from '@/forms/use-record-page'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack, $goLevel2 } from '@/navigation/shortcuts'
+import type { PageQuery } from '@/platform'
 import { useAppStore } from '@/store/app'
+import { afterSave } from './after-save'
 import { chooseOtherKind, openKinds } from './choose-other-kind'
 import { proposeNextDate, renewNextDate } from './dates'
 import type { VisitKind } from './kind'
-import { CannotOpenVisit, openVisit } from './open-visit'
+import { openVisit } from './open-visit'
+import { VisitRefusal } from './refusal'
 import { hasTakenPlace } from './rules/every-visit'
-import { saveVisit } from './save-visit'
-import { openSpecialArchive, touchSpecialArchive } from './special-archive'
+import { type OpenVisit, saveVisit } from './save-visit'
+import { openSpecialArchive } from './special-archive'
+import { useResidentChange } from './use-resident-change'
 import { useVisitHistory } from './use-visit-history'
-import { askWhoseVisit } from './whose-visit'
 
 const ASKED_WITHOUT_VISIT = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
+
+const reasonOf = (error: unknown) =>
+  error instanceof VisitRefusal ? error.message : `保存失败:${translateError(error)}`
 
 export function useVisitPage(kind: VisitKind) {
   const app = useAppStore()
@@ -33,26 +38,30 @@ export function useVisitPage(kind: VisitKind) {
   })
   const root = ref<HTMLElement>()
   const loading = ref(true)
-  const id = ref<number>()
-  const history = useVisitHistory(kind, form, id)
-  /** As the row with this id holds it. */
-  let stored: FormRecord = {}
+  const open = shallowRef<OpenVisit>({ record: {} })
   let isFirst = false
+  const history = useVisitHistory(
+    kind,
+    form,
+    computed(() => open.value.id),
+  )
 
   const certNumId = () => String(form.record.certNumId ?? '')
 
-  function goOnWith(row: number | undefined): void {
-    id.value = row
-    stored = { ...form.record }
-    form.state.editing = row !== undefined
+  function goOnWith(id: number | undefined): void {
+    open.value = { id, record: { ...form.record } }
+    form.state.editing = id !== undefined
   }
 
-  async function load(): Promise<void> {
+  async function begin(query: PageQuery): Promise<void> {
+    form.state.locked = true
+    let id: number | undefined
     try {
       const { setOptions: settings, signBookData, userInfo } = app
-      const opened = await openVisit(kind, page.query, { settings, signBookData, userInfo })
+      const opened = await openVisit(kind, query, { settings, signBookData, userInfo })
+      id = opened.id
       form.load(opened.record)
-      goOnWith(opened.id)
+      form.state.editing = id !== undefined
       isFirst = opened.isFirst
       if (opened.isConverted) {
         kind.afterConversion?.(form)
@@ -60,15 +69,29 @@ export function useVisitPage(kind: VisitKind) {
       }
     } catch (error) {
       console.error('打开随访失败', errorText(error))
-      $toast(error instanceof CannotOpenVisit ? error.message : translateError(error))
+      $toast(error instanceof VisitRefusal ? error.message : translateError(error))
+      // Whatever the form held before belongs to somebody else.
+      const { residentName = '', certNumId = '' } = query
+      form.load({ ...kind.blank, residentName, certNumId })
     }
     await history.read()
     // What follows from the loaded values belongs to the record as it was opened.
     await nextTick()
+    goOnWith(id)
     page.captureSnapshot()
     form.state.locked = false
     loading.value = false
   }
+
+  const settleWhoseVisit = useResidentChange({
+    form,
+    open,
+    async beginAgain() {
+      const { residentName } = form.record
+      await begin({ type: 'beginAgain', residentName, certNumId: certNumId() })
+      $toast(`已换成${form.record.residentName || certNumId()}的随访`)
+    },
+  })
 
   /** Tells the doctor what is missing and shows the first place. */
   function isComplete(): boolean {
@@ -81,64 +104,30 @@ export function useVisitPage(kind: VisitKind) {
     return false
   }
 
-  /**
-   * The page stays open after a save, and the next resident's name may be put in the place of the last one's. That
-   * must not cost the last one the visit. Answers whether the doctor wants to save.
-   */
-  async function settleWhoseVisit(): Promise<boolean> {
-    if (id.value === undefined || !stored.certNumId || certNumId() === stored.certNumId) return true
-    const answer = await askWhoseVisit(stored, form.record)
-    if (answer !== 'new') return answer === 'same'
-    for (const picture of ['photo', kind.signature]) {
-      if (form.record[picture] === stored[picture]) form.fill({ [picture]: '' })
-    }
-    id.value = undefined
-    isFirst = !history.visits.value.length
-    return true
-  }
-
   async function save(): Promise<boolean> {
     if (history.isViewing.value) {
       $toast('正在查看历史随访，请先返回当前随访再保存')
       return false
     }
-    if (!isComplete() || !(await settleWhoseVisit())) return false
+    if (!(await settleWhoseVisit()) || !isComplete()) return false
     try {
-      const saved = await saveVisit(kind, form, id.value)
+      const saved = await saveVisit(kind, form, open.value)
       form.fill(saved.given)
       goOnWith(saved.id)
       $toast(saved.isMerged ? '当日已有随访记录，已更新' : '保存成功')
     } catch (error) {
       console.error('保存随访失败', errorText(error))
-      $toast(`保存失败:${translateError(error)}`)
+      $toast(reasonOf(error))
       return false
     }
-    await afterSave()
+    await afterSave(kind, form.record, isFirst, app.userInfo)
+    await history.read()
     return true
-  }
-
-  /** The visit is stored; nothing that fails here takes that back. */
-  async function afterSave(): Promise<void> {
-    const steps = [
-      () => kind.afterSave?.(form.record),
-      () =>
-        isFirst
-          ? openSpecialArchive(kind, form.record, app.userInfo)
-          : touchSpecialArchive(kind, form.record),
-      history.read,
-    ]
-    for (const step of steps) {
-      try {
-        await step()
-      } catch (error) {
-        console.error('随访已保存，后续更新失败', errorText(error))
-      }
-    }
   }
 
   const page = useRecordPage({
     record: history.written,
-    resident: () => ({ certNumId: certNumId(), type: id.value === undefined ? 'create' : 'edit' }),
+    resident: () => ({ certNumId: certNumId(), type: open.value.id === undefined ? 'create' : 'edit' }),
     save,
   })
 
@@ -170,7 +159,8 @@ export function useVisitPage(kind: VisitKind) {
 
   const newVisit = () =>
     page.leave(() => {
-      void $goLevel2(kind.page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', id: id.value })
+      const { id } = open.value
+      void $goLevel2(kind.page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', id })
     })
 
   watch(
@@ -179,7 +169,7 @@ export function useVisitPage(kind: VisitKind) {
       if (app.setOptions.isAutoAddVisit && !history.isViewing.value) renewNextDate(form, value)
     },
   )
-  void load()
+  void begin(page.query)
 
   return {
     kind,

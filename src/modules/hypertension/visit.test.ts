@@ -12,11 +12,14 @@ import { installTestPlatform } from '@/platform/testing'
 import { followUp1 } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
 import { takePressureReadings } from '@/visits/device-readings'
+import { residentFields } from '@/visits/resident-fields'
 import { useVisitPage } from '@/visits/use-visit-page'
 import { hypertensionVisit } from './record'
 
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
+
+const LADY_X = { residentName: '王梅', certNumId: '11010519491231002X' }
 
 const complete = {
   ...Object.fromEntries(followUp1.map((key) => [key, '1'])),
@@ -99,7 +102,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       'a diabetes visit on the day of a stored one',
       glucoseVisit({ followupDate: '2024-02-01' }),
       true,
-      { followupDate: '2024-02-01', systolicPress: '130', weight: '66', photo: '' },
+      { followupDate: '2024-02-01', systolicPress: '130', weight: '66', photo: 'data:old' },
     ],
     [
       'a diabetes visit on another day',
@@ -134,21 +137,68 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(added!.form).toMatchObject({ ...TODAY, systolicPress: '138', id: '', visitId: '', examNum: '' })
   })
 
-  it('changes the visit that the resident already has on that day, and the platform still knows it', async () => {
-    const visit = await open({ type: 'create', id: 1 })
-    Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88', followupDate: '2024-02-01' })
+  it('adds to the visit that the resident already has on that day, and takes nothing from it', async () => {
+    const drugs = [
+      { medicineId: '88', drugName: '氨氯地平', drugFreq: '1' },
+      { medicineId: '89', drugName: '缬沙坦' },
+    ]
+    const morning = {
+      ...lastVisit,
+      ...LADY_X,
+      ...TODAY,
+      waistline: '80',
+      hyptensFollowUpCurdrugstatList: drugs,
+    }
+    await addVisit(3, morning)
+    const visit = await open({})
+    const copied = [{ drugName: '氨氯地平', drugFreq: '2' }, { drugName: '阿司匹林' }]
+    visit.form.fill({
+      ...complete,
+      ...LADY_X,
+      certNumId: LADY_X.certNumId.toLowerCase(),
+      systolicPress: '142',
+    })
+    visit.form.fill({ ...TODAY, hyptensFollowUpCurdrugstatList: copied })
     await visit.save()
-    const [, merged, ...others] = await rows()
-    expect(others).toEqual([])
-    expect(merged).toMatchObject({ id: 2, uploadStatus: '未上传' })
-    // The copied drugs are new to the platform, so it has to forget the old ones.
-    expect(merged!.form).toMatchObject({
+
+    const merged = (await rows()).at(-1)!
+    expect(merged).toMatchObject({ id: 3, uploadStatus: '未上传' })
+    expect(merged.form).toMatchObject({
       ...fromServer,
       systolicPress: '142',
+      waistline: '80',
       photo: 'data:old',
-      removeMedicineRecordIds: '88,',
+    })
+    expect(merged.form).toMatchObject({
+      hyptensFollowUpCurdrugstatList: [{ ...drugs[0], drugFreq: '2' }, { drugName: '阿司匹林' }, drugs[1]],
+      removeMedicineRecordIds: '',
     })
     expect(feedback.toasts).toEqual(['当日已有随访记录，已更新'])
+
+    // From now on the whole visit is on the screen, and what the doctor takes out is gone.
+    expect(visit.record).toEqual(merged.form)
+    visit.form.fill({ hyptensFollowUpCurdrugstatList: [], waistline: '' })
+    await visit.save()
+    expect((await rows()).at(-1)!.form).toMatchObject({
+      ...{ waistline: '', hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,89,' },
+    })
+  })
+
+  it('refuses to move a visit to a day that has another one', async () => {
+    const visit = await open({ type: 'create', id: 2 })
+    Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })
+    await visit.save()
+    visit.record.followupDate = '2024-02-01'
+    await visit.save()
+    expect(feedback.toasts.at(-1)).toBe('该日期已存在随访记录，请修改随访日期')
+    expect((await rows()).map(({ form }) => form.followupDate)).toEqual([
+      '2023-11-01',
+      '2024-02-01',
+      '2024-03-05',
+    ])
+    visit.record.followupDate = '2024-02-02'
+    await visit.save()
+    expect(feedback.toasts.at(-1)).toBe('保存成功')
   })
 })
 
@@ -180,17 +230,44 @@ describe('an open visit', () => {
   })
 
   it.each([
-    ['new', [LI.certNumId, ZHANG.certNumId]],
-    ['same', [ZHANG.certNumId]],
-    ['cancel', [LI.certNumId]],
-  ])('asks before it becomes the visit of another resident: %s', async (answer, residents) => {
+    ['new', [LI.certNumId], { ...ZHANG, weight: '55', hyptensFollowUpCurdrugstatList: [] }],
+    ['same', [ZHANG.certNumId], { ...ZHANG, weight: '70' }],
+    ['cancel', [LI.certNumId], { ...LI, infoNum: 'L1', weight: '70' }],
+  ])('asks before it becomes the visit of another resident: %s', async (answer, residents, record) => {
+    await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
     const visit = await open({ type: 'edit', id: 1 })
-    visit.form.fill(ZHANG)
+    visit.form.fill({ ...ZHANG, infoNum: '' })
     feedback.answers = [answer]
     await visit.save()
-    const saved = await rows()
+    const saved = (await rows()).filter(({ id }) => id !== 2)
     expect(saved.map(({ certNumId }) => certNumId)).toEqual(residents)
-    expect(saved[1]?.form ?? { photo: '' }).toMatchObject({ photo: '' })
+    expect(visit.record).toMatchObject(record)
+  })
+
+  it.each([
+    ['at once', {}, 'new', 0, '55'],
+    ['after a question when something was typed', { rate: '99' }, 'new', 1, '55'],
+    ['not at all when the doctor goes back', { rate: '99' }, 'cancel', 1, '70'],
+  ])('begins a copy again for another resident, %s', async (_, typed, answer, questions, weight) => {
+    await addVisit(2, { ...ZHANG, weight: '55', followupDate: '2024-01-05' })
+    const visit = await open({ type: 'create', id: 1 })
+    visit.form.fill(typed)
+    feedback.answers = [answer]
+    const [, number] = residentFields
+    number!.settle?.(visit.form, ZHANG.certNumId)
+    await vi.waitFor(() => expect(visit.form.state.locked).toBe(false))
+    await vi.waitFor(() => expect(visit.record.weight).toBe(weight))
+    expect(feedback.questions).toHaveLength(questions)
+    expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
+  })
+
+  it('keeps an empty next date, so that nobody is due who is no longer looked after', async () => {
+    const visit = await open({ type: 'edit', id: 1 })
+    visit.form.fill({ visitEffect: '3', nextFlupDate: '' })
+    await visit.save()
+    const [row] = await sqlModel<object>('SELECT nextFlupDate FROM followUp')
+    expect(row).toEqual({ nextFlupDate: null })
+    expect((await open({ type: 'edit', id: 1 })).record.nextFlupDate).toBe('')
   })
 
   it('has not changed by a glance at an earlier one', async () => {

@@ -68,8 +68,8 @@ async function readTable(table: HistoryModule['table'], certNumId: string, limit
   )
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
-      WHERE certNumId = ? AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
-      ORDER BY followupDate DESC LIMIT ?`,
+      WHERE certNumId IN (?1, lower(?1)) AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
+      ORDER BY followupDate DESC LIMIT ?2`,
     [certNumId, limit],
   )
   return rows.flatMap((row) => toHistoryRecord(table, row))

@@ -1,0 +1,25 @@
+/** What follows once a visit is stored. Nothing that fails here takes the save back. */
+import { errorText } from '@/common/errors'
+import type { UserInfo } from '@/config/records'
+import type { FormRecord } from '@/forms/types'
+import type { VisitKind } from './kind'
+import { openSpecialArchive, touchSpecialArchive } from './special-archive'
+
+export async function afterSave(
+  kind: VisitKind,
+  record: FormRecord,
+  isFirst: boolean,
+  user: UserInfo,
+): Promise<void> {
+  const steps = [
+    () => kind.afterSave?.(record),
+    () => (isFirst ? openSpecialArchive(kind, record, user) : touchSpecialArchive(kind, record)),
+  ]
+  for (const step of steps) {
+    try {
+      await step()
+    } catch (error) {
+      console.error('随访已保存，后续更新失败', errorText(error))
+    }
+  }
+}
