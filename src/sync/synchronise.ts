@@ -4,6 +4,7 @@ import { type Server, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
+import { fillFromArchives } from './download/archives'
 import { downloadKind } from './download/download-kind'
 import { recordKinds } from './download/kinds'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
@@ -36,6 +37,7 @@ async function downloadRecords(
         return result
       }),
     )
+    for (const kind of recordKinds) await fillFromArchives(kind)
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {

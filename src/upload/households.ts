@@ -5,7 +5,7 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import type { StoredRecord } from '@/records/stored'
-import { toFamilyFile } from '@/sync/download/rows'
+import { toFamilyFile } from '@/sync/download/to-rows'
 
 export interface HouseholdAnswer {
   /** Of the archive's resident. */

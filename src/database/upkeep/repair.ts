@@ -10,15 +10,21 @@ const REPAIRED_TABLES = [profile, followUp, familyFile, commonFollowUp]
 
 const mark = 'syncOrphanRevertedToNotUploadedAt'
 
-async function restoreTable({ table, hasLastTime }: BusinessTable): Promise<number> {
+/** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
+export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
+  if (!hasRevertMark) return 'false'
   // Without a time of the last change the mark alone says it: saving a row clears it.
   const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'true'
+  return `(${status} = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged})`
+}
+
+async function restoreTable(entry: BusinessTable): Promise<number> {
+  const { table } = entry
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '已上传', ${mark} = NULL WHERE id IN (
         SELECT id FROM ${table}
-        WHERE uploadStatus = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged}
-          AND ${notDeletedCondition()}
+        WHERE ${isOnlyTurnedBack(entry)} AND ${notDeletedCondition()}
         LIMIT ${ROWS_PER_ROUND}
       )`,
     ),

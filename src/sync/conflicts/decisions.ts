@@ -4,7 +4,7 @@ import { editModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
 import { readRecord, type StoredRecord } from '@/records/stored'
-import { toFamilyFile } from '../download/rows'
+import { toFamilyFile } from '../download/to-rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { LocalRow } from '../merge/types'
 

@@ -1,5 +1,4 @@
 /** Brings one kind of records onto the device and tidies its table. */
-
 import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -9,39 +8,51 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
+import { watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { forgetUnanswered, unansweredRows } from '../unanswered'
+import { findLocalArchives } from './archives'
 import type { RecordKind } from './kinds'
-import { findLocalArchives } from './local-archives'
-import { downloadPages, PAGE_SIZE, type TakenPage } from './pages'
+import { downloadPages, PAGE_SIZE, type Page } from './pages'
 import { getResumeCursor } from './resume-cursor'
-import type { ServerRecord } from './rows'
+import type { ServerRecord } from './to-rows'
 
 export interface KindResult {
-  /** Uploaded rows that the platform no longer knows. */
+  /** Uploaded rows that the server no longer knows. */
   reverted: number
   /** Households that somebody has to decide about. */
   conflicts: HouseholdConflicts
 }
 
-/** The records of each list of a page. */
-function readLists({ subject, lists }: RecordKind, payload: unknown): ServerRecord[][] {
+interface Content {
+  /** The records of each list of a page. */
+  lists: ServerRecord[][]
+  /** What stands among them and is no record. */
+  unreadable: number
+}
+
+function readPage({ subject, lists }: RecordKind, payload: unknown): { content: Content; isLast: boolean } {
   const members = isRecord(payload) ? payload : undefined
-  return lists.map(({ name, mayBeMissing }) => {
+  const received = lists.map(({ name, mayBeMissing }): unknown[] => {
     const list = name ? members?.[name] : payload
     if (Array.isArray(list)) return list
     if (mayBeMissing && members) return []
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
+  const records = received.map((list) => list.filter(isRecord))
+  return {
+    content: { lists: records, unreadable: received.flat().length - records.flat().length },
+    isLast: received.every((list) => list.length < PAGE_SIZE),
+  }
 }
 
-async function toRows({ lists, needsArchives }: RecordKind, records: ServerRecord[][]): Promise<ServerRow[]> {
-  const archives = needsArchives
+async function toRows({ lists, fromArchives }: RecordKind, records: ServerRecord[][]): Promise<ServerRow[]> {
+  const archiveOf = fromArchives
     ? await findLocalArchives(records.flat().map(({ certNumId }) => certNumId))
-    : undefined
+    : () => undefined
   return lists.flatMap(({ toRow }, i) =>
-    records[i]!.map((record) => toRow(record, archives?.get(record.certNumId))),
+    records[i]!.map((record) => toRow(record, archiveOf(record.certNumId))),
   )
 }
 
@@ -51,51 +62,79 @@ export async function downloadKind(
   progress: KindProgress,
 ): Promise<KindResult> {
   const { entry, path, covers, subject } = kind
-  const seenIds = new Set<string>()
+  const seen = watchRecords(entry)
+  /** Records that can't be placed before the last page. */
+  const open: ServerRow[] = []
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
   const unanswered = unansweredRows(entry.table)
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
+  let unsaved = 0
   progress.state = 'running'
 
-  async function takePage(payload: unknown, page: number, pages?: number): Promise<TakenPage> {
-    await waitForSqliteReady()
-    const records = readLists(kind, payload)
-    const count = records.flat().length
-    progress.pages = pages
-    progress.downloaded += count
-    if (count) progress.current = Math.max(progress.current, page)
-
-    const rows = await toRows(kind, records)
-    for (const { itemId } of rows) if (itemId) seenIds.add(String(itemId))
-    const isLast = records.every((list) => list.length < PAGE_SIZE)
+  /** Pages are stored together, because each transaction waits for the disk; one that fails, by itself. */
+  async function save(pages: readonly ServerRow[][]): Promise<void> {
+    const rows = pages.flat()
     try {
-      const merged = await mergeSyncRows(entry, rows)
+      const merged = await mergeSyncRows(entry, rows, seen.isGone)
       progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
       result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
-      return { isLast, isSaved: true }
+      open.push(...merged.open)
     } catch (error) {
-      console.error(`${subject}第 ${page} 页保存失败`, error)
-      progress.saveFail += count
+      if (pages.length > 1) {
+        for (const page of pages) await save([page])
+        return
+      }
+      console.error(`${subject}保存失败`, error)
+      unsaved += rows.length
+      progress.saveFail += rows.length
       progress.failMsg = translateError(error).slice(0, 100) || '插入数据错误了'
-      return { isLast, isSaved: false }
     }
   }
 
+  async function store(pages: readonly Page<Content>[]) {
+    await waitForSqliteReady()
+    const rows: ServerRow[][] = []
+    let isRepeated = false
+    for (const { number, total, content, isLast } of pages) {
+      const { lists, unreadable } = content
+      const page = await toRows(kind, lists)
+      const count = page.length + unreadable
+      progress.pages = total
+      progress.downloaded += count
+      if (count) progress.current = Math.max(progress.current, number)
+      if (unreadable) {
+        progress.saveFail += unreadable
+        progress.failMsg = '服务器返回了空记录，已跳过'
+      }
+      const hasNew = seen.add(page)
+      isRepeated ||= !isLast && !hasNew
+      rows.push(page)
+    }
+    await save(rows)
+    return { isSaved: !unsaved && !open.length, isRepeated }
+  }
+
   try {
-    await downloadPages(server, { kind: entry.table, path, takePage })
+    await downloadPages(server, {
+      kind: entry.table,
+      path,
+      read: (payload) => readPage(kind, payload),
+      store,
+    })
   } catch (error) {
     progress.state = 'failed'
     progress.text = explainFailure(error)
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  // Only a download from the first page on can tell what is missing on the platform.
+  seen.end(!wasInterrupted)
+  if (open.length) await save([open.splice(0)])
   if (covers && !wasInterrupted) {
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seenIds, covers)
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen.ids, covers)
   }
-  if (!wasInterrupted && !progress.saveFail) forgetUnanswered(entry.table, unanswered)
-  result.conflicts.duplicate = await prepareSyncDedupe(entry)
-  progress.state = progress.saveFail ? 'failed' : 'done'
-  progress.text = progress.saveFail ? `有 ${progress.saveFail} 条没有保存，请再次同步` : '已同步完成'
+  if (!wasInterrupted && !unsaved) forgetUnanswered(entry.table, unanswered)
+  result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
+  progress.state = unsaved ? 'failed' : 'done'
+  progress.text = unsaved ? `有 ${unsaved} 条没有保存，请再次同步` : '已同步完成'
   return result
 }

@@ -1,7 +1,7 @@
 /** The records that a synchronisation can bring, in the order in which their progress is shown. */
 import { businessTables } from '@/database/business-tables'
 import type { SyncedTable } from '../merge/types'
-import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './rows'
+import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 export interface RecordKind {
   /** The choice in the synchronisation form. */
@@ -9,13 +9,16 @@ export interface RecordKind {
   title: string
   /** What a failure calls it. */
   subject: string
-  /** Asked below the platform's context root. */
+  /** Asked below the server's context root. */
   path: string
   entry: SyncedTable
   /** Where a page has its records, which may be the page itself, and what row each becomes. */
   lists: readonly { name?: string; toRow: ToRow; mayBeMissing?: true }[]
-  /** Its records lack what the resident's archive on this device knows. */
-  needsArchives?: true
+  /**
+   * Its records take over the grid and the name that the resident's archive on this device knows: where they have
+   * none, or the name always.
+   */
+  fromArchives?: 'missing' | 'name'
   /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
   covers?: string
 }
@@ -40,7 +43,7 @@ export const recordKinds: readonly RecordKind[] = [
       { name: 'hyptensFollowUp', toRow: toFollowUp(1) },
       { name: 'diabatesFollowUp', toRow: toFollowUp(2) },
     ],
-    needsArchives: true,
+    fromArchives: 'missing',
     covers: 'type IN (1, 2)',
   },
   {
@@ -67,7 +70,7 @@ export const recordKinds: readonly RecordKind[] = [
     path: 'app/down/sys/commonFollowUpData',
     entry: businessTables.commonFollowUp,
     lists: [{ name: 'records', toRow: toCommonFollowUp, mayBeMissing: true }],
-    needsArchives: true,
+    fromArchives: 'name',
     covers: 'true',
   },
 ]

@@ -8,6 +8,8 @@ export interface ResumeCursor {
   current: number
   account: string
   posturl: string
+  /** One address may lead to two servers. */
+  addressKey?: string
   /** When it was written. */
   updatedAt: number
 }

@@ -19,6 +19,8 @@ import { type RecordKind, recordKinds } from '../download/kinds'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
 import { revertSyncedOrphansToNotUploaded } from './orphans'
+import { watchRecords } from './seen'
+import type { ServerRow } from './types'
 
 /** By hand many more, `SEEDS=2000 npx vitest run src/sync/merge/chance.test.ts`, or a certain one with `FIRST_SEED`. */
 const SEEDS = Number(process.env.SEEDS ?? 5)
@@ -158,14 +160,23 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   }
 
   async function download(): Promise<HouseholdConflicts> {
-    const shrunk = []
+    const shrunk: HouseholdConflicts['shrunk'] = []
+    const open: ServerRow[] = []
+    const seen = watchRecords(entry)
+    async function merge(page: ServerRow[]) {
+      const merged = await mergeSyncRows(entry, page, seen.isGone)
+      shrunk.push(...merged.memberShrinkConflicts)
+      open.push(...merged.open)
+    }
     const rows = answers().map((record) => toRow(record, undefined))
     for await (const page of inBatches(rows, int(1, 30))) {
-      const merged = await mergeSyncRows(entry, page)
-      shrunk.push(...merged.memberShrinkConflicts)
+      seen.add(page)
+      await merge(page)
     }
-    if (covers) await revertSyncedOrphansToNotUploaded(entry, new Set(records.keys()), covers)
-    return { shrunk, duplicate: await prepareSyncDedupe(entry) }
+    seen.end(true)
+    await merge(open.splice(0))
+    if (covers) await revertSyncedOrphansToNotUploaded(entry, seen.ids, covers)
+    return { shrunk, duplicate: await prepareSyncDedupe(entry, seen.isGone) }
   }
 
   /** The doctor says which households stay. What was in the others is given up. Answers whether there was a question. */

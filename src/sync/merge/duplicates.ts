@@ -1,5 +1,6 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
 import { latestMoment } from '@/common/row-id'
+import { isBlank } from '@/common/values'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
@@ -8,6 +9,8 @@ import { runInTransaction } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
 import { deepEqual } from './compare'
 import { describeMembers, hasUnsentEdits } from './households'
+import type { IsGone } from './seen'
+import { type IdentifiedRow, identify } from './settle'
 import type { SyncedTable } from './types'
 
 export interface HouseholdRow {
@@ -21,7 +24,7 @@ export interface HouseholdRow {
 
 /** Households of one head that say different things. Nothing of them is deleted until somebody decides. */
 export interface DuplicateHouseholdConflict {
-  memberRows: HouseholdRow[]
+  memberRows: readonly HouseholdRow[]
   suggestedKeepRow: HouseholdRow
 }
 
@@ -43,9 +46,20 @@ const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
   ({ headCertNum }) => headCertNum?.trim().toUpperCase() ?? '',
 ]
 
+const knownTo = (isGone: IsGone) => (row: HouseholdRow) => !isBlank(row.itemId) && !isGone(row.itemId)
+
+/** Several that the server knows by different identifiers are as many households, though they have one head. */
+function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly HouseholdRow[] {
+  const isKnown = knownTo(isGone)
+  const ids = new Set(rows.filter(isKnown).map(({ itemId }) => itemId))
+  return ids.size > 1 ? rows.filter((row) => !isKnown(row)) : rows
+}
+
 /** Of the rows that are one household, the first is suggested to stay. */
-function sortOut(rows: readonly HouseholdRow[]) {
+function sortOut(rows: readonly HouseholdRow[], isGone: IsGone) {
   const spare: HouseholdRow[] = []
+  /** Rows that take over the identifier of one that goes. */
+  const identified: IdentifiedRow[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
   const settled = new Set<HouseholdRow>()
   for (const keyOf of SAME_HOUSEHOLD) {
@@ -54,22 +68,29 @@ function sortOut(rows: readonly HouseholdRow[]) {
       if (!settled.has(row)) groups.set(keyOf(row), [...(groups.get(keyOf(row)) ?? []), row])
     }
     groups.delete('')
-    for (const memberRows of groups.values()) {
+    for (const group of groups.values()) {
+      const memberRows = withoutOthers(group, isGone)
       const [suggestedKeepRow, ...others] = memberRows
       if (!suggestedKeepRow || !others.length) continue
       const areSpare = others.every((row) => isSpare(row, suggestedKeepRow))
-      if (areSpare) spare.push(...others)
-      else conflicts.push({ memberRows, suggestedKeepRow })
+      if (areSpare) {
+        spare.push(...others)
+        const known = others.find(knownTo(isGone))
+        if (known && !knownTo(isGone)(suggestedKeepRow)) {
+          identified.push(identify(suggestedKeepRow, known.itemId))
+        }
+      } else conflicts.push({ memberRows, suggestedKeepRow })
       for (const row of areSpare ? others : memberRows) settled.add(row)
     }
   }
-  return { spare, conflicts }
+  return { spare, identified, conflicts }
 }
 
 /** Soft-deletes the spare households, and answers those that need a decision. */
 const softDeleteDuplicateFamilyFileRows = (
   entry: SyncedTable,
   headKey: string,
+  isGone: IsGone,
 ): Promise<DuplicateHouseholdConflict[]> =>
   runInTransaction(async (tx) => {
     const { table } = entry
@@ -82,7 +103,8 @@ const softDeleteDuplicateFamilyFileRows = (
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
        ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,
     )
-    const { spare, conflicts } = sortOut(rows)
+    const { spare, identified, conflicts } = sortOut(rows, isGone)
+    await updateRows(table, identified, tx)
     const deletion = { is_deleted: 1, delete_time: latestMoment() }
     await updateRows(
       table,
@@ -93,10 +115,13 @@ const softDeleteDuplicateFamilyFileRows = (
   })
 
 /** Answers the households that somebody has to decide about; other tables have none. */
-export async function prepareSyncDedupe(entry: SyncedTable): Promise<DuplicateHouseholdConflict[]> {
+export async function prepareSyncDedupe(
+  entry: SyncedTable,
+  isGone: IsGone = () => false,
+): Promise<DuplicateHouseholdConflict[]> {
   const { table, headKey } = entry
   try {
-    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey)
+    if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey, isGone)
     await removeDuplicates(entry)
   } catch (error) {
     console.warn(`清理重复数据失败(${table})`, error)

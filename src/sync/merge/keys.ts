@@ -11,8 +11,7 @@ interface Key {
   key: string
 }
 
-/** These say a day, whatever time of it the server, a form or an earlier version wrote. */
-const DAYS = ['followupDate', 'signaTime']
+const DAY_MS = 86_400_000
 
 /** The local day of a time in milliseconds, as a number or a text, or of a date text; else the empty text. */
 export function formatLocalSyncDateKey(value: unknown): string {
@@ -23,9 +22,19 @@ export function formatLocalSyncDateKey(value: unknown): string {
   return date.isValid() ? date.format('YYYY-MM-DD') : ''
 }
 
+/**
+ * Two contracts may be signed on one day, at different times. A form gives only the day, which it stores as its
+ * beginning in UTC; the server answers with the local one.
+ */
+function signingKey(value: unknown): string {
+  const time = Number(value)
+  const isDay = time % DAY_MS === 0 || dayjs(time).startOf('day').valueOf() === time
+  return isDay ? formatLocalSyncDateKey(time) : String(value ?? '')
+}
+
 /** The letter at the end of an ID number may be small or capital. */
 const keyPart = (row: Columns, column: string) =>
-  DAYS.includes(column) ? formatLocalSyncDateKey(row[column]) : String(row[column] ?? '').toUpperCase()
+  column === 'signaTime' ? signingKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
 /** What a row can be found by, the surest first. One without any key is known by its whole content. */
 export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
@@ -40,7 +49,7 @@ export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
 /** What ties a row that has no server identifier to a downloaded record; nothing when a part is missing. */
 export function linkKeyOf({ linkKey }: SyncedTable, row: Columns): string | undefined {
   if (!linkKey) return undefined
-  const columns = linkKey.day ? [...linkKey.columns, linkKey.day] : linkKey.columns
-  const parts = columns.map((column) => keyPart(row, column))
+  const parts = linkKey.columns.map((column) => keyPart(row, column))
+  if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
   return parts.every(Boolean) ? parts.join('|') : undefined
 }

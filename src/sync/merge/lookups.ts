@@ -6,13 +6,26 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateRows } from '@/database/update-rows'
 import { byWorth } from '@/database/upkeep/duplicates'
+import { isOnlyTurnedBack } from '@/database/upkeep/repair'
 import { keysOf, linkKeyOf } from './keys'
-import type { LocalRow, ServerRow, SyncedTable } from './types'
+import type { IsGone } from './seen'
+import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
 
-type RowOf = (record: ServerRow) => LocalRow | undefined
+interface Match {
+  row?: StoredRow
+  /** Nobody knows yet whether a row that is like the record belongs to another one. */
+  isOpen?: boolean
+}
+
+type Find = (record: ServerRow) => Match
 
 /** Of several rows with the same key the one counts that the clean-up would keep. */
-async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<RowOf> {
+async function findKnownRows(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  isGone: IsGone,
+): Promise<Find> {
   const wanted: Record<string, unknown[]> = {}
   for (const record of records) {
     for (const { column } of keysOf(entry, record)) {
@@ -20,8 +33,9 @@ async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly Serve
       wanted[column].push(...anyCase(record[column]))
     }
   }
-  const found = await tx.sqlModel<LocalRow>(
-    `SELECT id, ${Object.keys(records[0]!).join()} FROM ${entry.table}
+  const found = await tx.sqlModel<StoredRow>(
+    `SELECT id, ${Object.keys(records[0]!).join()}, ${isOnlyTurnedBack(entry)} AS isTurnedBack
+     FROM ${entry.table}
      WHERE (${Object.keys(wanted)
        .map((column) => `${column} ${IN_LIST}`)
        .join(' OR ')})
@@ -29,10 +43,18 @@ async function findKnownRows(tx: Tx, entry: SyncedTable, records: readonly Serve
      ORDER BY ${byWorth(entry).join()}`,
     Object.values(wanted),
   )
-  const rows = new Map(found.flatMap((row) => keysOf(entry, row).map(({ key }) => [key, row])))
+  const rows = new Map<string, StoredRow[]>()
+  for (const row of found) {
+    for (const { key } of keysOf(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
+  }
   return (record) => {
-    const key = keysOf(entry, record).find(({ key }) => rows.has(key))
-    return key && rows.get(key.key)
+    const [surest, ...others] = keysOf(entry, record).map(({ key }) => rows.get(key) ?? [])
+    const known = surest?.at(-1)
+    if (known) return { row: known }
+    // These have another identifier, or none.
+    const alike = others.flat()
+    const row = alike.findLast(({ itemId }) => isBlank(itemId) || isGone(itemId))
+    return { row, isOpen: !row && alike.some(({ itemId }) => isGone(itemId) === undefined) }
   }
 }
 
@@ -68,9 +90,14 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
 }
 
 /** Also answers how many rows it has tied to their records. */
-export async function findRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
-  const rowOf = await findKnownRows(tx, entry, records)
-  const unknown = records.filter((record) => !rowOf(record))
+export async function findRows(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  isGone: IsGone,
+): Promise<{ find: Find; linked: number }> {
+  const find = await findKnownRows(tx, entry, records, isGone)
+  const unknown = records.filter((record) => !find(record).row)
   const linked = unknown.length ? await linkRows(tx, entry, unknown) : 0
-  return { rowOf: linked ? await findKnownRows(tx, entry, records) : rowOf, linked }
+  return { find: linked ? await findKnownRows(tx, entry, records, isGone) : find, linked }
 }

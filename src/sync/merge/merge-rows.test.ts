@@ -5,7 +5,9 @@ import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { type RecordKind, recordKinds } from '../download/kinds'
+import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
+import { watchRecords } from './seen'
 
 type Table = RecordKind['entry']['table']
 
@@ -62,6 +64,22 @@ it.each([
     server: visit,
     result: { kept: 1 },
     rows: [{ uploadStatus: '已上传', syncOrphanRevertedToNotUploadedAt: null }],
+  },
+  {
+    what: 'a visit that a synchronisation missed gives way to what a colleague wrote',
+    local: { ...visit, weight: '61' },
+    columns: { ...notSent, syncOrphanRevertedToNotUploadedAt: Date.parse('2026-05-02T01:00Z') },
+    server: { ...visit, weight: '60' },
+    result: { updated: 1 },
+    rows: [{ uploadStatus: '已上传', syncOrphanRevertedToNotUploadedAt: null, data: { weight: '60' } }],
+  },
+  {
+    what: 'a visit that was edited after a synchronisation missed it stays as it is',
+    local: { ...visit, weight: '61' },
+    columns: { ...notSent, syncOrphanRevertedToNotUploadedAt: 1 },
+    server: { ...visit, weight: '60' },
+    result: { kept: 1 },
+    rows: [{ ...notSent, data: { weight: '61' } }],
   },
   {
     what: 'a visit whose upload was never answered gets its identifier',
@@ -133,17 +151,49 @@ it.each([
   expect(stored).toMatchObject(rows)
 })
 
-it('knows contracts of residents without an ID number by their content', async () => {
-  const contracts = ['李小宝', '王小贝'].map((residentName) => ({ residentName, signaTime: '2026-05-01' }))
-  await merge('personSign', ...contracts)
-  await merge('personSign', ...contracts)
-  expect(await read('personSign')).toMatchObject(contracts.map(({ residentName }) => ({ residentName })))
+const contract = { certNumId: resident, contractDocId: 'D1', residentName: '王秀英' }
+const headCertNum = '33010619610914002X'
+
+it.each<{ what: string; table: Table; records: StoredRecord[] }>([
+  {
+    what: 'contracts of residents without an ID number',
+    table: 'personSign',
+    records: ['李小宝', '王小贝'].map((residentName) => ({ residentName, signaTime: '2026-05-01' })),
+  },
+  {
+    what: 'contracts that were signed on one day',
+    table: 'personSign',
+    records: ['09:00:00', '15:00:00'].map((time) => ({ ...contract, signaTime: `2026-05-01 ${time}` })),
+  },
+  {
+    what: 'households of one head',
+    table: 'familyFile',
+    records: ['6', '8'].map((id) => ({ id, headCertNum, updateTime: '2026-05-01' })),
+  },
+])('keeps $what apart', async ({ table, records }) => {
+  await merge(table, ...records)
+  expect(await merge(table, ...records)).toMatchObject({ unchanged: records.length })
+  expect(await prepareSyncDedupe(kindOf(table).entry)).toEqual([])
+  expect(await read(table)).toMatchObject(records.map((data) => ({ data })))
+})
+
+it('tells a household with a new identifier from a second one of its head when the download is over', async () => {
+  const { entry } = kindOf('familyFile')
+  await store('familyFile', { id: '8', headCertNum })
+  const seen = watchRecords(entry)
+  const page = [toRow('familyFile', { id: '9', headCertNum })]
+  seen.add(page)
+  const { open } = await mergeSyncRows(entry, page, seen.isGone)
+  expect(open).toEqual(page)
+  seen.end(true)
+  await mergeSyncRows(entry, open, seen.isGone)
+  expect(await read('familyFile')).toMatchObject([{ itemId: '9' }])
 })
 
 const people = [{ residentName: '王秀英' }, { residentName: '李强' }]
 const household = {
   id: '8',
-  headCertNum: '33010619610914002X',
+  headCertNum,
   fuelType: '1',
   updateTime: '2026-05-01 09:00:00',
   familyMemberList: people,

@@ -9,11 +9,12 @@ import { runInTransaction } from '@/database/write-queue'
 import { backfillSyncItemId } from './item-ids'
 import { keysOf } from './keys'
 import { findRows } from './lookups'
+import type { IsGone } from './seen'
 import { type Decision, settle } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
 /** Few enough for one statement, and the screen answers between two chunks. */
-const CHUNK_SIZE = 50
+const CHUNK_SIZE = 200
 
 /** New rows are added. Stored ones become what came, with nothing left of what they were. */
 async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalRow[]): Promise<void> {
@@ -46,43 +47,74 @@ const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonl
 const writtenRows = (decisions: readonly Decision[]) =>
   decisions.flatMap((decision) => ('row' in decision ? [decision.row] : []))
 
-/** `waiting` are records that share a row with an earlier one, and have to find what that one has made of it. */
-async function mergeChunk(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
-  const { rowOf, linked } = await findRows(tx, entry, records)
+interface MergedChunk {
+  decisions: Decision[]
+  /** They share a row with an earlier one, and have to find what that one has made of it. */
+  waiting: ServerRow[]
+  open: ServerRow[]
+  linked: number
+}
+
+async function mergeChunk(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  isGone: IsGone,
+): Promise<MergedChunk> {
+  const { find, linked } = await findRows(tx, entry, records, isGone)
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
+  const open: ServerRow[] = []
   const taken = new Set<unknown>()
   for (const record of records) {
-    const row = rowOf(record)
+    const { row, isOpen } = find(record)
     const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
+    else if (isOpen) open.push(record)
     else decisions.push(settle(entry, record, row))
     for (const mark of marks) taken.add(mark)
   }
+  const kept = decisions.filter((one) => one.outcome === 'kept')
   await storeRows(tx, entry.table, writtenRows(decisions))
-  const confirmed = decisions.flatMap((one) => ('confirmed' in one && one.confirmed) || [])
-  await confirmRows(tx, entry, confirmed)
-  return { decisions, waiting, linked }
+  await updateRows(
+    entry.table,
+    kept.flatMap(({ identified }) => identified ?? []),
+    tx,
+  )
+  await confirmRows(
+    tx,
+    entry,
+    kept.flatMap(({ confirmed }) => confirmed ?? []),
+  )
+  return { decisions, waiting, open, linked }
 }
 
-async function mergePage(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]) {
+async function mergeAll(tx: Tx, entry: SyncedTable, records: readonly ServerRow[], isGone: IsGone) {
   const decisions: Decision[] = []
+  const open: ServerRow[] = []
   let businessKeyLinked = 0
   await reserveRowIds(tx)
-  const open = [...records]
-  while (open.length) {
-    const merged = await mergeChunk(tx, entry, open.splice(0, CHUNK_SIZE))
-    open.unshift(...merged.waiting)
+  const left = [...records]
+  while (left.length) {
+    const merged = await mergeChunk(tx, entry, left.splice(0, CHUNK_SIZE), isGone)
+    left.unshift(...merged.waiting)
     decisions.push(...merged.decisions)
+    open.push(...merged.open)
     businessKeyLinked += merged.linked
   }
-  return { decisions, businessKeyLinked }
+  return { decisions, open, businessKeyLinked }
 }
 
-/** A page is merged as a whole or not at all. */
-export async function mergeSyncRows(entry: SyncedTable, records: readonly ServerRow[]): Promise<MergeResult> {
+/** All records are merged or none, but for those that stay open until more is known. */
+export async function mergeSyncRows(
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  isGone: IsGone = () => false,
+): Promise<MergeResult> {
   await backfillSyncItemId(entry)
-  const { decisions, businessKeyLinked } = await runInTransaction((tx) => mergePage(tx, entry, records))
+  const { decisions, open, businessKeyLinked } = await runInTransaction((tx) =>
+    mergeAll(tx, entry, records, isGone),
+  )
   const written = writtenRows(decisions)
   if (written.length) logDataOp(entry.table, 'update', written)
   const count = (wanted: Decision['outcome']) => decisions.filter(({ outcome }) => outcome === wanted).length
@@ -93,5 +125,6 @@ export async function mergeSyncRows(entry: SyncedTable, records: readonly Server
     unchanged: count('unchanged'),
     businessKeyLinked,
     memberShrinkConflicts: decisions.flatMap((one) => ('conflict' in one && one.conflict) || []),
+    open,
   }
 }

@@ -1,15 +1,28 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
+import { isBlank } from '@/common/values'
 import { addPreservedFields, readRecord } from '@/records/stored'
 import { deepEqual, sameVal } from './compare'
 import { countMembers, hasUnsentEdits } from './households'
-import type { LocalRow, MemberShrinkConflict, ServerRow, SyncedTable } from './types'
+import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
 
-export type Decision =
-  | { outcome: 'inserted' | 'updated'; row: LocalRow }
-  | { outcome: 'unchanged' }
-  /** `confirmed` is the id of a row that holds exactly what the server returned. */
-  | { outcome: 'kept'; confirmed?: number; conflict?: MemberShrinkConflict }
+export type Decision = { outcome: 'inserted' | 'updated'; row: LocalRow } | { outcome: 'unchanged' } | Kept
+
+interface Kept {
+  outcome: 'kept'
+  /** The id of a row that holds exactly what the server returned. */
+  confirmed?: number
+  conflict?: MemberShrinkConflict
+  /** It was found without its identifier, and the next record that is like it must not find it too. */
+  identified?: IdentifiedRow
+}
+
+/** A row with the identifier under which the server knows its record. */
+export interface IdentifiedRow {
+  id: number
+  itemId: unknown
+  data: unknown
+}
 
 /** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
 const NOT_COMPARED = ['data', 'uploadStatus', 'lastTime', 'createDate']
@@ -41,7 +54,7 @@ function compare(table: string, local: LocalRow, server: ServerRow): Comparison 
 }
 
 /** Nothing when the server's household may replace the uploaded one. */
-function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | undefined {
+function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Kept | undefined {
   const local = readRecord(localRow.data) ?? {}
   const server = readRecord(serverRow.data) ?? {}
   if (hasUnsentEdits(local, server)) return { outcome: 'kept' }
@@ -51,14 +64,21 @@ function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Decision | und
   return { outcome: 'kept', conflict: { localRow, serverRow, localMemberCount, serverMemberCount } }
 }
 
-export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: LocalRow): Decision {
+export function identify({ id, data }: { id: number; data?: unknown }, itemId: unknown): IdentifiedRow {
+  const form = readRecord(data)
+  return { id, itemId, data: form ? JSON.stringify({ ...form, id: itemId }) : data }
+}
+
+export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: StoredRow): Decision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   const { data, isSame, hasMore } = compare(table, local, record)
-  if (local.uploadStatus !== '已上传') {
+  const isIdentified = isBlank(record.itemId) || sameVal(local.itemId, record.itemId)
+  const identified = isIdentified ? undefined : identify(local, record.itemId)
+  if (local.uploadStatus !== '已上传' && !local.isTurnedBack) {
     // A signature that was added here is still to be sent, though all else is the same.
-    return { outcome: 'kept', confirmed: isSame && !hasMore ? local.id : undefined }
+    return { outcome: 'kept', confirmed: isSame && !hasMore ? local.id : undefined, identified }
   }
-  if (isSame) return { outcome: 'unchanged' }
+  if (isSame) return local.isTurnedBack ? { outcome: 'kept', confirmed: local.id } : { outcome: 'unchanged' }
   const kept = headKey && keepHousehold(local, record)
-  return kept || { outcome: 'updated', row: { ...record, id: local.id, data } }
+  return kept ? { ...kept, identified } : { outcome: 'updated', row: { ...record, id: local.id, data } }
 }

@@ -16,6 +16,11 @@ export interface LocalRow {
   [column: string]: unknown
 }
 
+export interface StoredRow extends LocalRow {
+  /** 1 when it counts as not sent only because a synchronisation missed it. */
+  isTurnedBack: number
+}
+
 /** An uploaded household of which the server returned fewer members. The local one stays until somebody decides. */
 export interface MemberShrinkConflict {
   localRow: LocalRow
@@ -33,4 +38,6 @@ export interface MergeResult {
   /** Of the kept rows, those that got the server's identifier. */
   businessKeyLinked: number
   memberShrinkConflicts: MemberShrinkConflict[]
+  /** Records that are to be merged again when the download is over: only then is it clear whose rows they are. */
+  open: ServerRow[]
 }

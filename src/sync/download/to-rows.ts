@@ -1,4 +1,4 @@
-/** Turns the platform's records into rows of the local tables. */
+/** Turns the server's records into rows of the local tables. */
 import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import type { ServerRow } from '../merge/types'
@@ -30,6 +30,11 @@ const uploaded = (record: ServerRecord): ServerRow => ({
   data: JSON.stringify(record),
 })
 
+const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => ({
+  ...record,
+  ...Object.fromEntries(Object.entries(values).filter(([, value]) => value)),
+})
+
 export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
@@ -45,9 +50,11 @@ export const toFollowUp =
   (type: 1 | 2): ToRow =>
   (record, archive) => {
     const divisionId = record.divisionId || archive?.divisionId || ''
+    const residentName = record.residentName || archive?.residentName || ''
     return {
-      ...uploaded(divisionId ? { ...record, divisionId } : record),
-      ...pick(record, 'certNumId', 'residentName', 'compeleteRate'),
+      ...uploaded(withKnown(record, { divisionId, residentName })),
+      ...pick(record, 'certNumId', 'compeleteRate'),
+      residentName,
       itemId: record.id,
       type,
       followupDate: toTime(record.followupDate),
@@ -62,7 +69,7 @@ export const toCommonFollowUp: ToRow = (record, archive) => {
   const divisionId = record.divisionId || archive?.divisionId || ''
   const residentName = archive?.residentName || record.residentName || ''
   return {
-    ...uploaded({ ...record, residentName, ...(divisionId ? { divisionId } : {}) }),
+    ...uploaded(withKnown(record, { divisionId, residentName })),
     ...pick(record, 'residentId', 'visitId'),
     itemId: record.id,
     residentName,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './rows'
+import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 const archive = { residentName: '王秀英', divisionId: 'g1' }
 const day = Date.UTC(2026, 4, 1)
@@ -43,6 +43,6 @@ it.each([
 })
 
 it('keeps the whole record, with what the device knows better', () => {
-  const { data } = toFollowUp(1)({ id: '9', rate: '70' }, archive)
-  expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', divisionId: 'g1' })
+  const { data } = toFollowUp(1)({ id: '9', rate: '70', residentName: '王' }, archive)
+  expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', residentName: '王', divisionId: 'g1' })
 })
