@@ -2,6 +2,7 @@
 import dayjs from 'dayjs'
 import { getStorageSyncFormat } from '@/common/storage'
 import { $toast } from '@/common/toast'
+import { recordsOf } from '@/common/values'
 import type { UserInfo } from '@/config/records'
 import { journal } from '@/database/journal'
 import { HOME } from '@/navigation/registry'
@@ -18,10 +19,7 @@ interface ListedUser extends UserInfo {
   password?: string
 }
 
-export function readUsers(): ListedUser[] {
-  const users = getStorageSyncFormat('userInfoList')
-  return Array.isArray(users) ? users : []
-}
+export const readUsers = (): ListedUser[] => recordsOf(getStorageSyncFormat('userInfoList'))
 
 function keepLogin(account: string, passwordMd5: string, user: ListedUser): void {
   accounts.add({ account, passwordMd5, name: user.doctorInfo?.name ?? '' })

@@ -5,3 +5,7 @@ export const isBlank = (value: unknown): boolean => value === undefined || value
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** The records of a list, which may have gaps; none when there is no list. */
+export const recordsOf = <T = Record<string, unknown>>(list: unknown): T[] =>
+  Array.isArray(list) ? (list.filter(isRecord) as T[]) : []

@@ -7,6 +7,7 @@ import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
+import { users } from '../../sample/data/staff'
 import { type Sample, startSample } from '../../sample/main'
 import { dropAllModel } from './empty-tables'
 import { syncProgress } from './progress'
@@ -30,7 +31,9 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   device = installTestPlatform(async ({ url, method, body }) => {
-    const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
+    // A connection that is kept may be closed by the server just when it is used again.
+    const headers = { connection: 'close' }
+    const reply = await fetch(url, { method, headers, body: JSON.stringify(body) }).catch((error) => {
       throw new Error(`request:fail ${error}`)
     })
     return { status: reply.status, data: parseExactly(await reply.text()) }
@@ -132,7 +135,7 @@ it('keeps what it has when the platform answers without data', async () => {
 
 it('tries a page three times, and goes on from there the next time', async () => {
   await run({ dataType: ['4'] })
-  const visits = () => sqlModel('SELECT data FROM followUp ORDER BY data')
+  const visits = () => sqlModel('SELECT data, uploadStatus FROM followUp ORDER BY data')
   const all = await visits()
   device.feedback.answers.push(true)
   await dropAllModel()
@@ -147,12 +150,66 @@ it('tries a page three times, and goes on from there the next time', async () =>
   expect(pagesAsked()).toEqual([4, 5])
   expect(await visits()).toEqual(all)
 
-  await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
-  await run({ dataType: ['4'] })
-  pagesAsked()
-  vi.setSystemTime(Date.now() + 86_400_000)
-  await run({ dataType: ['4'] })
-  expect(pagesAsked()).toEqual([1, 2, 3, 4, 5])
+  // It goes on neither from the other server nor when the pages are another day's.
+  for (const [changes, days] of [
+    [{ tongbType: 1 }, 0],
+    [{}, 1],
+  ] as const) {
+    await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
+    await run({ dataType: ['4'] })
+    pagesAsked()
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    await run({ dataType: ['4'], ...changes })
+    expect(pagesAsked()).toEqual([1, 2, 3, 4, 5])
+  }
+})
+
+const reply = (path: string, data: unknown) =>
+  fault({ path: `app/down/${path}`, answer: 'reply', body: { code: 200, data } })
+
+it('ends a download that brings the same page for ever, and says so', async () => {
+  const pcfList = Array.from({ length: 100 }, (_, i) => ({ certNumId: `${i}`, signaTime: '2026-05-01' }))
+  await reply('sys/perContractFormData', { pcfList })
+  await run({ dataType: ['5'] })
+  expect(syncProgress.records).toMatchObject([
+    { state: 'failed', text: expect.stringContaining('没有下载完整') },
+  ])
+  expect(await count('personSign')).toBe(100)
+})
+
+it('skips what is no record, and counts it', async () => {
+  await reply('sys/baseInfoData', [null, { id: '7', certNumId: '1' }])
+  await reply('user/list', [null, ...users])
+  await run({ dataType: ['1', '2'] })
+  expect(syncProgress.records).toMatchObject([{ state: 'done', saved: 1, saveFail: 1 }])
+  const { account, password } = sample
+  await logIn({ account, password, passwordMd5: '' })
+  expect(device.feedback.toasts).toContain('登录成功')
+})
+
+it('fills the grids and names of visits that came before their archives', async () => {
+  const certNumId = '33010619610914002X'
+  const visit = { id: '1734567890123456789', certNumId: certNumId.toLowerCase(), followupDate: '2026-05-01' }
+  await reply('sys/followUpData', { hyptensFollowUp: [visit], diabatesFollowUp: [] })
+  await reply('sys/commonFollowUpData', { records: [{ ...visit, residentName: '王' }] })
+  await reply('sys/baseInfoData', [{ id: '7', certNumId, residentName: '王秀英', divisionId: 'g1' }])
+  await run({ dataType: ['4', '6'] })
+  await run({ dataType: ['2'] })
+  const visits = await Promise.all(
+    ['followUp', 'commonFollowUp'].map((table) => sqlModel(`SELECT * FROM ${table}`)),
+  )
+  const known = { residentName: '王秀英', divisionId: 'g1' }
+  expect(visits.flat().map(({ data, ...row }) => ({ ...row, data: JSON.parse(String(data)) }))).toMatchObject(
+    [
+      { ...known, data: { ...visit, ...known } },
+      { ...known, data: { ...visit, ...known } },
+    ],
+  )
+  await run({ dataType: ['4', '6'] })
+  expect(syncProgress.records).toMatchObject([{ saved: 1 }, { saved: 1 }])
+  expect(
+    await Promise.all(['followUp', 'commonFollowUp'].map((table) => sqlModel(`SELECT * FROM ${table}`))),
+  ).toEqual(visits)
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {

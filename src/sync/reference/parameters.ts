@@ -1,11 +1,17 @@
-/** The platform's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
+/** The server's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
 import { safeParse } from '@/common/text'
-import { isRecord } from '@/common/values'
+import { isRecord, recordsOf } from '@/common/values'
 import { useAppStore } from '@/store/app'
 
+interface Parameter {
+  paramKey: string
+  paramValue?: string
+}
+
 export function keepParameters(list: unknown): boolean {
-  if (!Array.isArray(list) || !list.length) return false
-  const values = Object.fromEntries(list.map((parameter) => [parameter?.paramKey, parameter?.paramValue]))
+  const parameters = recordsOf<Parameter>(list)
+  if (!parameters.length) return false
+  const values = Object.fromEntries(parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]))
   const app = useAppStore()
   app.setSignBookData({
     stampImgUrl: values.electronic_chop_img,

@@ -1,7 +1,7 @@
 /** The platform's reference data, in the order in which it is fetched. */
 
 import type { Answer, Server } from '@/api/server'
-import { isRecord } from '@/common/values'
+import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Dictionary, DictionaryItem, ServiceData } from '@/config/records'
 import { setDictionaryMap } from '@/dictionary/mapping'
@@ -27,19 +27,21 @@ export interface ReferenceRequest {
 const SHORT_TIMEOUT_MS = 15_000
 
 /** Nobody could log in offline any more without the list. */
-function keepUsers(users: unknown, { addressKey, posturl }: Server): boolean {
-  if (!Array.isArray(users) || !users.length) return false
+function keepUsers(list: unknown, { addressKey, posturl }: Server): boolean {
+  const users = recordsOf(list)
+  if (!users.length) return false
   platform.storage.set('userInfoList', JSON.stringify(users))
   setCachedConfig(addressKey, posturl)
   return true
 }
 
-function keepDictionaries(dictionaries: unknown): boolean {
-  if (!Array.isArray(dictionaries) || !dictionaries.length) return false
+function keepDictionaries(list: unknown): boolean {
+  const dictionaries = recordsOf<Dictionary>(list)
+  if (!dictionaries.length) return false
   const asOption = (item: DictionaryItem) => ({ ...item, value: item.dictKey, text: item.dictValue })
   setCachedConfig(
     'dictionaryMap',
-    (dictionaries as Dictionary[]).map((one) => ({ ...one, children: (one.children ?? []).map(asOption) })),
+    dictionaries.map((one) => ({ ...one, children: recordsOf<DictionaryItem>(one.children).map(asOption) })),
   )
   setDictionaryMap()
   return true

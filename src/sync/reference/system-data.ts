@@ -1,5 +1,5 @@
-/** The lists that come together as the platform's system data, and where each is kept. */
-import { isRecord } from '@/common/values'
+/** The lists that come together as the server's system data, and where each is kept. */
+import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Doctor } from '@/config/records'
 import { type Region, updateBladeRegionDB } from '@/dictionary/regions'
@@ -45,14 +45,14 @@ const lists: Record<string, Keep> = {
 export async function keepSystemData(data: unknown): Promise<boolean> {
   if (!isRecord(data)) return false
   for (const [name, keep] of Object.entries(lists)) {
-    const list = data[name]
-    if (Array.isArray(list) && list.length) await keep(list)
+    const list = recordsOf(data[name])
+    if (list.length) await keep(list)
   }
   platform.storage.set('sysDataLastUpdateTime', Date.now())
   return true
 }
 
-/** Whether the device needs the regions is a setting, which the platform sends after them. */
+/** Whether the device needs the regions is a setting, which the server sends after them. */
 export async function keepRegions(): Promise<void> {
   const received = regions
   regions = []
