@@ -4,6 +4,7 @@ import type { Rule } from './faults'
 import { answer, type Call } from './platform'
 import type { Records } from './records'
 import { Refusal } from './refusal'
+import { form, without } from './values'
 
 export interface Reply {
   status: number
@@ -31,7 +32,21 @@ export async function answerDisturbed(
   return find('lose') ? undefined : { status: 200, body: toJson(envelope) }
 }
 
+const withNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.slice(1)] : list)
+const withoutGrids = (list: unknown[]) =>
+  list.map((record, i) => (i % 10 === 3 ? without(form(record), 'divisionId', 'divisionName') : record))
+
+/** A reply is a list, or has lists among its members. */
+function changeLists(data: unknown, change: (list: unknown[]) => unknown[]): unknown {
+  if (Array.isArray(data)) return change(data)
+  const members = Object.entries(form(data))
+  return Object.fromEntries(
+    members.map(([name, value]) => [name, Array.isArray(value) ? change(value) : value]),
+  )
+}
+
 function answerCall(call: Call, records: Records, rules: Rule[]) {
+  const isOn = (kind: Rule['answer']) => rules.some((rule) => rule.answer === kind)
   const refusal = (certNumId?: string) => {
     const rule = rules.find((one) => one.answer === 'refuse' && one.certNumId === certNumId)
     return rule && (rule.msg ?? '平台拒绝了这次请求')
@@ -39,9 +54,12 @@ function answerCall(call: Call, records: Records, rules: Rule[]) {
   try {
     const refused = refusal()
     if (refused) throw new Refusal(500, refused)
-    const data = answer(call, records, refusal)
-    const shuffle = Array.isArray(data) && rules.some((rule) => rule.answer === 'shuffle')
-    return { code: 200, success: true, msg: '操作成功', data: shuffle ? data.toReversed() : data }
+    const asked = isOn('repeat') ? { ...call, body: { ...call.body, current: 1 } } : call
+    let data = answer(asked, records, refusal)
+    if (isOn('shuffle')) data = changeLists(data, (list) => list.toReversed())
+    if (isOn('no-grid')) data = changeLists(data, withoutGrids)
+    if (isOn('null')) data = changeLists(data, withNull)
+    return { code: 200, success: true, msg: '操作成功', data }
   } catch (error) {
     if (!(error instanceof Refusal)) throw error
     return { code: error.code, success: false, msg: error.message, data: null }

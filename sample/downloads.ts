@@ -1,24 +1,31 @@
 /** What devices fetch in bulk: reference data whole, records a page at a time. */
-import type { Form } from './data'
+import type { Entry, Form } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
 import { parameters } from './data/settings'
 import { users } from './data/staff'
 import { systemData } from './data/system-data'
-import type { Kind, Records } from './records'
+import type { Records } from './records'
+import { Refusal } from './refusal'
 
 export type Answer = (request: Form, records: Records) => unknown
 
-function pageOf(kind: Kind, { current, size }: Form, records: Records) {
-  const all = records.all(kind)
-  const perPage = Number(size) || 10
-  const start = (Math.max(Number(current) || 1, 1) - 1) * perPage
+function countOf(request: Form, name: string): number {
+  const count = Number(request[name])
+  if (!Number.isInteger(count) || count < 1) throw new Refusal(400, `参数 ${name} 不正确`)
+  return count
+}
+
+function pageOf(request: Form, entries: Entry[]) {
+  const current = countOf(request, 'current')
+  const size = countOf(request, 'size')
+  const start = (current - 1) * size
   return {
-    records: all.slice(start, start + perPage).map((entry) => entry.read()),
-    total: all.length,
-    pages: Math.ceil(all.length / perPage),
-    current: Number(current) || 1,
-    size: perPage,
+    records: entries.slice(start, start + size).map((entry) => entry.read()),
+    total: entries.length,
+    pages: Math.ceil(entries.length / size),
+    current,
+    size,
   }
 }
 
@@ -29,20 +36,20 @@ export const downloads: Record<string, Answer> = {
   'app/down/params/list': () => parameters,
   'app/down/sys/famContractSerData': () => serviceData,
 
-  'app/down/sys/baseInfoData': (request, records) => pageOf('archive', request, records).records,
-  'app/down/sys/famContractFormData': (request, records) => pageOf('family', request, records).records,
+  'app/down/sys/baseInfoData': (request, records) => pageOf(request, records.all('archive')).records,
+  'app/down/sys/famContractFormData': (request, records) => pageOf(request, records.all('family')).records,
   'app/down/sys/followUpData'(request, records) {
-    const hypertension = pageOf('hypertension', request, records)
-    const diabetes = pageOf('diabetes', request, records)
+    const hypertension = pageOf(request, records.all('hypertension'))
+    const diabetes = pageOf(request, records.all('diabetes'))
     return {
       hyptensFollowUp: hypertension.records,
       diabatesFollowUp: diabetes.records,
       pages: Math.max(hypertension.pages, diabetes.pages),
     }
   },
-  'app/down/sys/perContractFormData'(request, records) {
-    const { records: pcfList, pages, total } = pageOf('contract', request, records)
-    return { pcfList, pages, total }
-  },
-  'app/down/sys/commonFollowUpData': (request, records) => pageOf('general', request, records),
+  /** Doesn't tell how many pages there are. */
+  'app/down/sys/perContractFormData': (request, records) => ({
+    pcfList: pageOf(request, records.all('contract')).records,
+  }),
+  'app/down/sys/commonFollowUpData': (request, records) => pageOf(request, records.all('general')),
 }

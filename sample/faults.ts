@@ -10,6 +10,10 @@ const ANSWERS = {
   status: 'sends the HTTP status `status`',
   reply: 'sends `body` as it stands',
   shuffle: 'gives the results of an upload in another order',
+  null: 'puts a null among the records',
+  'no-grid': 'leaves the grid out of some records',
+  repeat: 'sends the first page, whatever page is asked for',
+  twins: 'has, for every path, second households of a head and second personal contracts of a day',
 }
 
 export interface Rule {
@@ -27,12 +31,15 @@ export interface Rule {
   body?: unknown
 }
 
+/** What platforms do every day: these hold in every test. */
+const USUAL: readonly Rule[] = []
+
 function isRule(value: object): value is Rule {
   return 'path' in value && 'answer' in value && String(value.answer) in ANSWERS
 }
 
 export class Faults {
-  private rules: Rule[] = []
+  private rules = [...USUAL]
 
   add(rule: object): void {
     if (!isRule(rule)) {
@@ -42,8 +49,12 @@ export class Faults {
     this.rules.push({ ...rule })
   }
 
+  has(answer: Rule['answer']): boolean {
+    return this.rules.some((rule) => rule.answer === answer)
+  }
+
   clear(): void {
-    this.rules = []
+    this.rules = [...USUAL]
   }
 
   /** The rules for a call; each of them has one time less afterwards. */

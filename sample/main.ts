@@ -36,6 +36,7 @@ const sizeSetting = (): Size => (process.env.SAMPLE_SIZE === 'large' ? 'large' :
 export async function startSample({ port, size = sizeSetting() }: SampleSettings): Promise<Sample> {
   let records = new Records(size)
   const faults = new Faults()
+  records.hasTwins = faults.has('twins')
 
   function control(sent: unknown): void {
     for (const rule of Array.isArray(sent) ? rows(sent) : [form(sent)]) {
@@ -44,6 +45,7 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
         records = new Records(size)
       } else faults.add(rule)
     }
+    records.hasTwins = faults.has('twins')
   }
 
   async function reply(request: IncomingMessage): Promise<Reply | undefined> {
@@ -51,10 +53,10 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
     const query = Object.fromEntries(searchParams)
     const sent = (await text(request)) || '{}'
 
-    const path = /^\/korvel-(?:sys|pc)\/(.+)/.exec(pathname)?.[1]
-    if (path) {
+    const [, root, path] = /^\/(korvel-sys|korvel-pc)\/(.+)/.exec(pathname) ?? []
+    if (root && path) {
       const method = request.method ?? 'GET'
-      const call = { method, path, body: method === 'GET' ? query : form(fromJson(sent)) }
+      const call = { root, method, path, body: method === 'GET' ? query : form(fromJson(sent)) }
       return answerDisturbed(call, records, faults.take(call))
     }
     if (pathname === '/__control') {

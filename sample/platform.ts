@@ -1,4 +1,4 @@
-/** What the platform does with a device's request. Both context roots lead to the same records. */
+/** What the platforms do with a device's request. Both hold the same records. */
 import type { Form } from './data'
 import { mayEnter } from './data/staff'
 import { downloads } from './downloads'
@@ -8,6 +8,8 @@ import { residentQueries } from './resident-queries'
 import { type RefuseRecord, receive } from './uploads'
 
 export interface Call {
+  /** "korvel-sys" is the system platform, "korvel-pc" the client platform, from which devices only fetch. */
+  root: string
   method: string
   /** Without the context root. */
   path: string
@@ -16,10 +18,12 @@ export interface Call {
 }
 
 const UPLOAD = 'upload/'
+const ON_BOTH = 'app/down/'
 /** These are asked without an account. */
 const OPEN = ['download/check', 'download/tcm']
 
-export function answer({ method, path, body }: Call, records: Records, refuse: RefuseRecord): unknown {
+export function answer({ root, method, path, body }: Call, records: Records, refuse: RefuseRecord): unknown {
+  if (root !== 'korvel-sys' && !path.startsWith(ON_BOTH)) throw new Refusal(404, `${root} 没有这个接口`)
   const open = OPEN.includes(path)
   const upload = path.startsWith(UPLOAD)
   if (method !== (open ? 'GET' : 'POST')) throw new Refusal(405, `不支持 ${method} 请求`)

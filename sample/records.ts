@@ -28,6 +28,8 @@ export class Records {
   /** Devices may still know identifiers that an earlier run gave: this one gives others. */
   private readonly started = Date.now()
   private received = 0
+  /** Whether `isTwin` records are there. */
+  hasTwins = false
 
   constructor(size: Size) {
     const { people, records } = makeRecords(size)
@@ -40,7 +42,7 @@ export class Records {
 
   /** In the order in which they came. */
   all(kind: Kind): Entry[] {
-    return [...this.kinds[kind].values()]
+    return [...this.kinds[kind].values()].filter(({ isTwin }) => !isTwin || this.hasTwins)
   }
 
   get(kind: Kind, id: string): Entry | undefined {

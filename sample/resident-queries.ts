@@ -2,6 +2,7 @@
 import { checkup } from './data/checkups'
 import type { Answer } from './downloads'
 import type { Kind, Records } from './records'
+import { Refusal } from './refusal'
 
 /** The resident's latest record by a date of its own. */
 function latest(records: Records, kind: Kind, certNumId: string, dateKey: string) {
@@ -20,7 +21,8 @@ const PARTS: [type: number, name: string, kind: Kind, dateKey: string, label: st
 
 export const residentQueries: Record<string, Answer> = {
   'publichealth/suifang'({ certNumIds }, records) {
-    const [certNumId] = Array.isArray(certNumIds) ? certNumIds : []
+    if (!Array.isArray(certNumIds) || !certNumIds.length) throw new Refusal(400, '缺少参数 certNumIds')
+    const [certNumId] = certNumIds
     return PARTS.flatMap(([type, name, kind, dateKey, label]) => {
       const form = latest(records, kind, String(certNumId), dateKey)
       if (form) return [{ code: 200, msg: '查询成功', body: { type, [name]: form } }]
@@ -28,7 +30,8 @@ export const residentQueries: Record<string, Answer> = {
     })
   },
 
-  'tj/fetchBodyCheck'({ phyExamDateGe, phyExamDateLe }, records) {
+  'tj/fetchBodyCheck'({ phyExamDateGe, phyExamDateLe, ip }, records) {
+    if (!phyExamDateGe || !phyExamDateLe || !ip) throw new Refusal(400, '缺少体检日期或 IP')
     return records.people.flatMap((person) => {
       const last = checkup(person)
       if (!last || last.date < String(phyExamDateGe) || last.date > String(phyExamDateLe)) return []

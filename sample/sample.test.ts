@@ -19,9 +19,9 @@ const control = (rules: unknown) =>
 const digest = () => createHash('md5').update(sample.password).digest('hex')
 
 /** The reply's text, as devices get it. */
-async function post(path: string, body: Form = {}): Promise<string> {
+async function post(path: string, body: Form = {}, root = 'korvel-sys'): Promise<string> {
   const key = path.startsWith('upload/') ? 'pwd' : 'password'
-  const reply = await fetch(`${sample.url}/korvel-sys/${path}`, {
+  const reply = await fetch(`${sample.url}/${root}/${path}`, {
     method: 'POST',
     body: JSON.stringify({ account: sample.account, [key]: digest(), ...body }),
   })
@@ -33,7 +33,8 @@ interface Envelope<Data> {
   msg: string
   data: Data
 }
-const call = async <Data>(path: string, body?: Form) => fromJson(await post(path, body)) as Envelope<Data>
+const call = async <Data>(path: string, body?: Form, root?: string) =>
+  fromJson(await post(path, body, root)) as Envelope<Data>
 
 interface Result {
   code: string
@@ -121,4 +122,117 @@ it('has taken an upload whose reply got lost', async () => {
   await control({ path: UPLOAD, answer: 'lose' })
   await expect(post(UPLOAD, { followUpList: [{ ...before[0], id: '' }] })).rejects.toThrow()
   expect(await visits()).toHaveLength(before.length + 1)
+})
+
+const PAGE = { current: 1, size: 1000 }
+const FAMILIES = 'app/down/sys/famContractFormData'
+
+it.each<[string, string, Form, string?]>([
+  ['another root', UPLOAD, { followUpList: [] }, 'korvel-pc'],
+  ['a path that nobody knows', 'upload/follow/appUploadFollowUp', { followUpList: [] }],
+  ['another name of the list', UPLOAD, { dataList: [] }],
+  ['no device', 'upload/contract/appUploadFamform', { familyList: [] }],
+  ['no page', FAMILIES, { size: 100 }],
+  ['no page size', FAMILIES, { current: 1 }],
+  ['no machine', 'tj/fetchBodyCheck', { phyExamDateGe: '2026-01-01', phyExamDateLe: '2026-01-05' }],
+])('refuses a request with %s', async (_case, path, body, root) => {
+  expect(await call(path, body, root)).toMatchObject({
+    code: expect.toSatisfy((code) => code >= 400),
+    data: null,
+  })
+})
+
+const certNumId = '330106195203080016'
+const resident = { certNumId, residentName: '沈月娥' }
+const signed = {
+  ...resident,
+  id: '',
+  signaTime: Date.UTC(2026, 2, 5, 7),
+  validTermYear: Date.UTC(2027, 2, 5),
+  accountDoctor: 'demo',
+}
+const household = { headResidentName: '沈月娥', headCertNum: certNumId, familyMemberList: [resident], id: 7 }
+
+interface Upload {
+  path: string
+  list: string
+  record: Form
+  /** Where the next download brings it, and what of it. */
+  from: string
+  back: Form
+  /** What the platform takes exception to. */
+  wrong: Form
+}
+
+it.each<Upload>([
+  {
+    path: 'checklst/uploadBaseInfo',
+    list: 'basicInfoList',
+    record: resident,
+    from: 'app/down/sys/baseInfoData',
+    back: { ...resident, infoNum: expect.stringMatching(/./) },
+    wrong: { residentName: '' },
+  },
+  {
+    path: 'contract/appUploadFamform',
+    list: 'familyList',
+    record: household,
+    from: FAMILIES,
+    back: { headCertNum: certNumId, familyMemberList: [resident], houseNum: expect.stringMatching(/./) },
+    wrong: { familyMemberList: '沈月娥@02' },
+  },
+  {
+    path: 'contract/appUploadPerform',
+    list: 'perContractFormList',
+    record: signed,
+    from: 'app/down/sys/perContractFormData',
+    back: { certNumId, signaTime: '2026-03-05 15:00:00', validTermYear: '2027-03-05' },
+    wrong: { signaTime: '2026-03-05' },
+  },
+  {
+    path: 'follow/appUploadCommonFollowUp',
+    list: 'dataList',
+    record: { idcard: certNumId, followupDate: '2026-03-05', smokingStatus: '1' },
+    from: 'app/down/sys/commonFollowUpData',
+    back: { certNumId, followupDate: '2026-03-05', smoke: '1' },
+    wrong: { followupDate: 1772668800000 },
+  },
+])('takes what comes to $path once, and gives it back', async ({ path, list, record, from, back, wrong }) => {
+  const send = async (item: Form) => {
+    const { data } = await call<Result[]>(`upload/${path}`, { [list]: [item], deviceId: '' })
+    return data[0]
+  }
+  const isOurs = (one: Form) => [one.certNumId, one.headCertNum].includes(certNumId)
+  const stored = async () => {
+    const { data } = await call<Form[] | Record<string, Form[]>>(from, PAGE)
+    return [data, ...Object.values(data)].find(Array.isArray)?.filter(isOurs)
+  }
+  expect(await send({ ...record, ...wrong })).toMatchObject({
+    code: '1',
+    failMsg: expect.stringMatching(/格式|为空/),
+  })
+  expect(await stored()).toEqual([])
+
+  const first = await send(record)
+  expect(first).toMatchObject({ code: '0', data: { id: expect.stringMatching(/^\d{19}$/) } })
+  await send({ ...record, id: first?.data.id, itemId: first?.data.id })
+  expect(await stored()).toEqual([expect.objectContaining({ ...back, id: first?.data.id })])
+})
+
+it('holds on request what makes platforms difficult', async () => {
+  await control({ path: FOLLOW_UPS, answer: 'no-grid', times: 1 })
+  expect((await visits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
+  const families = async (current = 1) => (await call<(Form | null)[]>(FAMILIES, { current, size: 50 })).data
+  const usual = await families()
+  await control({ path: FAMILIES, answer: 'null', times: 1 })
+  expect(await families()).toEqual([usual[0], null, ...usual.slice(1)])
+  await control({ path: FAMILIES, answer: 'repeat', times: 1 })
+  expect(await families(9)).toEqual(usual)
+
+  await control({ path: '', answer: 'twins' })
+  const { data: all } = await call<Form[]>(FAMILIES, PAGE)
+  expect(new Set(all.map(({ headCertNum }) => headCertNum)).size).toBeLessThan(all.length)
+  const { data: contracts } = await call<{ pcfList: Form[] }>('app/down/sys/perContractFormData', PAGE)
+  const days = contracts.pcfList.map((one) => `${one.certNumId} ${String(one.signaTime).slice(0, 10)}`)
+  expect(new Set(days).size).toBeLessThan(days.length)
 })

@@ -1,10 +1,10 @@
 /** What devices send: every record is kept, and answered with what the platform made of it. */
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
-import type { Form } from './data'
+import type { Entry, Form } from './data'
 import { users } from './data/staff'
 import { additionalVisits } from './data/visits'
-import { withHousehold, writeFamily } from './households'
+import { findFamily, withHousehold, writeFamily } from './households'
 import type { Kind, Records } from './records'
 import { Refusal } from './refusal'
 import { rows, text, without } from './values'
@@ -13,12 +13,37 @@ interface Upload {
   kind: Kind
   /** The names under which devices send the list of records. */
   lists: string[]
+  /** All devices say which one they are; elsewhere some don't. */
+  deviceId?: true
+  /** Members without which a record is refused; those with a question mark may be missing. */
+  shape?: Record<string, keyof typeof SHAPES>
   /** A resident or household has one record of this kind. Others are told apart by their identifier. */
   single?: true
+  /** The record that is replaced, where neither the identifier nor `single` tells it. */
+  find?: (item: Form, records: Records) => Entry | undefined
   /** Turns what devices send into what the platform holds; `known` is the record that it replaces. */
   write?: (item: Form, records: Records, known: Form) => Form
   /** Turns what the platform holds into the answer. */
   answer?: (record: Form, records: Records) => Form
+}
+
+const SHAPES = {
+  text: (value: unknown) => typeof value === 'string' && value.trim() !== '',
+  day: (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(text(value)) && dayjs(text(value)).isValid(),
+  /** Milliseconds. */
+  time: (value: unknown) => typeof value === 'number',
+  list: Array.isArray,
+}
+
+function faultOf(item: Form, shape: Upload['shape'] = {}): string {
+  for (const [member, kind] of Object.entries(shape)) {
+    const name = member.replace('?', '')
+    const value = item[name]
+    if (text(value) === '' && kind !== 'list') {
+      if (name === member) return `${name} 不能为空`
+    } else if ((value !== undefined || name === member) && !SHAPES[kind](value)) return `${name} 的格式不正确`
+  }
+  return ''
 }
 
 const ownerOf = (item: Form) => text(item.certNumId || item.idcard || item.headCertNum)
@@ -49,6 +74,14 @@ const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records) 
   }
 }
 
+/** These come without the platform's identifier, or with one of the device: the resident and the day tell them. */
+const findByDay = (kind: Kind) => (item: Form, records: Records) =>
+  records.get(kind, text(item.id)) ??
+  records.of(kind, ownerOf(item)).find((entry) => {
+    const known = entry.read()
+    return text(known.followupDate) === text(item.followupDate || item.visitDate)
+  })
+
 /** The platform has names of its own for some fields of a general visit. */
 const GENERAL_NAMES = {
   smokingStatus: 'smoke',
@@ -72,15 +105,20 @@ function generalVisit(item: Form, records: Records): Form {
   }
 }
 
-/** Devices send the days of a contract as times. */
+/** Devices send a day as its midnight in UTC; any other time is told as China's clocks show it. */
+function dayOrTime(sent: unknown): string {
+  const time = dayjs(Number(sent)).toISOString()
+  if (time.endsWith('T00:00:00.000Z')) return time.slice(0, 10)
+  return dayjs(Number(sent)).add(8, 'hour').toISOString().slice(0, 19).replace('T', ' ')
+}
+
 function personalContract(item: Form, records: Records): Form {
-  const day = (time: unknown) => (typeof time === 'number' ? new Date(time).toISOString().slice(0, 10) : time)
   return {
     ...without(item, 'uploadStatus', 'reason', 'accountDoctor'),
     no: text(item.no) || `GR${records.newId().slice(-8)}`,
     contractorId: text(item.contractorId) || records.newId(),
-    signaTime: day(item.signaTime),
-    validTermYear: day(item.validTermYear),
+    signaTime: dayOrTime(item.signaTime),
+    validTermYear: dayOrTime(item.validTermYear),
   }
 }
 
@@ -88,37 +126,64 @@ const UPLOADS: Record<string, Upload> = {
   'checklst/uploadBaseInfo': {
     kind: 'archive',
     lists: ['basicInfoList'],
+    shape: { residentName: 'text', 'basicInfoHistoryList?': 'list' },
     single: true,
     write: archive,
     answer: withHousehold,
   },
-  'contract/appUploadFamform': { kind: 'family', lists: ['familyList'], single: true, write: writeFamily },
-  'contract/appUploadPerform': { kind: 'contract', lists: ['perContractFormList'], write: personalContract },
+  'contract/appUploadFamform': {
+    kind: 'family',
+    lists: ['familyList'],
+    deviceId: true,
+    shape: { headResidentName: 'text', familyMemberList: 'list' },
+    find: findFamily,
+    write: writeFamily,
+  },
+  'contract/appUploadPerform': {
+    kind: 'contract',
+    lists: ['perContractFormList'],
+    shape: { residentName: 'text', signaTime: 'time', validTermYear: 'time', accountDoctor: 'text' },
+    write: personalContract,
+  },
   'follow/appUploadHyptensFollowUp': {
     kind: 'hypertension',
     lists: ['followUpList'],
+    shape: { followupDate: 'day', 'hyptensFollowUpCurdrugstatList?': 'list' },
     write: visit('hypertension', 'hyptensFollowUpCurdrugstatList'),
   },
   'follow/appUploadDiabatesFollowUp': {
     kind: 'diabetes',
     lists: ['followUpList'],
+    shape: { followupDate: 'day', 'diabatesFollowUpCurdrugstatList?': 'list' },
     write: visit('diabetes', 'diabatesFollowUpCurdrugstatList'),
   },
-  'follow/appUploadCommonFollowUp': { kind: 'general', lists: ['dataList'], write: generalVisit },
+  'follow/appUploadCommonFollowUp': {
+    kind: 'general',
+    lists: ['dataList'],
+    shape: { idcard: 'text', followupDate: 'day', 'nextFollowupDate?': 'day' },
+    find: findByDay('general'),
+    write: generalVisit,
+  },
   'follow/appUploadCopdFollowUp': {
     kind: 'copd',
     lists: ['data', 'followUpList'],
+    shape: { visitDate: 'day', copdDrugList: 'list', dietaryList: 'list' },
+    find: findByDay('copd'),
     write: visit('copd', 'copdFollowUpCurdrugstatList'),
   },
   'follow/appUploadCopdFollowUpActive': {
     kind: 'copdActive',
     lists: ['data'],
+    deviceId: true,
+    shape: { visitDate: 'day', copdDrugList: 'list' },
+    find: findByDay('copdActive'),
     write: visit('copdActive', 'copdDrugList'),
   },
-  'copd/appUploadCopdQuestionnaire': { kind: 'copdScreening', lists: ['data'] },
+  'copd/appUploadCopdQuestionnaire': { kind: 'copdScreening', lists: ['data'], deviceId: true },
   'follow/appUploadHyptensFirsVis': {
     kind: 'hypertensionArchive',
     lists: ['hyptensFirsVisList'],
+    shape: { hyptensFirsVisDiaList: 'list' },
     single: true,
   },
   'follow/appUploadDiabatesFirsVis': {
@@ -131,9 +196,18 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['dataList', 'data', 'copdProfileList'],
     single: true,
   },
-  'pc/checklst/appUploadHealthDataOnce': { kind: 'checkup', lists: ['pushDatas'] },
-  'pc/checklst/appUploadChineseMedicineDataOnce': { kind: 'constitution', lists: ['chineseMedicineList'] },
-  'tcmset/uploadTcmSetFollowUp': { kind: 'dietary', lists: ['dataList'] },
+  'pc/checklst/appUploadHealthDataOnce': { kind: 'checkup', lists: ['pushDatas'], deviceId: true },
+  'pc/checklst/appUploadChineseMedicineDataOnce': {
+    kind: 'constitution',
+    lists: ['chineseMedicineList'],
+    deviceId: true,
+  },
+  'tcmset/uploadTcmSetFollowUp': {
+    kind: 'dietary',
+    lists: ['dataList'],
+    deviceId: true,
+    shape: { orderDate: 'day' },
+  },
 }
 
 /** Why the platform refuses a resident's record, if it does. */
@@ -148,17 +222,22 @@ export function receive(
 ): Form[] | undefined {
   const upload = UPLOADS[path]
   if (!upload) return undefined
-  const { kind, lists, single, write, answer } = upload
+  const { kind, lists, deviceId, shape, single, find, write, answer } = upload
   const items = lists.map((name) => body[name]).find(Array.isArray)
   if (!items) throw new Refusal(400, `缺少参数 ${lists[0]}`)
+  if (deviceId && body.deviceId === undefined) throw new Refusal(400, '缺少参数 deviceId')
 
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
   return rows(items).map((item) => {
     const certNumId = ownerOf(item)
-    const failMsg = refuse(certNumId) ?? (validIdCard(certNumId) ? '' : '身份证号码不正确')
+    const failMsg = refuse(certNumId) ?? (validIdCard(certNumId) ? faultOf(item, shape) : '身份证号码不正确')
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate: item.followupDate, failMsg } }
 
-    const known = single ? records.of(kind, certNumId)[0] : records.get(kind, text(item.id))
+    const known = find
+      ? find(item, records)
+      : single
+        ? records.of(kind, certNumId)[0]
+        : records.get(kind, text(item.id))
     const id = known?.id ?? records.newId()
     const former = known?.read() ?? {}
     const record = {

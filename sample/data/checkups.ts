@@ -4,11 +4,11 @@ import { prescribe } from './drugs'
 import type { Disease, Person } from './people'
 import { bodyMassIndex } from './visits'
 
-/** A grown-up's latest yearly check-up; its day of the year is always the same. */
+/** A grown-up's latest yearly check-up, always on the same day of the year; every fifth day is one for check-ups. */
 export function checkup(person: Person) {
   if (person.age < 18) return undefined
   const { int } = chance(`check-up ${person.certNumId}`)
-  const yearly = dayjs('2020-01-01').add(int(0, 364), 'day')
+  const yearly = dayjs('2020-01-01').add(int(0, 72) * 5, 'day')
   const date = yearly.add(dayjs().diff(yearly, 'year'), 'year').format('YYYY-MM-DD')
   const ill = person.diseases.hypertension ? 12 : 0
   const sweet = person.diseases.diabetes ? 2.5 : 0

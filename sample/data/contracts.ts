@@ -79,11 +79,25 @@ export function familyContracts({ houseNum, members }: Household) {
   })
 }
 
-/** The contracts that one resident has signed alone. */
+/** The contracts that one resident has signed alone. Some signed twice on a day: a package was added. */
 export function personalContracts(person: Person) {
+  const { happens } = chance(`added package ${person.certNumId}`)
+  return termsOf(person.certNumId).flatMap((term) => {
+    const contract = personalContract(person, term)
+    if (!happens(0.05)) return [contract]
+    const { id, no, signaTime } = contract
+    const added = { id: serverId(`added to ${id}`), no: `${no}B`, signaTime: `${signaTime} 15:00:00` }
+    return [
+      { ...contract, signaTime: `${signaTime} 09:00:00` },
+      { ...contract, ...added },
+    ]
+  })
+}
+
+function personalContract(person: Person, { start, end }: Term) {
   const { doctor, address } = person
   const { numbers, names } = services(popClassOf(person))
-  return termsOf(person.certNumId).map(({ start, end }) => ({
+  return {
     id: serverId(`personal contract ${person.certNumId} ${start.year()}`),
     no: `GR${start.year()}${person.certNumId.slice(-8)}`,
     contractorId: serverId(`contractor ${person.certNumId}`),
@@ -112,5 +126,5 @@ export function personalContracts(person: Person) {
     divisionId: address.village.code,
     logeTime: start.format('YYYY-MM-DD'),
     updateTime: start.format('YYYY-MM-DD 10:00:00'),
-  }))
+  }
 }

@@ -1,6 +1,7 @@
 import { partten } from '@/dictionary'
 import { TARGETS } from '@/dictionary/mapping'
 import { type OptionItem, options } from '@/dictionary/options/option'
+import { serverId } from './chance'
 import { servicePackages } from './service-packages'
 
 const NO_YES = options('1 无', '2 有')
@@ -74,7 +75,60 @@ const fromApplication = Object.fromEntries(
   ]),
 )
 
-export const dictionaries = Object.entries({ ...fromApplication, ...OWN }).map(([code, choices]) => ({
+/** Kinds of drugs under the disease that they are for, as "15 β阻滞剂"; some diseases have no further division. */
+const DRUG_TYPES: Record<string, string[]> = {
+  '1 高血压': [
+    '11 钙拮抗剂',
+    '12 ACEI',
+    '13 ARB',
+    '14 利尿剂',
+    '15 β阻滞剂',
+    '16 复方制剂',
+    '17 中枢交感抑制剂',
+    '18 α阻滞剂',
+    '19 α+β阻滞剂',
+    '10 其他',
+  ],
+  '2 糖尿病': [
+    '21 磺脲类',
+    '22 双胍类',
+    '23 α–葡萄糖苷酶抑制剂',
+    '24 胰岛素增敏剂',
+    '25 非磺酰脲类促胰岛素分泌剂',
+    '26 胰岛素类',
+    '27 中药',
+    '28 其他',
+  ],
+  '31 结核病': [],
+  '41 精神障碍': [],
+  '6 慢阻肺': ['61 吸入', '62 口服', '63 雾化', '64 输液'],
+  '51 其他': [],
+}
+
+const drugType = (name: string, sort: number, parentId: string) => {
+  const [dictKey = '', dictValue = ''] = name.split(' ')
+  return {
+    id: serverId(`drug type ${name}`),
+    parentId,
+    code: DRUG_TYPES_CODE,
+    dictKey,
+    dictValue,
+    remark: '',
+    sort,
+  }
+}
+
+const DRUG_TYPES_CODE = 'app_medicine_type'
+
+const drugTypes = {
+  code: DRUG_TYPES_CODE,
+  children: Object.entries(DRUG_TYPES).map(([name, types], i) => {
+    const disease = drugType(name, i + 1, '0')
+    return { ...disease, children: types.map((type, j) => drugType(type, j + 1, disease.id)) }
+  }),
+}
+
+const choiceLists = Object.entries({ ...fromApplication, ...OWN }).map(([code, choices]) => ({
   code,
   children: choices.map(({ value, text }, i) => ({
     code,
@@ -84,3 +138,5 @@ export const dictionaries = Object.entries({ ...fromApplication, ...OWN }).map((
     sort: i + 1,
   })),
 }))
+
+export const dictionaries = [...choiceLists, drugTypes]

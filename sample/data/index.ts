@@ -1,11 +1,13 @@
 /** Everything that the platform holds when it starts. */
+import { without } from '../values'
 import { archive, archiveId } from './archive'
+import { chance } from './chance'
 import { personalContracts } from './contracts'
 import { diabetesVisit } from './diabetes'
 import { familyFile } from './family-file'
 import { generalVisit } from './general-visit'
 import { hypertensionVisit } from './hypertension'
-import { makeHouseholds, type Person } from './people'
+import { type Household, makeHouseholds, type Person } from './people'
 import { followUpId, type Visit, visitsOf } from './visits'
 
 export type Size = 'usual' | 'large'
@@ -23,8 +25,28 @@ export interface Entry {
   id: string
   /** The ID number of the resident, for a household that of its head. */
   certNumId: string
+  /** A second household of its head, a second contract of its day: there only on request (faults.ts). */
+  isTwin?: boolean
   read(): Form
 }
+
+/** Records from older programs lack what those didn't know. */
+function withGaps(record: Form, seed: string): Form {
+  const { happens } = chance(`gaps ${seed}`)
+  const unknown = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
+  return happens(0.05) ? without(record, ...unknown) : record
+}
+
+function familyEntry(household: Household, isTwin = false): Entry {
+  const family = familyFile(household)
+  return { id: family.id, certNumId: family.headCertNum, isTwin, read: () => family }
+}
+
+/** Where the head lived alone before: the platform keeps that household, too. */
+const formerHome = ({ houseNum, members: [head] }: Household): Household => ({
+  houseNum: `${houseNum.slice(0, -5)}9${houseNum.slice(-4)}`,
+  members: [head],
+})
 
 export function makeRecords(size: Size) {
   const { residents, patientEveryDays } = SIZES[size]
@@ -43,7 +65,7 @@ export function makeRecords(size: Size) {
         (visit): Entry => ({
           id: followUpId(visit),
           certNumId: person.certNumId,
-          read: () => write(person, visit),
+          read: () => withGaps(write(person, visit), visit.seed),
         }),
       ),
     )
@@ -54,14 +76,16 @@ export function makeRecords(size: Size) {
         (person): Entry => ({
           id: archiveId(person),
           certNumId: person.certNumId,
-          read: () => archive(person, household),
+          read: () => withGaps(archive(person, household), person.certNumId),
         }),
       ),
     ),
-    family: households.map((household): Entry => {
-      const family = familyFile(household)
-      return { id: family.id, certNumId: family.headCertNum, read: () => family }
-    }),
+    family: [
+      ...households.map((household) => familyEntry(household)),
+      ...households
+        .filter((_, i) => i % 12 === 5)
+        .map((household) => familyEntry(formerHome(household), true)),
+    ],
     hypertension: visits(
       'hypertension',
       people.filter(({ diseases }) => diseases.hypertension),
@@ -83,7 +107,10 @@ export function makeRecords(size: Size) {
     contract: people
       .filter((person) => person.age >= 65 || ill(person))
       .flatMap(personalContracts)
-      .map((contract): Entry => ({ id: contract.id, certNumId: contract.certNumId, read: () => contract })),
+      .map((contract): Entry => {
+        const { id, certNumId, no } = contract
+        return { id, certNumId, isTwin: no.endsWith('B'), read: () => contract }
+      }),
   }
   return { people, records }
 }
