@@ -83,6 +83,8 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
       response.writeHead(400).end(String(error))
     }
   })
+  // A connection that ends just when the next request comes would look like a fault.
+  server.keepAliveTimeout = 600_000
   server.listen(port, 'localhost')
   await once(server, 'listening')
 
