@@ -22,6 +22,11 @@ const READING_MS_PER_SIGN = 120
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
+function closeToast(): void {
+  clearTimeout(toastTimer)
+  currentToast.value = undefined
+}
+
 /** For the back key: gives the answer that changes nothing. */
 function dismissShownDialog(): void {
   const [shown] = dialogs
@@ -31,6 +36,8 @@ function dismissShownDialog(): void {
 }
 
 function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDialog): Promise<Answer> {
+  // A message must not cover the choice.
+  closeToast()
   return new Promise((resolve) => {
     const dialog = build((value) => {
       const position = dialogs.findIndex((open) => open.answer === dialog.answer)
@@ -45,10 +52,6 @@ function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDial
 }
 
 export function createFeedback(): FeedbackService {
-  const closeToast = () => {
-    clearTimeout(toastTimer)
-    currentToast.value = undefined
-  }
   return {
     toast(options) {
       closeToast()

@@ -1,0 +1,32 @@
+import { createFocusTrap, type FocusTrap } from 'focus-trap'
+import type { ObjectDirective } from 'vue'
+
+const traps = new WeakMap<HTMLElement, FocusTrap>()
+
+function hold(element: HTMLElement, isShown: boolean): void {
+  if (!isShown) {
+    traps.get(element)?.deactivate()
+    traps.delete(element)
+    return
+  }
+  if (traps.has(element)) return
+  element.tabIndex = -1
+  const trap = createFocusTrap(element, {
+    // Not the first box in it, which would call the keyboard up.
+    initialFocus: element,
+    fallbackFocus: element,
+    // The back key and Esc close what lies on top, wherever it came from.
+    escapeDeactivates: false,
+    allowOutsideClick: true,
+    preventScroll: true,
+  })
+  traps.set(element, trap)
+  trap.activate()
+}
+
+/** `v-trap-focus="shown"`: Tab stays in what lies above the page, and the focus returns when that closes. */
+export const vTrapFocus: ObjectDirective<HTMLElement, boolean> = {
+  mounted: (element, { value }) => hold(element, value),
+  updated: (element, { value }) => hold(element, value),
+  beforeUnmount: (element) => hold(element, false),
+}
