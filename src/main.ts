@@ -16,6 +16,7 @@ import { initAuditLogSystem } from './database/audit/start'
 import { installSqliteGuard } from './database/health/guard'
 import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
+import { startDevices } from './devices/start'
 import { fileLogger } from './logging/file-logger'
 import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './navigation/stack-rules'
@@ -54,6 +55,7 @@ const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 await readSystemInfo()
 await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
 watchVisibility()
+startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 
 void refreshHostSettings()

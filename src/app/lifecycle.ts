@@ -2,6 +2,7 @@
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
+import { resumeDevices } from '@/devices/start'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
@@ -10,6 +11,7 @@ import { maintainOnHide } from './maintenance'
 function show(): void {
   setDictionaryMap()
   journal.resume()
+  resumeDevices()
 }
 
 /** Lines of the journal are flushed last, so that none stays in memory while the device may end us. */

@@ -1,6 +1,6 @@
 /** The bound devices: one place for each kind, kept under "bindList". */
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
-import { platform } from '@/platform'
+import { type BluetoothPeripheral, platform } from '@/platform'
 import './events'
 import type { BindListRow, DeviceType } from './types'
 
@@ -51,12 +51,13 @@ export function readBindList(): BindListRow[] {
 export const findBoundRow = (devType: DeviceType): BindListRow | undefined =>
   readBindList().find((row) => row.devType === devType && row.bleMac)
 
-/** An empty identifier unbinds. Changes only this one place, whatever else has been bound meanwhile. */
-export function setBoundDevice(devType: DeviceType, bleMac: string): void {
+/** Without a device the place is empty again. Changes only this one, whatever else has been bound meanwhile. */
+export function setBoundDevice(devType: DeviceType, device?: BluetoothPeripheral): void {
   const rows = readBindList()
   const row = rows.find((candidate) => candidate.devType === devType)
-  if (!row || row.bleMac === bleMac) return
-  row.bleMac = bleMac
+  if (!row) return
+  row.bleMac = device?.id ?? ''
+  row.name = device?.name
   save(rows)
 }
 

@@ -5,7 +5,7 @@
  *   looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter.
  * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
  *   the buttons beside it do. The same everywhere, from the start of the application.
- * - `useBindList()` in `bind-list.ts`, `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
+ * - `useBindList()` in `bind-list.ts`; `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
  * - `bp`, `oxi` and `copd` in `blood-pressure/driver.ts`, `oximeter/driver.ts` and `spirometer/driver.ts`: what
  *   these three tell besides their readings.
  *
@@ -32,10 +32,12 @@ export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
 export interface BindListRow {
   /** What the doctor reads: "血糖仪". */
   title: string
-  /** Identifier of the bound device, empty when none is. Means nothing to a person, so it isn't shown. */
+  /** Identifier of the bound device, empty when none is. Means nothing to a person: show `name` instead. */
   bleMac: string
   devType: DeviceType
   id: number
+  /** As the bound device calls itself: "YE666". Some don't. */
+  name?: string
 }
 
 /** A device that the doctor has just chosen, not bound yet. */
@@ -79,10 +81,9 @@ export interface DeviceLink extends Readonly<BleUiState> {
 export interface DriverState {
   /** The link is up. */
   connected: boolean
-  /** Values will arrive. */
+  /** The device has agreed to report what it measures. */
   subscribed: boolean
   connecting: boolean
-  scanning: boolean
   /** Of the current or last device; empty before the first. */
   deviceId: string
   name: string
@@ -93,38 +94,27 @@ export interface DriverState {
   connectedAt: number
 }
 
-/** What all drivers can do. Pages rarely need more than `getState` and `disconnect`: reconnecting is automatic. */
+/** What all drivers can do. Pages rarely need it: bound devices are connected by themselves. */
 export interface DeviceDriver {
   getState(): DriverState
-  /** Connected, and values will arrive. */
+  /** What the device measures will arrive. */
   isConnected(): boolean
   /**
-   * True once the link is up, even if values can't be subscribed to yet; `waitSubscribed` tells. A second call for
-   * the same device joins the first. Fails in words for the doctor, after 10 s at the latest.
+   * True when what the device measures will arrive, false when another call has put an end to this one. A second call
+   * for the same device joins the first. Fails in words for the doctor.
    */
   connect(deviceId: string, name?: string, timeout?: number): Promise<boolean>
   /** Ends the link for good, until somebody connects again. */
   disconnect(): void
-  /** Tries again to get values over a link that is up. Never fails. */
-  resubscribe(): Promise<boolean>
-  waitSubscribed(deviceId: string, timeout?: number): Promise<boolean>
   /** The words that the connection state shows as its detail. */
   setStatusDetail(text: string): void
+  /** Asks for the battery level, which then stands in the state. */
+  refreshBattery(): Promise<void>
 }
 
 /* ---- readings ---------------------------------------------------------------------------------------- */
 
-interface Measured {
-  deviceId: string
-  /** As the device calls itself, for "measured with …". */
-  name: string
-  /** In ms. A device may hand over what it measured earlier, perhaps from somebody else. */
-  measuredAt: number
-}
-
-/** What a device didn't measure is absent, never 0. */
-export interface PressureReading extends Measured {
-  devType: 'YUWELL-BPM' | 'Bioland-BPM'
+interface PressureValues {
   /** Systolic and diastolic, in whole mmHg whatever the device is set to. */
   highPressure: number
   lowPressure: number
@@ -135,8 +125,7 @@ export interface PressureReading extends Measured {
   issues: string[]
 }
 
-export interface OximeterReading extends Measured {
-  devType: 'PULSE-OXIMETER'
+interface OximeterValues {
   /** Oxygen saturation in percent. */
   spo2?: number
   /** Beats a minute. */
@@ -145,22 +134,33 @@ export interface OximeterReading extends Measured {
   pi?: number
 }
 
-export interface ValueReading extends Measured {
-  /** Blood glucose in mmol/L, body temperature in °C. */
-  devType: 'Bioland-BGM' | 'Bioland-IT'
-  value: number
+/** What each kind of device measures. What it didn't measure is absent, never 0. */
+export interface MeasuredValues {
+  'YUWELL-BPM': PressureValues
+  'Bioland-BPM': PressureValues
+  'PULSE-OXIMETER': OximeterValues
+  /** Blood glucose in mmol/L. */
+  'Bioland-BGM': { value: number }
+  /** Body temperature in °C. */
+  'Bioland-IT': { value: number }
+  /** In kg and cm. Many scales don't measure the height. */
+  SH: { weight: number; high?: number }
 }
 
-export interface ScaleReading extends Measured {
-  devType: 'SH'
-  /** Height in cm. Many scales don't measure it. */
-  high?: number
-  /** In kg. */
-  weight: number
-}
+/** The spirometer isn't among them: see `copd`. */
+export type ReadingType = keyof MeasuredValues
 
-/** What travels as "getBleValue". The spirometer isn't among them: see `copd`. */
-export type DeviceReading = PressureReading | OximeterReading | ValueReading | ScaleReading
+/** What travels as "getBleValue". */
+export type DeviceReading<Type extends ReadingType = ReadingType> = {
+  [Each in Type]: MeasuredValues[Each] & {
+    devType: Each
+    deviceId: string
+    /** As the device calls itself, for "measured with …"; empty when it doesn't. */
+    name: string
+    /** In ms. A device may hand over what it measured earlier, perhaps from somebody else. */
+    measuredAt: number
+  }
+}[Type]
 
 /* ---- blood-pressure monitor -------------------------------------------------------------------------- */
 
@@ -169,8 +169,6 @@ export interface BpDeviceInfo {
   name: string
   battery: number | null
   runningState: 'measuring' | 'failed' | 'measured' | 'standby'
-  /** In mmHg while it measures, otherwise 0. */
-  cuffPressure: number
   /** In ms, 0 before the first measurement. */
   lastMeasureAt: number
   /** How the measurement or command under way is going; empty when there is none. */
@@ -186,8 +184,6 @@ export interface BpDeviceInfo {
 /** "YUWELL-BPM". Readings arrive by themselves; the device info changes with "yuwellBpDeviceInfo". */
 export interface BloodPressureDriver extends DeviceDriver {
   getDeviceInfo(): BpDeviceInfo
-  /** Asks for the level; the answer changes the device info. */
-  refreshBattery(): Promise<void>
   /** Both fail in words for the doctor, for example when the monitor can only be started by its own button. */
   startMeasure(): Promise<void>
   stopMeasure(): Promise<void>
@@ -208,7 +204,7 @@ export interface OximeterRealtime {
   updatedAt: number
 }
 
-/** "PULSE-OXIMETER". Reports several times a second, so forms take its values when the doctor says so. */
+/** "PULSE-OXIMETER". Reports several times a second; "oximeterRealtime" tells each time. */
 export interface OximeterDriver extends DeviceDriver {
   getRealtime(): OximeterRealtime
 }

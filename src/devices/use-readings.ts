@@ -1,26 +1,43 @@
-/** How a page takes what the devices measure. */
-import { onScopeDispose } from 'vue'
+/** How a page gets what the devices measure. */
+import { onScopeDispose, watch } from 'vue'
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
-import './events'
-import type { DeviceReading } from './types'
+import { kinds } from './kinds'
+import type { ConnectableType, DeviceReading, ReadingType } from './types'
 
-type ReadingType = DeviceReading['devType']
-export type ReadingOf<Type extends ReadingType> = Extract<DeviceReading, { devType: Type }>
+/**
+ * While the page is in front, these devices are looked for without long pauses. A page that needs them only now and
+ * then says when.
+ */
+export function useDevicePage(devTypes: readonly ConnectableType[], isNeeded = () => true): void {
+  const setActive = (active: boolean) => {
+    for (const devType of devTypes) kinds[devType].reconnect.setPageActive(active)
+  }
+  const { key } = usePage({ show: () => setActive(isNeeded()), hide: () => setActive(false) })
+  const isInFront = () => platform.navigation.pages().at(-1)?.key === key
+  watch(isNeeded, (needed) => isInFront() && setActive(needed))
+  // The page may be in front already when the part of it that needs devices appears.
+  if (isInFront()) setActive(isNeeded())
+  onScopeDispose(() => setActive(false))
+}
 
-/** Hands over only what was measured since the page opened and arrives while it is on top: the others are not its resident's. */
+/**
+ * Looks for the devices like `useDevicePage`, and hands over only what was measured since the page opened and arrives
+ * while it is in front: anything else may belong to another resident.
+ */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
-  take: (reading: ReadingOf<Type>) => void,
+  take: (reading: DeviceReading<Type>) => void,
 ): void {
-  const { key: page } = usePage()
+  useDevicePage(devTypes)
+  const { key } = usePage()
   const openedAt = Date.now()
-  const isWanted = (reading: DeviceReading): reading is ReadingOf<Type> =>
-    (devTypes as readonly string[]).includes(reading.devType)
+  const isWanted = ({ devType, measuredAt }: DeviceReading) =>
+    devTypes.some((wanted) => wanted === devType) && measuredAt >= openedAt
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (!isWanted(data) || data.measuredAt < openedAt) return
-      if (platform.navigation.pages().at(-1)?.key === page) take(data)
+      const isInFront = platform.navigation.pages().at(-1)?.key === key
+      if (isInFront && isWanted(data)) take(data as DeviceReading<Type>)
     }),
   )
 }

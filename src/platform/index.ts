@@ -231,7 +231,7 @@ export interface GattCharacteristic {
   /** By notifications or by indications, which make no difference here. */
   canNotify: boolean
   read(): Promise<Uint8Array>
-  write(bytes: Uint8Array): Promise<void>
+  write(bytes: readonly number[]): Promise<void>
   /** Resolves when the device has agreed to report. */
   listen(heard: (bytes: Uint8Array) => void): Promise<void>
 }
@@ -265,7 +265,7 @@ export interface BluetoothService {
    * browser can't hear devices; connecting is then the only way to find out whether one is there.
    */
   hear(heard: (device: BluetoothPeripheral) => void): Promise<(() => void) | undefined>
-  /** May take very long for an absent device; the signal gives up. `dropped` runs unless we closed the link. */
+  /** May take very long for an absent device; the signal ends the attempt. `dropped` runs when the link is lost, not when we close it. */
   connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothLink>
 }
 

@@ -19,6 +19,7 @@ import {
   type StorageService,
 } from './index'
 import { queryRows, runStatement } from './sqlite-engine'
+import { createScriptedBluetooth } from './testing-bluetooth'
 
 const sqlite3 = await sqlite3InitModule()
 
@@ -172,7 +173,9 @@ export function installTestPlatform(
   const feedback = scriptedFeedback()
   const navigation = memoryNavigation()
   const requests: HttpRequest[] = []
+  const { central, service } = createScriptedBluetooth()
   installPlatform({
+    bluetooth: service,
     storage: memoryStorage(),
     files: memoryFiles(documents),
     sqlite: memorySqlite(`disk${++disks}`, documents),
@@ -209,5 +212,5 @@ export function installTestPlatform(
       restart: () => {},
     },
   })
-  return { documents, feedback, navigation, requests }
+  return { documents, feedback, navigation, requests, central }
 }

@@ -1,7 +1,7 @@
 /** Readings of the devices, which arrive while a form is open. */
 import { watch } from 'vue'
 import { isBlank } from '@/common/values'
-import type { DeviceReading } from '@/devices/types'
+import type { DeviceReading, ReadingType } from '@/devices/types'
 import { useReadings } from '@/devices/use-readings'
 import type { Form } from '@/forms/types'
 
@@ -19,7 +19,7 @@ export const takeGlucoseReadings = (form: Form, key: string) =>
  * Fills the form with what a reading holds, under the keys that the form has for it. Runs no rules: the doctor has
  * chosen the class of the visit.
  */
-function takeReadings(form: Form, devices: readonly DeviceReading['devType'][], keys: Keys): void {
+function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): void {
   /** It takes a while to measure, and the doctor may be looking at an earlier visit by then. */
   let waiting: DeviceReading | undefined
 

@@ -1,5 +1,6 @@
 import { createEvents } from '../events'
 import { installPlatform } from '../index'
+import { createBluetooth } from './bluetooth'
 import { createFeedback } from './feedback'
 import { createFiles } from './files'
 import { createHttp } from './http'
@@ -21,6 +22,7 @@ export async function installBrowserPlatform(): Promise<void> {
     navigation: createNavigation(),
     feedback: createFeedback(),
     events: createEvents(),
+    bluetooth: createBluetooth(),
     runtime: createRuntime(storage),
   })
   // Without this the browser may clear everything when the device runs short of space.

@@ -1,0 +1,55 @@
+/** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
+import { platform } from '@/platform'
+import { findBoundRow, getTypeTitle, setBoundDevice } from './bind-list'
+import { ALL_SERVICES, kinds, MONITOR_BRAND } from './kinds'
+import { chooseDevice } from './scan'
+import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
+
+export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in kinds
+
+/** Monitors of one brand say more than the others, and have a place of their own. */
+function typeByName(devType: ConnectableType, name: string): ConnectableType {
+  if (devType !== 'Bioland-BPM' && devType !== 'YUWELL-BPM') return devType
+  return MONITOR_BRAND.test(name) ? 'YUWELL-BPM' : 'Bioland-BPM'
+}
+
+/**
+ * Lets the doctor choose a device nearby. Call it right in a tap, or the browser refuses. Nothing when none was chosen.
+ * Fails in words for the doctor. Some devices announce nothing of what they are: `all` offers whatever is nearby.
+ */
+export async function findDevice(
+  devType: ConnectableType,
+  { all = false } = {},
+): Promise<FoundDeviceRow | undefined> {
+  if ((await platform.bluetooth.state()) === 'off')
+    throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
+  const device = await chooseDevice({ ...(!all && kinds[devType].signs), use: ALL_SERVICES })
+  if (!device) return undefined
+  const type = typeByName(devType, device.name)
+  return { bleMac: device.id, devType: type, title: getTypeTitle(type), broadcastName: device.name.trim() }
+}
+
+/** Takes the place of the device that was bound before, and is connected at once. */
+export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): void {
+  const { driver, reconnect } = kinds[devType]
+  if (driver.getState().deviceId !== bleMac) driver.disconnect()
+  setBoundDevice(devType, { id: bleMac, name: broadcastName })
+  reconnect.onReconnectRequest()
+}
+
+export function unbindDevice(devType: DeviceType): void {
+  if (isConnectable(devType)) {
+    kinds[devType].driver.disconnect()
+    kinds[devType].reconnect.stopForcedRetry('未连接')
+  }
+  setBoundDevice(devType)
+}
+
+/** Call it right in a tap: a device that the browser has forgotten must be chosen again. */
+export async function reconnectDevice(devType: ConnectableType): Promise<void> {
+  const bound = findBoundRow(devType)
+  const chosen = await platform.bluetooth.chosen()
+  if (chosen.some(({ id }) => id === bound?.bleMac)) return kinds[devType].reconnect.onReconnectRequest()
+  const found = await findDevice(devType)
+  if (found) bindDevice(found)
+}

@@ -1,0 +1,225 @@
+/**
+ * The monitor with a channel of its own: it tells when it starts measuring, why it failed, and what it has stored.
+ * Other monitors are among the standard devices.
+ */
+import { type GattCharacteristic, type GattService, platform } from '@/platform'
+import { note } from '../diagnostics'
+import { createDriver, type ManagedDriver, type Session } from '../driver'
+import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
+import { measuredAt, report } from '../report'
+import { pause } from '../timing'
+import type { BloodPressureDriver, BpDeviceInfo } from '../types'
+import { COMMANDS, type Failure, readNotice, readPressure, toPressureValues } from './frames'
+
+export const PRESSURE = { service: uuid(0x1810), measurement: uuid(0x2a35) } as const
+export const MONITOR_CHANNEL = {
+  service: uuid(0xfe60),
+  command: '02feff01-6000-1000-8000-000000000000',
+  notices: '02feff02-6000-1000-8000-000000000000',
+} as const
+
+const LONGEST_MEASUREMENT_MS = 45_000
+const START_MS = 20_000
+const BETWEEN_MEASUREMENTS_MS = 6_000
+/** How long people are told of a result, and of a failure. */
+const SHOW_RESULT_MS = 8_000
+const SHOW_FAILURE_MS = 10_000
+/** A measurement may have ended while the monitor was connected and we weren't listening yet. */
+const LATE_MS = 6_000
+
+type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' | 'lastMeasureAt'> & {
+  /** Until then the monitor owes us a result or, after a command, its start. */
+  owesUntil: number
+  failedAt: number
+}
+
+const AT_REST: Progress = {
+  cmdState: '',
+  cmdMsg: '',
+  cmdFix: '',
+  errTag: '',
+  lastMeasureAt: 0,
+  owesUntil: 0,
+  failedAt: 0,
+}
+
+function createMonitor(): BloodPressureDriver & ManagedDriver {
+  let progress = AT_REST
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let command: GattCharacteristic | undefined
+  let records: GattCharacteristic | undefined
+  /** When the monitor was last asked for what it has stored; 0 when it hasn't been. */
+  let recalledAt = 0
+
+  const driver = createDriver({
+    devType: 'YUWELL-BPM',
+    status: 'yuwellBpStatus',
+    subscribe,
+    changed() {
+      if (!driver.getState().connected) {
+        progress = AT_REST
+        command = undefined
+        records = undefined
+      }
+      publish()
+    },
+  })
+
+  /* ---- what people are told ---- */
+
+  function runningState(now: number): BpDeviceInfo['runningState'] {
+    if (progress.owesUntil > now && progress.cmdState !== 'pending') return 'measuring'
+    if (progress.failedAt + SHOW_FAILURE_MS > now) return 'failed'
+    return progress.lastMeasureAt + SHOW_RESULT_MS > now ? 'measured' : 'standby'
+  }
+
+  function getDeviceInfo(): BpDeviceInfo {
+    const { deviceId, name, battery, subscribed } = driver.getState()
+    const { owesUntil: _, failedAt: __, ...shown } = progress
+    return {
+      deviceId,
+      name,
+      battery,
+      runningState: runningState(Date.now()),
+      ...shown,
+      connected: subscribed,
+    }
+  }
+
+  /** States end by themselves, so the next end is waited for. */
+  function publish(): void {
+    platform.events.emit('yuwellBpDeviceInfo', getDeviceInfo())
+    const now = Date.now()
+    const { owesUntil, failedAt, lastMeasureAt } = progress
+    const ends = [owesUntil, failedAt + SHOW_FAILURE_MS, lastMeasureAt + SHOW_RESULT_MS]
+    const next = Math.min(...ends.filter((end) => end > now))
+    clearTimeout(timer)
+    if (Number.isFinite(next)) timer = setTimeout(passTime, next - now)
+  }
+
+  function passTime(): void {
+    const isOver = progress.owesUntil > 0 && progress.owesUntil <= Date.now()
+    if (!isOver) publish()
+    else if (progress.cmdState === 'pending') {
+      update({
+        cmdState: 'timeout',
+        cmdMsg: '设备未开始测量',
+        cmdFix: '请确认袖带已戴好，或按血压计上的测量键',
+        owesUntil: 0,
+      })
+    } else fail({ message: '测量未完成：未收到测量数据', fix: '请查看设备屏幕提示，重新测量', tag: '' })
+  }
+
+  function update(changes: Partial<Progress>): void {
+    progress = { ...progress, ...changes }
+    publish()
+  }
+
+  const fail = ({ message, fix, tag }: Failure) =>
+    update({
+      cmdState: 'failed',
+      cmdMsg: message,
+      cmdFix: fix,
+      errTag: tag,
+      failedAt: Date.now(),
+      owesUntil: 0,
+    })
+
+  /* ---- what the monitor tells ---- */
+
+  function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
+    const frame = readPressure(bytes)
+    if (!frame) return
+    const now = Date.now()
+    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
+    if (frame.issues.length) {
+      fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
+    }
+    const values = toPressureValues(frame)
+    if (!values) return
+    const isRecalled = recalledAt > listeningSince
+    const time = measuredAt(frame.clock ?? (isRecalled ? 0 : undefined), Math.max(recalledAt, listeningSince))
+    report('YUWELL-BPM', session, time, values)
+  }
+
+  function takeNotice(bytes: Uint8Array): void {
+    const notice = readNotice(bytes)
+    if (!notice) return
+    if (notice === 'started') {
+      const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
+      update({ ...AT_REST, cmdState, owesUntil: Date.now() + LONGEST_MEASUREMENT_MS })
+    } else if (progress.cmdState === 'pending') {
+      update({
+        ...AT_REST,
+        cmdState: 'nak',
+        cmdMsg: '设备忙/未就绪',
+        cmdFix: '请确认袖带已戴好后再试一次',
+      })
+    } else fail(notice)
+  }
+
+  async function subscribe(services: GattService[], session: Session): Promise<void> {
+    const measurement = findCharacteristic(services, PRESSURE.service, PRESSURE.measurement)
+    if (!measurement) throw new Error('这台设备没有血压测量功能')
+    const listeningSince = Date.now()
+    await measurement.listen((bytes) => {
+      if (session.isOpen()) takeMeasurement(bytes, session, listeningSince)
+    })
+    command = findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.command)
+    records = findCharacteristic(services, PRESSURE.service, STORED_RECORDS.characteristic)
+    void followUp(services, session).catch((error) => note('YUWELL-BPM', 'channel-failed', error))
+  }
+
+  /** The monitor measures without this, too. */
+  async function followUp(services: GattService[], session: Session): Promise<void> {
+    const isLate = Date.now() - session.connectedAt > LATE_MS
+    await findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.notices)?.listen((bytes) => {
+      if (session.isOpen()) takeNotice(bytes)
+    })
+    await records?.listen(() => {})
+    if (!isLate || !records) return
+    const { lastMeasureAt } = progress
+    await recall(STORED_RECORDS.last)
+    await pause(3_000)
+    if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt) await recall(STORED_RECORDS.all)
+  }
+
+  /* ---- what the monitor is told ---- */
+
+  async function recall(request: readonly number[]): Promise<void> {
+    if (!records) throw new Error('血压计未连接，或不能读取历史记录')
+    recalledAt = Date.now()
+    await records.write(request)
+  }
+
+  async function send(bytes: readonly number[]): Promise<void> {
+    if (!driver.isConnected()) throw new Error('设备未连接')
+    if (!command) throw new Error('设备不支持远程测量，请按血压计上的测量键')
+    await command.write(bytes)
+  }
+
+  async function startMeasure(): Promise<void> {
+    const now = Date.now()
+    if (now - progress.lastMeasureAt < BETWEEN_MEASUREMENTS_MS)
+      throw new Error('上一次测量刚结束，请等待几秒后再试')
+    if (progress.cmdState === 'pending') throw new Error('正在等待设备开始测量，请稍候')
+    if (progress.owesUntil > now) throw new Error('测量中，请稍候')
+    await send(COMMANDS.start)
+    update({
+      ...AT_REST,
+      cmdState: 'pending',
+      cmdMsg: '指令已发送，等待设备开始测量…',
+      owesUntil: Date.now() + START_MS,
+    })
+  }
+
+  return {
+    ...driver,
+    getDeviceInfo,
+    startMeasure,
+    stopMeasure: () => send(COMMANDS.stop),
+    pullHistory: () => recall(STORED_RECORDS.all),
+  }
+}
+
+export const bp: BloodPressureDriver & ManagedDriver = createMonitor()

@@ -1,0 +1,252 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import type { ScriptedCentral, ScriptedDevice } from '@/platform/testing-bluetooth'
+import { STORED_RECORDS, uuid } from './gatt'
+import type { ConnectableType, DeviceReading, DeviceType } from './types'
+
+const PRESSURE = uuid(0x2a35)
+const monitorServices = {
+  [uuid(0x1810)]: {
+    [PRESSURE]: { notify: true },
+    [STORED_RECORDS.characteristic]: { write: true, notify: true },
+  },
+  [uuid(0x180f)]: { [uuid(0x2a19)]: { read: [88] } },
+  [uuid(0xfe60)]: {
+    '02feff01-6000-1000-8000-000000000000': { write: true },
+    '02feff02-6000-1000-8000-000000000000': { notify: true },
+  },
+}
+/** 132/84, pulse 71, without a time. */
+const MEASUREMENT = [0x04, 132, 0, 84, 0, 100, 0, 71, 0]
+/** The same, measured on 1 May 2026 at 8:30. */
+const STORED = [0x06, 132, 0, 84, 0, 100, 0, 0xea, 0x07, 5, 1, 8, 30, 0, 71, 0]
+
+/** The application as it starts: its modules keep what they know, so each test gets new ones. */
+async function open() {
+  vi.resetModules()
+  const { installTestPlatform } = await import('@/platform/testing')
+  const { central, navigation } = installTestPlatform()
+  const [{ platform }, bindings, bindList, { kinds }, { useReadings }, { stackedPageKey }, { startDevices }] =
+    await Promise.all([
+      import('@/platform'),
+      import('./binding'),
+      import('./bind-list'),
+      import('./kinds'),
+      import('./use-readings'),
+      import('@/navigation/page'),
+      import('./start'),
+    ])
+  const readings: DeviceReading[] = []
+
+  /** Opens a page that takes readings; answers the function that closes it. */
+  async function openPage(devTypes: DeviceReading['devType'][]) {
+    await navigation.open('/page')
+    const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
+    const scope = effectScope()
+    const app = createApp({}).provide(stackedPageKey, page)
+    app.runWithContext(() => scope.run(() => useReadings(devTypes, (reading) => readings.push(reading))))
+    return () => scope.stop()
+  }
+
+  const ui = (devType: ConnectableType) => kinds[devType].driver.connection.getUI()
+  return { platform, central, ...bindings, ...bindList, kinds, startDevices, openPage, readings, ui }
+}
+
+let app: Awaited<ReturnType<typeof open>>
+let central: ScriptedCentral
+let monitor: ScriptedDevice
+
+const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000)
+const bind = (devType: DeviceType, { id, name }: ScriptedDevice) => app.setBoundDevice(devType, { id, name })
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2026, 4, 1, 9) })
+  app = await open()
+  central = app.central
+  monitor = central.add('a', 'YE666', monitorServices)
+})
+afterEach(() => vi.useRealTimers())
+
+it('connects the bound monitor at the start, and again whenever it is switched on', async () => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await pass(10)
+  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'connected', text: '已连接', retryMode: false })
+  expect(app.kinds['YUWELL-BPM'].driver.getState().battery).toBe(88)
+
+  monitor.switchOff()
+  expect(app.ui('YUWELL-BPM').text).toBe('设备已断开，正在重连…')
+  await pass(30)
+  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected' })
+  monitor.isOn = true
+  await pass(60)
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+})
+
+it('prefers the bound device to another of its brand, and takes that one when it is alone', async () => {
+  const second = central.add('b', 'YE666', monitorServices)
+  central.choice = second
+  const found = await app.findDevice('Bioland-BPM')
+  expect(found).toEqual({ bleMac: 'b', devType: 'YUWELL-BPM', title: '鱼跃血压计', broadcastName: 'YE666' })
+  app.startDevices()
+  app.bindDevice(found!)
+  await pass(10)
+  expect(central.connects).toEqual(['b'])
+
+  second.switchOff()
+  await pass(20)
+  expect(app.kinds['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
+  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
+})
+
+it('hands a measurement to the page in front, also after the link was lost meanwhile', async () => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(20)
+  monitor.switchOff()
+  monitor.isOn = true
+  await pass(10)
+  monitor.send(PRESSURE, MEASUREMENT)
+  expect(app.readings).toMatchObject([
+    { devType: 'YUWELL-BPM', name: 'YE666', highPressure: 132, lowPressure: 84, heart: 71, issues: [] },
+  ])
+
+  await app.openPage(['Bioland-IT'])
+  monitor.send(PRESSURE, MEASUREMENT)
+  expect(app.readings).toHaveLength(1)
+})
+
+it('takes no measurement from before the page was opened', async () => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(3)
+  monitor.send(PRESSURE, STORED)
+  expect(app.readings).toEqual([])
+  // By now the monitor has handed over what it had: this one is new, and its clock is wrong.
+  await pass(30)
+  monitor.send(PRESSURE, STORED)
+  expect(app.readings).toHaveLength(1)
+})
+
+it('waits for a device that answers late, and asks then for what it measured meanwhile', async () => {
+  monitor.answersIn = 4_500
+  setTimeout(() => {
+    monitor.answersIn = 3_000
+  }, 5_000)
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await pass(7)
+  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'connecting', text: '已连接，准备中…' })
+  await pass(10)
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  expect(monitor.written.map(({ bytes }) => bytes)).toEqual([
+    [...STORED_RECORDS.last],
+    [...STORED_RECORDS.all],
+  ])
+})
+
+it('gives up a link over which nothing comes, and says so', async () => {
+  monitor.answersIn = Number.POSITIVE_INFINITY
+  app.startDevices()
+  const { driver } = app.kinds['YUWELL-BPM']
+  const connected = driver.connect('a').catch((error: Error) => error.message)
+  await pass(15)
+  expect(await connected).toBe('设备没有回应，请重新打开设备后重试')
+  expect(driver.getState()).toMatchObject({ connected: false, connecting: false })
+})
+
+it.each([
+  ['is silent', () => monitor.switchOff(), '连接超时，请靠近设备后重试'],
+  ['refuses twice', () => monitor.refusals.push('busy', 'still busy'), 'still busy'],
+  ['refuses once', () => monitor.refusals.push('busy'), true],
+])('answers a call to a device that %s', async (_, prepare, answer) => {
+  prepare()
+  const connected = app.kinds['YUWELL-BPM'].driver.connect('a').catch((error: Error) => error.message)
+  await pass(15)
+  expect(await connected).toBe(answer)
+})
+
+it('tells that Bluetooth is off, and goes on when it is back', async () => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await pass(10)
+  central.switchTo('off')
+  await pass(5)
+  expect(app.ui('YUWELL-BPM').text).toBe('蓝牙未打开，请先打开蓝牙')
+  await expect(app.findDevice('SH')).rejects.toThrow('您的蓝牙未开启')
+  central.switchTo('on')
+  await pass(10)
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+})
+
+it('asks for a device again that the browser has forgotten, and keeps everything when that is refused', async () => {
+  bind('YUWELL-BPM', monitor)
+  monitor.isChosen = false
+  app.startDevices()
+  await pass(10)
+  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected', text: '请点“重连”，再选择一次设备' })
+  central.choice = new Error('蓝牙权限未授予，请在设置中开启')
+  await expect(app.reconnectDevice('YUWELL-BPM')).rejects.toThrow('蓝牙权限未授予')
+  expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('a')
+  central.choice = monitor
+  await app.reconnectDevice('YUWELL-BPM')
+  await pass(10)
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+})
+
+it('searches three minutes without a pause for a doctor who wants the device, unless told to stop', async () => {
+  monitor.isOn = false
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.reconnectDevice('YUWELL-BPM')
+  await pass(60)
+  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'searching', retryMode: true })
+  await pass(150)
+  expect(app.ui('YUWELL-BPM')).toEqual({
+    state: 'disconnected',
+    text: '未连接，60s 后重试',
+    retryMode: false,
+  })
+
+  await app.reconnectDevice('YUWELL-BPM')
+  app.kinds['YUWELL-BPM'].reconnect.stopForcedRetry()
+  await pass(600)
+  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'disconnected', text: '已停止自动连接', retryMode: false })
+})
+
+it.each([true, false])(
+  'looks a day long for absent devices without piling anything up (hearing: %s)',
+  async (canHear) => {
+    central.canHear = canHear
+    const devTypes = ['YUWELL-BPM', 'PULSE-OXIMETER', 'Bioland-IT'] as const
+    for (const devType of devTypes) bind(devType, monitor)
+    monitor.isOn = false
+    const logged = vi.spyOn(console, 'warn')
+    app.startDevices()
+    const closePage = await app.openPage([...devTypes])
+    await pass(24 * 3_600)
+    expect(vi.getTimerCount()).toBeLessThan(10)
+    expect(central.hearing).toBeLessThanOrEqual(1)
+    expect(logged).not.toHaveBeenCalled()
+
+    // Nobody waits any more: after ten minutes the search ends.
+    closePage()
+    await pass(900)
+    expect(vi.getTimerCount()).toBe(0)
+    expect(central.hearing).toBe(0)
+  },
+)
+
+it('adds places for newer kinds to an old list, and leaves the others as they are', () => {
+  const row = (devType: string, id: number) => ({ title: devType, bleMac: `mac ${id}`, devType, id })
+  app.platform.storage.set('bindList', [row('Bioland-BPM', 1), row('SH', 2)])
+  expect(app.readBindList().map(({ devType, id, bleMac }) => [devType, id, bleMac])).toEqual([
+    ['PULSE-OXIMETER', 4, ''],
+    ['Bioland-BPM', 1, 'mac 1'],
+    ['YUWELL-BPM', 3, ''],
+    ['SH', 2, 'mac 2'],
+    ['COPD-RESP', 5, ''],
+  ])
+})

@@ -1,0 +1,39 @@
+/** The last steps of every connection, for whoever looks into a problem in the field: `__bleDiag()` in the console. */
+import { errorText } from '@/common/errors'
+import { exposeToConsole } from '@/logging/debug-hooks'
+
+const MAX_ENTRIES = 200
+
+interface Entry {
+  at: number
+  device: string
+  event: string
+  detail: string
+}
+
+const entries: Entry[] = []
+
+export function note(device: string, event: string, detail: unknown = ''): void {
+  entries.push({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
+  if (entries.length > MAX_ENTRIES) entries.shift()
+}
+
+/** Oldest first; with a count only the newest ones. */
+export function getDiagText(count = 0): string {
+  const taken = entries.slice(-count)
+  if (!taken.length) return '(蓝牙诊断时间线为空)'
+  const lines = taken.map(({ at, device, event, detail }) => {
+    const time = new Date(at)
+    const clock = `${time.toTimeString().slice(0, 8)}.${String(time.getMilliseconds()).padStart(3, '0')}`
+    return `${clock} ${device} ${event} ${detail}`.trim()
+  })
+  return [`蓝牙诊断时间线（共 ${taken.length} 条）`, ...lines].join('\n')
+}
+
+exposeToConsole({
+  __bleDiag(count?: number) {
+    const text = getDiagText(count)
+    console.info(text)
+    return text
+  },
+})

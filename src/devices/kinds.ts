@@ -1,0 +1,79 @@
+/** Every kind of device that can be connected: what speaks to it, how it is recognised and how it is looked for. */
+import type { BluetoothRequest } from '@/platform'
+import { bp, MONITOR_CHANNEL, PRESSURE } from './blood-pressure/driver'
+import type { ManagedDriver } from './driver'
+import { BATTERY_SERVICE } from './gatt'
+import { OXIMETER_SERVICES, oxi } from './oximeter/driver'
+import { createReconnect, type Reconnect, type ReconnectPolicy } from './reconnect'
+import { copd, SPIROMETER_SERVICE } from './spirometer/driver'
+import {
+  GLUCOSE_METER,
+  glucoseMeter,
+  pressureMonitor,
+  SCALE,
+  scale,
+  THERMOMETER,
+  thermometer,
+} from './standard/drivers'
+import type { ConnectableType } from './types'
+
+export interface Kind {
+  driver: ManagedDriver
+  reconnect: Reconnect
+  /** What such devices announce of themselves: services, and beginnings of names. */
+  signs: Pick<BluetoothRequest, 'services' | 'names'>
+}
+
+export const MONITOR_BRAND = /鱼跃|YE666|YUWELL/i
+const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
+const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
+
+/** These measure within seconds and switch themselves off, so they are looked for while somebody waits. */
+const BRIEF: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
+
+const kind = (
+  devType: ConnectableType,
+  driver: ManagedDriver,
+  policy: ReconnectPolicy,
+  signs: Kind['signs'],
+): Kind => ({ driver, reconnect: createReconnect(devType, driver, policy), signs })
+
+export const kinds: Readonly<Record<ConnectableType, Kind>> = {
+  'PULSE-OXIMETER': kind(
+    'PULSE-OXIMETER',
+    oxi,
+    { brand: OXIMETER_BRAND, pageScan: 20_000, pageMisses: 90 },
+    {
+      services: OXIMETER_SERVICES,
+      names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
+    },
+  ),
+  'Bioland-BPM': kind('Bioland-BPM', pressureMonitor, BRIEF, {
+    services: [PRESSURE.service],
+    names: ['Bioland', '血压', 'BP'],
+  }),
+  'YUWELL-BPM': kind(
+    'YUWELL-BPM',
+    bp,
+    { brand: MONITOR_BRAND, pageScan: 8_000, pageMisses: 3 },
+    { services: [PRESSURE.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
+  ),
+  SH: kind('SH', scale, BRIEF, { services: [SCALE.service] }),
+  'Bioland-BGM': kind('Bioland-BGM', glucoseMeter, BRIEF, { services: [GLUCOSE_METER.service] }),
+  'Bioland-IT': kind('Bioland-IT', thermometer, BRIEF, { services: [THERMOMETER.service] }),
+  'COPD-RESP': kind(
+    'COPD-RESP',
+    copd,
+    { brand: SPIROMETER_BRAND, pageScan: 12_000, pageMisses: 60, onDemand: true },
+    { services: [SPIROMETER_SERVICE], names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺'] },
+  ),
+}
+
+/** A browser shows only those services of a device that were named when it was chosen. */
+export const ALL_SERVICES: readonly string[] = [
+  ...new Set([
+    ...Object.values(kinds).flatMap(({ signs }) => signs.services ?? []),
+    MONITOR_CHANNEL.service,
+    BATTERY_SERVICE,
+  ]),
+]

@@ -1,0 +1,59 @@
+/** What pulse oximeters send: the standard record, or a stream of frames of their own. */
+import { readShortFloat, readUint16 } from '../gatt'
+
+export interface OximeterValues {
+  /** In percent. */
+  spo2: number | null
+  /** Beats a minute. */
+  pr: number | null
+  /** Perfusion index. */
+  pi: number | null
+}
+
+export function readStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
+  const whole = (at: number) => Math.max(0, Math.round(readShortFloat(bytes, at) ?? 0)) || null
+  const [spo2, pr] = [whole(1), whole(3)]
+  const isPossible = spo2 === null || spo2 <= 100
+  return isPossible && (spo2 || pr) ? { spo2, pr, pi: null } : undefined
+}
+
+const HEAD = [0xaa, 0x55] as const
+/** Head, type and length stand before a frame's data. */
+const DATA_AT = 4
+const LONGEST_DATA = 64
+
+/** Asks for values several times a second. */
+export const REQUEST_VALUES = [...HEAD, 0x01, 0x02, 0x01, 0x00] as const
+
+/** One frame's data: its kind, oxygen, pulse and perfusion. Without a finger there is no oxygen, and no reading. */
+export function readValues(data: Uint8Array): OximeterValues | undefined {
+  const [kind, spo2] = data
+  if (kind !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
+  const pr = readUint16(data, 2) ?? data[2]!
+  return { spo2, pr: pr || null, pi: data[4] ? data[4] / 10 : null }
+}
+
+/** Puts together what arrives in pieces, and finds the next frame after anything else. */
+export function createFrameReader() {
+  let rest: number[] = []
+  return (bytes: Uint8Array): Uint8Array[] => {
+    rest.push(...bytes)
+    const frames: Uint8Array[] = []
+    while (rest.length) {
+      const start = rest.findIndex(
+        (byte, i) => byte === HEAD[0] && (i + 1 === rest.length || rest[i + 1] === HEAD[1]),
+      )
+      rest = start < 0 ? [] : rest.slice(start)
+      const length = rest[DATA_AT - 1]
+      if (length === undefined) break
+      if (length < 1 || length > LONGEST_DATA) rest = rest.slice(HEAD.length)
+      else if (rest.length < DATA_AT + length) break
+      else {
+        // The last byte that the length counts says nothing.
+        frames.push(Uint8Array.from(rest.slice(DATA_AT, DATA_AT + length - 1)))
+        rest = rest.slice(DATA_AT + length)
+      }
+    }
+    return frames
+  }
+}

@@ -1,0 +1,245 @@
+/** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
+import { type BluetoothPeripheral, platform } from '@/platform'
+import { findBoundRow, setBoundDevice } from './bind-list'
+import { note } from './diagnostics'
+import type { ManagedDriver } from './driver'
+import { scan, waitForChoice } from './scan'
+import type { ConnectableType } from './types'
+
+export interface ReconnectPolicy {
+  /** Names of devices that may stand in for the bound one when it isn't there. */
+  brand?: RegExp
+  /** How long a search lasts while a page takes the device's readings. */
+  pageScan: number
+  /** After so many searches in vain, an open page searches less often. */
+  pageMisses: number
+  /** Is looked for only while a page takes its readings or the doctor wants it. */
+  onDemand?: boolean
+}
+
+const SCAN_MS = 5_000
+const SCAN_AFTER_LOSS_MS = 8_000
+
+/** Pauses between searches, in ms; the last one repeats. */
+const AFTER_LOSS = [1_000, 1_500, 2_000, 3_000] as const
+const PAGE_IS_OPEN = [8_000, 15_000, 30_000, 60_000] as const
+const NOBODY_WAITS = [30_000, 60_000, 120_000] as const
+const EAGER_MS = 1_000
+/** After so many long searches that heard nothing at all, the device is probably switched off. */
+const SILENT_SCANS = 2
+const EAGER_BUT_SILENT_MS = 10_000
+
+const AFTER_LOSS_FOR_MS = 8_000
+const WANTED_FOR_MS = 3 * 60_000
+const NOBODY_WAITS_FOR_MS = 10 * 60_000
+const START_MS = 1_500
+const PAGE_CHANGE_MS = 250
+
+const after = (pauses: readonly number[], tries: number) => pauses[Math.min(tries, pauses.length - 1)]!
+
+export type Reconnect = ReturnType<typeof createReconnect>
+
+export function createReconnect(devType: ConnectableType, driver: ManagedDriver, policy: ReconnectPolicy) {
+  const { connection, setStatusDetail } = driver
+  let started = false
+  let isRunning = false
+  /** Somebody has asked for the device while it was already being looked for. */
+  let runAgain = false
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let pageChange: ReturnType<typeof setTimeout> | undefined
+  let search = new AbortController()
+
+  let pageActive = false
+  /** When the doctor asked for the device, when it was lost, since when nobody waits for it: 0 when it isn't so. */
+  let wantedSince = 0
+  let lostAt = 0
+  let idleSince = 0
+
+  let tries = 0
+  let triesAfterLoss = 0
+  let pageMisses = 0
+  let silentScans = 0
+
+  const isJustLost = () => Date.now() - lostAt < AFTER_LOSS_FOR_MS
+
+  function want(since: number): void {
+    wantedSince = since
+    connection.update({ retryMode: since > 0 })
+  }
+
+  /** Depends on who is waiting for the device; nothing when it is time to give up. */
+  function nextPause(): { ms: number; text?: string } | undefined {
+    const now = Date.now()
+    const told = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
+    if (isJustLost()) return { ms: after(AFTER_LOSS, triesAfterLoss++) }
+    if (wantedSince && now - wantedSince > WANTED_FOR_MS) {
+      want(0)
+      setStatusDetail('未连接，后台继续重试')
+    }
+    if (wantedSince || (pageActive && pageMisses < policy.pageMisses)) {
+      return silentScans < SILENT_SCANS ? { ms: EAGER_MS, text: '正在搜索设备…' } : told(EAGER_BUT_SILENT_MS)
+    }
+    if (pageActive) return { ms: after(PAGE_IS_OPEN, tries++) }
+    idleSince ||= now
+    if (policy.onDemand || now - idleSince > NOBODY_WAITS_FOR_MS) return undefined
+    return told(after(NOBODY_WAITS, tries++))
+  }
+
+  function schedule(): void {
+    clearTimeout(retry)
+    const pause = nextPause()
+    if (!pause) return
+    retry = setTimeout(attemptReconnect, pause.ms)
+    if (pause.text) setStatusDetail(pause.text)
+  }
+
+  function succeed(): void {
+    tries = triesAfterLoss = pageMisses = silentScans = lostAt = idleSince = 0
+    want(0)
+    setStatusDetail('已连接')
+  }
+
+  function fail(text: string, wasThere: boolean): void {
+    if (!wasThere) {
+      if (pageActive) pageMisses++
+      tries = pageMisses === policy.pageMisses ? 0 : 1
+    }
+    setStatusDetail(text)
+    schedule()
+  }
+
+  /** The bound device, or one of its brand when only that is there. */
+  async function find(
+    bound: BluetoothPeripheral,
+  ): Promise<{ target?: BluetoothPeripheral; isThere: boolean }> {
+    const timeout = isJustLost() ? SCAN_AFTER_LOSS_MS : pageActive ? policy.pageScan : SCAN_MS
+    const isBest = ({ id }: BluetoothPeripheral) => id === bound.id
+    const isWanted = (device: BluetoothPeripheral) =>
+      isBest(device) || Boolean(policy.brand?.test(device.name))
+    connection.update({ scanning: true })
+    const heard = await scan({ timeout, isWanted, isBest, signal: search.signal }).finally(() =>
+      connection.update({ scanning: false }),
+    )
+    // This browser can't hear devices. Connecting will tell.
+    if (!heard) return { target: bound, isThere: false }
+    const target = heard.find(isBest) ?? heard[0]
+    if (target) silentScans = 0
+    else if (timeout >= SCAN_AFTER_LOSS_MS) silentScans++
+    if (target) return { target, isThere: true }
+    // Some devices can be connected although they aren't heard.
+    return { target: silentScans >= SILENT_SCANS ? bound : undefined, isThere: false }
+  }
+
+  async function reach(bound: BluetoothPeripheral): Promise<void> {
+    await waitForChoice()
+    const state = await platform.bluetooth.state()
+    if (state === 'unsupported') return setStatusDetail('此浏览器不支持蓝牙设备')
+    if (state === 'off') {
+      schedule()
+      return setStatusDetail('蓝牙未打开，请先打开蓝牙')
+    }
+    const chosen = await platform.bluetooth.chosen()
+    if (!chosen.some(({ id }) => id === bound.id)) {
+      want(0)
+      return setStatusDetail('请点“重连”，再选择一次设备')
+    }
+
+    const { target, isThere } = await find(bound)
+    if (search.signal.aborted) return
+    if (!target) return fail('未发现设备，等待重试', false)
+    setStatusDetail('连接中…')
+    try {
+      if (!(await driver.connect(target.id, target.name || bound.name))) return
+    } catch (error) {
+      note(devType, 'failed', error)
+      return fail('连接失败，准备重试', isThere)
+    }
+    if (target.id !== bound.id) setBoundDevice(devType, target)
+    succeed()
+  }
+
+  /** `force` is for people: it runs whatever the policy says, at the latest after the search that is under way. */
+  async function attemptReconnect(force = false): Promise<void> {
+    const row = findBoundRow(devType)
+    const isAllowed = force || wantedSince || pageActive || !policy.onDemand
+    if (!started || !row || !isAllowed || driver.isConnected()) return
+    if (isRunning) {
+      runAgain ||= force
+      return
+    }
+    clearTimeout(retry)
+    isRunning = true
+    search = new AbortController()
+    try {
+      await reach({ id: row.bleMac, name: row.name ?? '' })
+    } catch (error) {
+      note(devType, 'failed', error)
+      fail('连接失败，准备重试', false)
+    } finally {
+      isRunning = false
+    }
+    if (!runAgain) return
+    runAgain = false
+    void attemptReconnect(true)
+  }
+
+  function onDisconnected(): void {
+    if (!isJustLost()) {
+      lostAt = Date.now()
+      tries = triesAfterLoss = 0
+    }
+    setStatusDetail('设备已断开，正在重连…')
+    schedule()
+  }
+
+  function stopForcedRetry(text = '已停止自动连接'): void {
+    want(0)
+    clearTimeout(retry)
+    search.abort()
+    tries = triesAfterLoss = 0
+    const { connected, connecting } = driver.getState()
+    if (!connected && !connecting) setStatusDetail(text)
+  }
+
+  return {
+    attemptReconnect,
+    stopForcedRetry,
+
+    start(): void {
+      started = true
+      driver.setOnDisconnected(onDisconnected)
+      setTimeout(attemptReconnect, START_MS)
+    },
+
+    /** The doctor wants the device: it is looked for without long pauses, for a few minutes. */
+    onReconnectRequest(): void {
+      want(Date.now())
+      tries = triesAfterLoss = idleSince = 0
+      if (!isRunning) setStatusDetail('连接中…')
+      void attemptReconnect(true)
+    },
+
+    /** The application is in front again, or Bluetooth has been switched on. */
+    onAppShow(): void {
+      idleSince = 0
+      void attemptReconnect()
+    },
+
+    /** Pages change in quick succession, and only the last one counts. */
+    setPageActive(active: boolean): void {
+      pageActive = active
+      pageMisses = 0
+      connection.update({ pageActive })
+      clearTimeout(pageChange)
+      pageChange = setTimeout(() => {
+        idleSince = 0
+        if (driver.isConnected()) return
+        if (active) void attemptReconnect(true)
+        else {
+          stopForcedRetry('未连接')
+          if (findBoundRow(devType)) schedule()
+        }
+      }, PAGE_CHANGE_MS)
+    },
+  }
+}

@@ -1,0 +1,63 @@
+/** Looking for devices. All who look share one scan, and wait while the doctor chooses in the browser's own window. */
+import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
+import { pause } from './timing'
+
+/** The doctor may have walked away from the window. */
+const LONGEST_CHOICE_MS = 35_000
+
+let choice: Promise<unknown> = Promise.resolve()
+
+export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
+  const chosen = platform.bluetooth.choose(request)
+  choice = chosen.catch(() => {})
+  return chosen
+}
+
+/** A device that we connect to meanwhile would vanish from the window. */
+export const waitForChoice = () => Promise.race([choice, pause(LONGEST_CHOICE_MS)])
+
+type Heard = (device: BluetoothPeripheral) => void
+
+const seekers = new Set<Heard>()
+let hearing: Promise<(() => void) | undefined> | undefined
+
+interface Search {
+  timeout: number
+  isWanted: (device: BluetoothPeripheral) => boolean
+  /** Nothing better can come: the search ends at once. */
+  isBest: (device: BluetoothPeripheral) => boolean
+  signal: AbortSignal
+}
+
+/** The wanted devices nearby; nothing where the browser can't hear any. */
+export async function scan(search: Search): Promise<BluetoothPeripheral[] | undefined> {
+  const found = new Map<string, BluetoothPeripheral>()
+  let end = () => {}
+  const ended = new Promise<void>((resolve) => {
+    end = resolve
+  })
+  const seek: Heard = (device) => {
+    if (!search.isWanted(device)) return
+    found.set(device.id, device)
+    if (search.isBest(device)) end()
+  }
+  seekers.add(seek)
+  hearing ??= platform.bluetooth.hear((device) => {
+    for (const heard of [...seekers]) heard(device)
+  })
+  const timer = setTimeout(end, search.timeout)
+  search.signal.addEventListener('abort', end)
+  try {
+    if (!(await hearing)) return undefined
+    await ended
+    return [...found.values()]
+  } finally {
+    clearTimeout(timer)
+    search.signal.removeEventListener('abort', end)
+    seekers.delete(seek)
+    if (!seekers.size) {
+      void hearing?.then((stop) => stop?.())
+      hearing = undefined
+    }
+  }
+}

@@ -1,0 +1,26 @@
+/** Bound devices are looked for from the start of the application, whatever page is open. */
+import { platform } from '@/platform'
+import { findBoundRow } from './bind-list'
+import { kinds } from './kinds'
+import type { ConnectableType } from './types'
+
+const entries = Object.entries(kinds) as [ConnectableType, (typeof kinds)[ConnectableType]][]
+
+function tellWhatIsBound(): void {
+  for (const [devType, { driver }] of entries)
+    driver.connection.update({ bound: Boolean(findBoundRow(devType)) })
+}
+
+/** For when the application comes to the front. */
+export function resumeDevices(): void {
+  for (const [, { reconnect }] of entries) reconnect.onAppShow()
+}
+
+export function startDevices(): void {
+  tellWhatIsBound()
+  platform.events.on('bindListChanged', tellWhatIsBound)
+  platform.bluetooth.onState((isOn) => {
+    if (isOn) resumeDevices()
+  })
+  for (const [, { reconnect }] of entries) reconnect.start()
+}

@@ -1,0 +1,162 @@
+/**
+ * Web Bluetooth. Chromium has it on every system but Linux, where it must be switched on. What lasts longer than the
+ * page (`getDevices`) and hearing devices nearby (`watchAdvertisements`) are still missing in many browsers.
+ */
+import type { BluetoothLink, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
+
+const WORDS: Readonly<Record<string, string>> = {
+  NetworkError: '设备未连接或连接已断开，请靠近设备后重试',
+  NotAllowedError: '蓝牙权限未授予，请在设置中开启',
+  SecurityError: '蓝牙权限未授予，请在设置中开启',
+}
+
+const inWords = (error: unknown): Error => {
+  const words = error instanceof DOMException && WORDS[error.name]
+  return new Error(words || '设备没有正确回应，请重新打开设备后重试', { cause: error })
+}
+
+const peripheral = ({ id, name }: BluetoothDevice): BluetoothPeripheral => ({ id, name: name ?? '' })
+
+const toBytes = ({ buffer, byteOffset, byteLength }: DataView) =>
+  new Uint8Array(buffer.slice(byteOffset, byteOffset + byteLength))
+
+/** A device deals with one request at a time, and the browser refuses a second one. */
+function takeTurns() {
+  let last: Promise<unknown> = Promise.resolve()
+  return <Result>(request: () => Promise<Result>): Promise<Result> => {
+    const done = last.then(request).catch((error) => {
+      throw inWords(error)
+    })
+    last = done.catch(() => {})
+    return done
+  }
+}
+
+function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothLink {
+  const inTurn = takeTurns()
+
+  const characteristic = (own: BluetoothRemoteGATTCharacteristic): GattCharacteristic => {
+    const { read, write, writeWithoutResponse, notify, indicate } = own.properties
+    return {
+      uuid: own.uuid,
+      canRead: read,
+      canWrite: write || writeWithoutResponse,
+      canNotify: notify || indicate,
+      read: () => inTurn(async () => toBytes(await own.readValue())),
+      write: (bytes) =>
+        inTurn(() =>
+          own[write ? 'writeValueWithResponse' : 'writeValueWithoutResponse'](Uint8Array.from(bytes)),
+        ),
+      async listen(heard) {
+        own.addEventListener('characteristicvaluechanged', () => {
+          if (own.value) heard(toBytes(own.value))
+        })
+        await inTurn(() => own.startNotifications())
+      },
+    }
+  }
+
+  return {
+    close,
+    async services() {
+      const services = await inTurn(() => gatt.getPrimaryServices())
+      return Promise.all(
+        services.map(async (service) => {
+          // The browser calls it a failure when a service has nothing that it lets us see.
+          const own = await inTurn(() => service.getCharacteristics()).catch(() => [])
+          return { uuid: service.uuid, characteristics: own.map(characteristic) }
+        }),
+      )
+    },
+  }
+}
+
+export function createBluetooth(): BluetoothService {
+  const api = navigator.bluetooth as Bluetooth | undefined
+  const devices = new Map<string, BluetoothDevice>()
+
+  async function chosen(): Promise<BluetoothPeripheral[]> {
+    for (const device of (await api?.getDevices?.()) ?? []) {
+      if (!devices.has(device.id)) devices.set(device.id, device)
+    }
+    return [...devices.values()].map(peripheral)
+  }
+
+  return {
+    async state() {
+      if (!api) return 'unsupported'
+      return (await api.getAvailability()) ? 'on' : 'off'
+    },
+
+    onState(listener) {
+      const changed = (event: Event & { value?: boolean }) => listener(event.value === true)
+      api?.addEventListener('availabilitychanged', changed)
+      return () => api?.removeEventListener('availabilitychanged', changed)
+    },
+
+    async choose({ services = [], names = [], use }) {
+      if (!api) throw new Error('此浏览器不支持蓝牙设备，请使用 Chrome 或 Edge')
+      const filters = [
+        ...services.map((service) => ({ services: [service] })),
+        ...names.map((namePrefix) => ({ namePrefix })),
+      ]
+      try {
+        const offered = filters.length ? { filters } : { acceptAllDevices: true }
+        const device = await api.requestDevice({ ...offered, optionalServices: [...use] })
+        devices.set(device.id, device)
+        return peripheral(device)
+      } catch (error) {
+        // That is also how the browser says that the person closed its window.
+        if (error instanceof DOMException && error.name === 'NotFoundError') return undefined
+        throw inWords(error)
+      }
+    },
+
+    chosen,
+
+    async hear(heard) {
+      await chosen()
+      const audible = [...devices.values()].filter((device) => 'watchAdvertisements' in device)
+      if (!audible.length) return undefined
+      const stop = new AbortController()
+      const { signal } = stop
+      for (const device of audible) {
+        device.addEventListener('advertisementreceived', () => heard(peripheral(device)), { signal })
+        device.watchAdvertisements({ signal }).catch((error) => {
+          if (!signal.aborted) console.warn('无法监听附近的蓝牙设备', error)
+        })
+      }
+      return () => stop.abort()
+    },
+
+    async connect(id, dropped, signal) {
+      if (!devices.has(id)) await chosen()
+      const device = devices.get(id)
+      const gatt = device?.gatt
+      if (!device || !gatt) throw new Error('浏览器已不记得这台设备，请重新选择')
+      signal.throwIfAborted()
+
+      let giveUp = () => {}
+      const givenUp = new Promise<never>((_, reject) => {
+        giveUp = () => {
+          gatt.disconnect()
+          reject(signal.reason)
+        }
+      })
+      signal.addEventListener('abort', giveUp)
+      try {
+        await Promise.race([gatt.connect(), givenUp])
+      } catch (error) {
+        throw signal.aborted ? error : inWords(error)
+      } finally {
+        signal.removeEventListener('abort', giveUp)
+      }
+
+      device.addEventListener('gattserverdisconnected', dropped, { once: true })
+      return createLink(gatt, () => {
+        device.removeEventListener('gattserverdisconnected', dropped)
+        gatt.disconnect()
+      })
+    },
+  }
+}
