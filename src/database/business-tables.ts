@@ -132,6 +132,9 @@ export const anyCase = (value: unknown): unknown[] => [
   String(value).toLowerCase(),
 ]
 
-/** For a table whose name comes from a stored record. */
+/** For a table whose name is known only at run time. */
 export const findBusinessTable = (table: string): BusinessTable | undefined =>
   Object.values<BusinessTable>(businessTables).find((entry) => entry.table === table)
+
+/** The column with a row's address on this device. */
+export const keyOf = (table: string): 'id' | 'appId' => findBusinessTable(table)?.key ?? 'id'

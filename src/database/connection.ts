@@ -9,7 +9,7 @@ import { createIndexSql, createTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
 export const { sqlModel, findModel, pageModel } = operations((work) => work())
-export const { addModel, editModel, delModel } = operations(enqueueSqliteWriteTask)
+export const { addModel, editRow, editModel, delModel } = operations(enqueueSqliteWriteTask)
 
 export const isExist = (table: string) =>
   sqlModel<{ isExist: number }>(

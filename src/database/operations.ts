@@ -1,9 +1,11 @@
 /** Reading and writing records: what a transaction hands to its body, and what everybody else queues. */
 import { errorText } from '@/common/errors'
-import { isRecord } from '@/common/values'
+import { generateLocalRowId } from '@/common/row-id'
+import { isBlank, isRecord } from '@/common/values'
 import { fileLogger } from '@/logging/file-logger'
 import { platform, type Row } from '@/platform'
-import { logDataOp } from './journal'
+import { findBusinessTable, keyOf } from './business-tables'
+import { logDataOp, shouldLogDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
@@ -21,6 +23,8 @@ export interface Page {
   /** Counts from 1. */
   number: number
 }
+
+const IDS_PER_LINE = 500
 
 export const connection = { name: 'korvel', path: '_doc/korvel.db' }
 
@@ -93,27 +97,44 @@ function update(table: string, data: DataRecord, condition: string, values: Valu
   ])
 }
 
-/**
- * The rows that a condition names. Changes seldom repeat their id, and without it the journal couldn't tell whose
- * they are.
- */
-function namedRows(where = '', values: Values = []): DataRecord {
-  const [, key] = /^\s*(id|appId)\s*(?:=\s*\?|IN\s*\(.*\?\)+)\s*$/.exec(where) ?? []
-  const ids = values.flat()
-  return key ? { [key]: ids.length > 1 ? ids : ids[0] } : {}
+/** A record without an id would take the next free one, which the page beside it may just be giving to its own. */
+function withId(table: string, record: unknown): unknown {
+  const key = findBusinessTable(table)?.key
+  return key && isRecord(record) && isBlank(record[key]) ? { ...record, [key]: generateLocalRowId() } : record
 }
+
+/**
+ * What the journal keeps of a change to all rows that meet a condition: with their ids, because it couldn't tell
+ * otherwise whose they are. It shortens long lists, but never a list that is JSON already.
+ */
+async function withRows(table: string, data: unknown, where = 'true', values?: Values): Promise<unknown[]> {
+  if (!isRecord(data) || !shouldLogDataOp(table)) return [data]
+  const key = keyOf(table)
+  const rows = await query<Row>(`SELECT ${key} AS id FROM ${quote(table)} WHERE ${where}`, values).catch(
+    () => [],
+  )
+  const ids = rows.map(({ id }) => id)
+  if (ids.length < 2) return [{ ...data, ...(ids.length && { [key]: ids[0] }) }]
+  const lines = []
+  for (let first = 0; first < ids.length; first += IDS_PER_LINE)
+    lines.push({ ...data, [key]: JSON.stringify(ids.slice(first, first + IDS_PER_LINE)) })
+  return lines
+}
+
+const actionOf = (data: unknown) => (isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update')
 
 interface RecordWrite {
   action: 'add' | 'edit' | 'delete'
   table: string
-  /** How the journal calls it, and what it keeps. */
-  journaled: [action: string, data: unknown]
+  /** How the journal calls it, and what it keeps, a line each. */
+  journaled: [action: string, ...data: unknown[]]
   write: () => Promise<number>
 }
 
 /** The journal comes first, so that a record can be found again when its write never reaches the database. */
 async function writeRecord({ action, table, journaled, write }: RecordWrite): Promise<number> {
-  logDataOp(table, ...journaled)
+  const [name, ...lines] = journaled
+  for (const data of lines) logDataOp(table, name, data)
   try {
     requireTable(table)
     return await write()
@@ -158,16 +179,30 @@ export function operations(inTurn: InTurn) {
       table: T,
       data: TableRecord<T> | readonly TableRecord<T>[],
     ): Promise<number> =>
-      inTurn(() =>
-        writeRecord({
+      inTurn(() => {
+        const added: unknown = Array.isArray(data)
+          ? data.map((one) => withId(table, one))
+          : withId(table, data)
+        return writeRecord({
           action: 'add',
           table,
-          journaled: ['add', data],
+          journaled: ['add', added],
           async write() {
-            if (Array.isArray(data)) return insertList(table, data)
-            if (!isRecord(data)) throw new Error('The second parameter should be "Object" or "Array".')
-            return execSql(insertSql(table, Object.keys(data)), Object.values(data))
+            if (Array.isArray(added)) return insertList(table, added)
+            if (!isRecord(added)) throw new Error('The second parameter should be "Object" or "Array".')
+            return execSql(insertSql(table, Object.keys(added)), Object.values(added))
           },
+        })
+      }),
+
+    /** Changes one row. Answers 0 when there is none with this id. */
+    editRow: <T extends string>(table: T, id: number, data: TableRecord<T>): Promise<number> =>
+      inTurn(() =>
+        writeRecord({
+          action: 'edit',
+          table,
+          journaled: [actionOf(data), { ...data, [keyOf(table)]: id }],
+          write: () => update(table, data, ` WHERE ${keyOf(table)} = ?`, [id]),
         }),
       ),
 
@@ -177,14 +212,11 @@ export function operations(inTurn: InTurn) {
       ...args: [data: TableRecord<T>] | [where: string, data: TableRecord<T>, values?: Values]
     ): Promise<number> => {
       const [where, data, values = []] = args.length === 1 ? [undefined, args[0]] : args
-      return inTurn(() =>
+      return inTurn(async () =>
         writeRecord({
           action: 'edit',
           table,
-          journaled: [
-            isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update',
-            isRecord(data) ? { ...data, ...namedRows(where, values) } : data,
-          ],
+          journaled: [actionOf(data), ...(await withRows(table, data, where, values))],
           async write() {
             if (!isRecord(args[0]) && typeof args[0] !== 'string')
               throw new Error('The second parameter of Model.update should be "Object" or "String".')
@@ -197,11 +229,12 @@ export function operations(inTurn: InTurn) {
 
     /** Without a condition every row goes. */
     delModel: (table: string, where?: string, values?: Values): Promise<number> =>
-      inTurn(() =>
+      inTurn(async () =>
         writeRecord({
           action: 'delete',
           table,
-          journaled: ['physical_delete', { where, ...namedRows(where, values) }],
+          // A table that is emptied has more rows than the journal has room for.
+          journaled: ['physical_delete', ...(where ? await withRows(table, { where }, where, values) : [{}])],
           async write() {
             if (where !== undefined && typeof where !== 'string')
               throw new Error('The second parameter "String".')

@@ -95,7 +95,8 @@ async function cleanUp<T extends 'profile' | 'followUp' | 'familyFile' | 'person
 ) {
   await oldDatabase('1.1.2')
   await initTable(table)
-  await addModel(table, rows)
+  const numbered = rows.map((row, position) => ({ id: position + 1, ...row }))
+  await addModel(table as string, numbered)
   await prepareDatabase()
   return findModel(table)
 }

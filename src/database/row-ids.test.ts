@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { generateLocalRowId } from '@/common/row-id'
 import { installTestPlatform } from '@/platform/testing'
 import { addModel, sqlModel } from './connection'
@@ -11,4 +11,15 @@ it('starts with ids that no row has, though the clock went back', async () => {
   await prepareDatabase()
   const [last] = await sqlModel<{ id: number }>('SELECT max(id) AS id FROM profile')
   expect(generateLocalRowId()).toBe(last!.id + 1)
+})
+
+it('gives a record that comes without an id one that no other gets', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  installTestPlatform()
+  await prepareDatabase()
+  await addModel('profile', { id: generateLocalRowId() })
+  await addModel('profile', { residentName: '王秀英' })
+  await addModel('profile', [{ id: generateLocalRowId() }, { residentName: '王芳' }])
+  await addModel('profile', { id: generateLocalRowId() })
+  vi.useRealTimers()
 })

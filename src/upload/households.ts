@@ -28,7 +28,7 @@ async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): 
   for (const head of [certNumId, headCertNum]) {
     const known = await find('headCertNum', head)
     if (!known.length) continue
-    for (const { id } of known) await tx.editModel('familyFile', 'id = ?', { houseNum }, [id])
+    for (const { id } of known) await tx.editRow('familyFile', id, { houseNum })
     return
   }
   await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family, undefined) })

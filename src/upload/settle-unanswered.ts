@@ -3,7 +3,7 @@
 import { pullSuifangData } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
-import { editModel, sqlModel } from '@/database/connection'
+import { editRow, sqlModel } from '@/database/connection'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { unansweredRows } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'
@@ -46,7 +46,7 @@ export async function settleUnanswered(kind: UploadKind, ids: readonly number[])
     await Promise.all(
       batch.map(async (visit) => {
         const itemId = await findServerId(kind, visit)
-        if (itemId) await editModel(table, 'id = ?', { itemId }, [visit.id])
+        if (itemId) await editRow(table, visit.id, { itemId })
         else if (itemId === undefined) unclear.push(visit.id)
       }),
     )

@@ -2,7 +2,7 @@
 import { translateError } from '@/common/errors'
 import { isBlank } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
-import { updateRows } from '@/database/update-rows'
+import { updateUnjournaled } from '@/database/unjournaled'
 import { platform } from '@/platform'
 import { expectAnswers, forgetUnanswered } from '@/sync/unanswered'
 import { kinds, type UploadKind } from './kinds'
@@ -64,7 +64,7 @@ async function run(
   const records = stored.map((record) =>
     isNew(record) ? { ...record, form: { ...record.form, ...inputter } } : record,
   )
-  await updateRows(kind.table, held)
+  await updateUnjournaled(kind.table, held)
   const reasons = held.map(({ reason }) => reason)
   if (!records.length) return summarise({ success: 0, fail: held.length, reasons })
 

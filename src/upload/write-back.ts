@@ -3,7 +3,7 @@ import { isBlank } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
-import { updateRows } from '@/database/update-rows'
+import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { deepEqual } from '@/sync/merge/compare'
@@ -91,7 +91,7 @@ async function writeAnswers(tx: Tx, kind: RecordKind, answers: readonly Answer[]
   // The form is in the journal since it was saved. A large upload would overflow what waits to be written there.
   for (const { data, ...others } of changed) journal.appendOp(kind.table, 'update', others)
   journal.drainPending()
-  await updateRows(kind.table, changed, tx)
+  await updateUnjournaled(kind.table, changed, tx)
 }
 
 /** Writes all answers or none; what is not written is repaired by the next upload. */

@@ -126,7 +126,7 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
 
     const row = { ...columnsOf(kind, record, followupDate), data: JSON.stringify(record) }
     const savedId = visit ? Number(visit.id) : generateLocalRowId()
-    if (visit) await tx.editModel('followUp', 'id = ?', row, [savedId])
+    if (visit) await tx.editRow('followUp', savedId, row)
     else await tx.addModel('followUp', { id: savedId, ...row })
     const given = Object.entries(record).filter(([key, value]) => value !== typed[key])
     return { id: savedId, given: Object.fromEntries(given), isMerged }

@@ -1,6 +1,6 @@
 import { formatDate } from '@/common/dates'
 import { safeParse } from '@/common/text'
-import { editModel, findModel } from '@/database/connection'
+import { editRow, findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
@@ -98,7 +98,7 @@ export const familyRoute =
     const chosen = await askForDeleted(deleted, resident)
     if (!chosen) return { error: '已取消恢复' }
     try {
-      const restored = await editModel('familyFile', 'id = ?', { is_deleted: 0 }, [chosen.id])
+      const restored = await editRow('familyFile', chosen.id, { is_deleted: 0 })
       if (!restored) throw new Error(`familyFile ${chosen.id} is gone`)
     } catch (error) {
       console.error('恢复家庭档案失败', error)

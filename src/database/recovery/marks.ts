@@ -9,8 +9,6 @@ import type { DataRecord } from '../journal/snapshot'
 const entryOf = (table: string): Partial<BusinessTable> =>
   findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
 
-export const keyOf = (table: string): string => entryOf(table).key ?? 'id'
-
 /** Holds the ID number of the resident, or of the household's head. */
 export const ownerColumnOf = (table: string): string => entryOf(table).headKey ?? 'certNumId'
 

@@ -1,4 +1,5 @@
 /** What the journal tells of each record. */
+import { keyOf } from '../business-tables'
 import type { JournalOp } from '../journal/reader'
 import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
 import { marksOf, ownerColumnOf } from './marks'
@@ -12,13 +13,17 @@ export interface JournaledRecord {
   latest: JournalOp
 }
 
-/** An operation on several rows names them in a list. */
+/** An operation on several rows names them in a list, or in the JSON text of one. */
 function perRow(op: JournalOp): JournalOp[] {
-  const { snapshotObj } = op
-  if (!isRecord(snapshotObj) || !Array.isArray(snapshotObj.id)) return [op]
-  return snapshotObj.id
+  const { table, snapshotObj } = op
+  if (!isRecord(snapshotObj)) return [op]
+  const key = keyOf(table)
+  const named = snapshotObj[key]
+  const ids = typeof named === 'string' && /^\[[\d,]+\]$/.test(named) ? JSON.parse(named) : named
+  if (!Array.isArray(ids)) return [op]
+  return ids
     .filter((id) => typeof id === 'number')
-    .map((id) => ({ ...op, recordId: String(id), snapshotObj: { ...snapshotObj, id } }))
+    .map((id) => ({ ...op, recordId: String(id), snapshotObj: { ...snapshotObj, [key]: id } }))
 }
 
 /** Empty for an operation that doesn't say whose it is, as one on a batch of records. */

@@ -4,9 +4,11 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { IN_LIST } from '../batches'
 import { type BusinessTableName, businessTables } from '../business-tables'
-import { addModel, close, connect, editModel, findModel, initTable } from '../connection'
+import { addModel, close, connect, delModel, editModel, editRow, findModel, initTable } from '../connection'
 import { getDataVersion } from '../data-version'
 import { journal } from '../journal'
+import { softDeleteModel } from '../soft-delete'
+import { restoreDeletedRowsWithProgress } from '../upkeep/restore'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 import { findMissingSnapshotRecords, restoreFromLogs } from './index'
 
@@ -138,7 +140,7 @@ it.each<Case>([
     result: inserted,
     rows: [
       { id: 1, ...li },
-      { id: 2, ...zhang },
+      { id: expect.any(Number), ...zhang },
     ],
   },
   {
@@ -204,6 +206,31 @@ it.each<Case>([
   const { results } = await restoreFromLogs()
   expect(results).toMatchObject([result])
   expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
+})
+
+const changed = { residentName: '张山' }
+
+it.each<[what: string, write: () => Promise<unknown>, names: string[]]>([
+  ['changed by its key', () => editRow('followUp', 1, changed), ['张山']],
+  ['changed by its key as text', () => editModel('followUp', 'id = 1', changed), ['张山']],
+  ['changed by its key and more', () => editModel('followUp', 'id = ? AND type = 1', changed, [1]), ['张山']],
+  ['changed by what it holds', () => editModel('followUp', 'type = 1', changed), ['张山']],
+  ['changed with all others', () => editModel('followUp', changed), ['张山']],
+  ['removed by what it holds', () => delModel('followUp', 'type = 1'), []],
+  [
+    'deleted and brought back',
+    async () => {
+      await softDeleteModel('followUp', 'type = 1')
+      await restoreDeletedRowsWithProgress()
+    },
+    ['张三'],
+  ],
+])('knows of a lost record that it was %s', async (_, write, names) => {
+  await addModel('followUp', { id: 1, ...visit })
+  await write()
+  await runQueuedSqliteWriteStatement('DELETE FROM followUp')
+  await restoreFromLogs()
+  expect((await findModel('followUp')).map(({ residentName }) => residentName)).toEqual(names)
 })
 
 it('reports a failed look-up instead of taking the record for lost', async () => {

@@ -1,11 +1,12 @@
 /** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
 import { timeToDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
+import { keyOf } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
-import { essentialsOf, keyOf, marksOf, ownerColumnOf } from './marks'
+import { essentialsOf, marksOf, ownerColumnOf } from './marks'
 import { type JournaledRecord, mergeVersions } from './records'
 
 type Reads = Pick<Tx, 'sqlModel'>
@@ -52,10 +53,13 @@ export const isRestorable = ({ table, columns, values }: LostRow): boolean =>
   essentialsOf(table).every((column) => column in values || !columns.includes(column))
 
 /** The key of the row, deleted or not; undefined when the record is missing. */
-export async function findRow({ sqlModel }: Reads, { table, values, owners }: LostRow): Promise<unknown> {
+export async function findRow(
+  { sqlModel }: Reads,
+  { table, values, owners }: LostRow,
+): Promise<number | undefined> {
   const find = async (condition: string, bound: unknown[]) => {
     const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner`
-    const [row] = await sqlModel<{ key: unknown; owner: string | null }>(
+    const [row] = await sqlModel<{ key: number; owner: string | null }>(
       `SELECT ${columns} FROM ${quote(table)} WHERE ${condition} LIMIT 1`,
       bound,
     )
@@ -77,14 +81,14 @@ export async function findRow({ sqlModel }: Reads, { table, values, owners }: Lo
 }
 
 /** Overwrites nothing that is there. */
-export async function fillRow(tx: Tx, key: unknown, { table, values }: LostRow): Promise<Outcome> {
+export async function fillRow(tx: Tx, key: number, { table, values }: LostRow): Promise<Outcome> {
   const isRow = `${keyOf(table)} = ?`
   const known = Object.keys(values).filter((column) => !isBlank(values[column]))
   const flags = known.map((column) => `ifnull(${column}, '') = '' AS ${column}`)
   const [isOpen = {}] = await tx.sqlModel(`SELECT ${flags.join()} FROM ${quote(table)} WHERE ${isRow}`, [key])
   const open = known.filter((column) => isOpen[column])
   if (!open.length) return { status: 'noop', reason: '已存在且无缺失字段' }
-  await tx.editModel(table, isRow, Object.fromEntries(open.map((column) => [column, values[column]])), [key])
+  await tx.editRow(table, key, Object.fromEntries(open.map((column) => [column, values[column]])))
   return { status: 'patched', reason: `补全 ${open.length} 个字段` }
 }
 

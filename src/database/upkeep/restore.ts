@@ -1,9 +1,8 @@
 /** Brings deleted rows back, except those whose record exists again. */
 import { IN_LIST, inBatches } from '../batches'
 import { type BusinessTable, type BusinessTableName, businessTables, isGiven } from '../business-tables'
-import { sqlModel } from '../connection'
+import { editModel, sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
-import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280
@@ -113,10 +112,7 @@ async function readRestorableIds(entry: BusinessTable): Promise<number[]> {
 
 async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Promise<number> {
   try {
-    return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET is_deleted = 0, delete_time = NULL WHERE id ${IN_LIST}`,
-      [ids],
-    )
+    return await editModel(table, `id ${IN_LIST}`, { is_deleted: 0, delete_time: null }, [ids])
   } catch (error) {
     console.error(`[数据恢复] 恢复 ${table} 批次失败`, error)
     return 0

@@ -1,6 +1,6 @@
 /** What becomes of a household that somebody has decided about. Each answers whether the device has kept it. */
 import { IN_LIST } from '@/database/batches'
-import { editModel } from '@/database/connection'
+import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
 import { readRecord, type StoredRecord } from '@/records/stored'
@@ -21,9 +21,7 @@ async function succeeds(write: Promise<number>, failure: string): Promise<boolea
 /** The next upload brings the platform what the device has. */
 export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): Promise<boolean> =>
   succeeds(
-    editModel('familyFile', 'id = ?', { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null }, [
-      id,
-    ]),
+    editRow('familyFile', id, { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null }),
     '保留本机数据标记待回传失败',
   )
 
@@ -42,7 +40,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
   // With the members, the household may have got another head.
   const columns = toFamilyFile({ ...local, ...server }, undefined)
   return succeeds(
-    editModel('familyFile', 'id = ?', { ...columns, uploadStatus, reason }, [id]),
+    editRow('familyFile', id, { ...columns, uploadStatus, reason }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }

@@ -3,7 +3,7 @@ import { latestMoment } from '@/common/row-id'
 import { isBlank } from '@/common/values'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { updateRows } from '@/database/update-rows'
+import { updateUnjournaled } from '@/database/unjournaled'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
@@ -106,7 +106,7 @@ const softDeleteDuplicateFamilyFileRows = (
     const { spare, identified, conflicts } = sortOut(rows, isGone)
     await updateRows(table, identified, tx)
     const deletion = { is_deleted: 1, delete_time: latestMoment() }
-    await updateRows(
+    await updateUnjournaled(
       table,
       spare.map(({ id }) => ({ id, ...deletion })),
       tx,

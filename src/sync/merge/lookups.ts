@@ -4,7 +4,7 @@ import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { updateRows } from '@/database/update-rows'
+import { updateUnjournaled } from '@/database/unjournaled'
 import { byWorth } from '@/database/upkeep/duplicates'
 import { isOnlyTurnedBack } from '@/database/upkeep/repair'
 import { keysOf, linkKeyOf } from './keys'
@@ -86,7 +86,7 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
     row.itemId = record.itemId
     return [{ id: row.id, itemId: record.itemId }]
   })
-  return updateRows(table, linked, tx)
+  return updateUnjournaled(table, linked, tx)
 }
 
 /** Also answers how many rows it has tied to their records. */

@@ -4,7 +4,7 @@ import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
-import { updateRows } from '@/database/update-rows'
+import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
 import { backfillSyncItemId } from './item-ids'
 import { keysOf } from './keys'
@@ -33,7 +33,7 @@ async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalR
 
 /** These hold what the server returned, although they counted as not sent. */
 const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonly number[]) =>
-  updateRows(
+  updateUnjournaled(
     table,
     ids.map((id) => ({
       id,
