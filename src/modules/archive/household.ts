@@ -110,20 +110,15 @@ export function keepHousehold(archive: StoredRecord): Promise<string | undefined
         : member,
     )
     if (Object.entries(changes).every(([key, value]) => text(household[key]) === value)) return undefined
-    await tx.editModel(
-      'familyFile',
-      'id = ?',
-      {
-        headResidentName: changes.headResidentName,
-        divisionId: changes.divisionId,
-        uploadStatus: '未上传',
-        syncOrphanRevertedToNotUploadedAt: null,
-        createDate: Date.now(),
-        familyMembers: buildFamilySignMembersText(familyMemberList),
-        data: JSON.stringify({ ...household, ...changes, familyMemberList }),
-      },
-      [file.id],
-    )
+    await tx.editRow('familyFile', file.id, {
+      headResidentName: changes.headResidentName,
+      divisionId: changes.divisionId,
+      uploadStatus: '未上传',
+      syncOrphanRevertedToNotUploadedAt: null,
+      createDate: Date.now(),
+      familyMembers: buildFamilySignMembersText(familyMemberList),
+      data: JSON.stringify({ ...household, ...changes, familyMemberList }),
+    })
     return undefined
   })
 }

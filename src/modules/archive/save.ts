@@ -62,7 +62,7 @@ export async function saveArchive(
     }
     const savedId = id ?? generateLocalRowId()
     if (id === undefined) await tx.addModel('profile', { id: savedId, ...columns })
-    else await tx.editModel('profile', 'id = ?', columns, [savedId])
+    else await tx.editRow('profile', savedId, columns)
     return { id: savedId, record }
   })
 }
