@@ -104,7 +104,7 @@ const softDeleteDuplicateFamilyFileRows = (
        ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,
     )
     const { spare, identified, conflicts } = sortOut(rows, isGone)
-    await updateRows(table, identified, tx)
+    await updateUnjournaled(table, identified, tx)
     const deletion = { is_deleted: 1, delete_time: latestMoment() }
     await updateUnjournaled(
       table,

@@ -76,7 +76,7 @@ async function mergeChunk(
   }
   const kept = decisions.filter((one) => one.outcome === 'kept')
   await storeRows(tx, entry.table, writtenRows(decisions))
-  await updateRows(
+  await updateUnjournaled(
     entry.table,
     kept.flatMap(({ identified }) => identified ?? []),
     tx,
