@@ -8,6 +8,7 @@ export default defineConfig({
     environment: 'node',
     // For a busy machine.
     testTimeout: 20_000,
+    hookTimeout: 20_000,
     // Many tests provoke what is logged as a failure.
     silent: 'passed-only',
   },

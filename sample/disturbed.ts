@@ -4,7 +4,7 @@ import type { Rule } from './faults'
 import { answer, type Call } from './platform'
 import type { Records } from './records'
 import { Refusal } from './refusal'
-import { form, without } from './values'
+import { form, rows, without } from './values'
 
 export interface Reply {
   status: number
@@ -36,6 +36,15 @@ const withNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.sli
 const withoutGrids = (list: unknown[]) =>
   list.map((record, i) => (i % 10 === 3 ? without(form(record), 'divisionId', 'divisionName') : record))
 
+/** What the platform keeps is the very record of the answer. */
+function forgetMembers(results: unknown[]): unknown[] {
+  for (const { data } of rows(results)) {
+    const household = form(data)
+    if (household.familyMemberList) household.familyMemberList = rows(household.familyMemberList).slice(1)
+  }
+  return results
+}
+
 /** A reply is a list, or has lists among its members. */
 function changeLists(data: unknown, change: (list: unknown[]) => unknown[]): unknown {
   if (Array.isArray(data)) return change(data)
@@ -56,6 +65,7 @@ function answerCall(call: Call, records: Records, rules: Rule[]) {
     if (refused) throw new Refusal(500, refused)
     const asked = isOn('repeat') ? { ...call, body: { ...call.body, current: 1 } } : call
     let data = answer(asked, records, refusal)
+    if (isOn('fewer')) data = changeLists(data, forgetMembers)
     if (isOn('shuffle')) data = changeLists(data, (list) => list.toReversed())
     if (isOn('no-grid')) data = changeLists(data, withoutGrids)
     if (isOn('null')) data = changeLists(data, withNull)

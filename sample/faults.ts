@@ -10,6 +10,7 @@ const ANSWERS = {
   status: 'sends the HTTP status `status`',
   reply: 'sends `body` as it stands',
   shuffle: 'gives the results of an upload in another order',
+  fewer: 'forgets a member of each household that is uploaded',
   null: 'puts a null among the records',
   'no-grid': 'leaves the grid out of some records',
   repeat: 'sends the first page, whatever page is asked for',

@@ -1,14 +1,8 @@
-import type { Entry, Form } from './data'
+import type { Form } from './data'
 import type { Records } from './records'
 import { rows, text, without } from './values'
 
 const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
-
-/** A head can have several households: the platform's identifier tells them apart, or else the number. */
-export function findFamily({ itemId, houseNum, headCertNum }: Form, records: Records): Entry | undefined {
-  const ofHead = records.of('family', text(headCertNum))
-  return records.get('family', text(itemId)) ?? ofHead.find((entry) => entry.read().houseNum === houseNum)
-}
 
 /** A household without its columns in the device's database. */
 export function writeFamily(item: Form, records: Records, known: Form): Form {

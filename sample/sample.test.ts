@@ -89,6 +89,19 @@ it('keeps what is uploaded: known records under their identifier, others under a
   expect(after.find(({ id }) => id === results[1]?.data.id)).toMatchObject({ rate: '98' })
 })
 
+it('keeps a drug until it is reported as removed', async () => {
+  const list = 'hyptensFollowUpCurdrugstatList'
+  const known = (await visits()).find((visit) => (visit[list] as Form[]).length === 2)!
+  const [first, second] = known[list] as [Form, Form]
+  const drugsAfter = async (form: Form) => {
+    const { data: results } = await call<Result[]>(UPLOAD, { followUpList: [{ ...known, ...form }] })
+    return results[0]?.data[list]
+  }
+  expect(await drugsAfter({ [list]: [second] })).toEqual([second, first])
+  const removeMedicineRecordIds = `${first.medicineId},`
+  expect(await drugsAfter({ [list]: [second], removeMedicineRecordIds })).toEqual([second])
+})
+
 it('refuses single records and gives results in another order on request', async () => {
   const [first, ...others] = await visits()
   const second = others.find(({ certNumId }) => certNumId !== first?.certNumId)
@@ -224,6 +237,11 @@ it('holds on request what makes platforms difficult', async () => {
   expect((await visits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
   const families = async (current = 1) => (await call<(Form | null)[]>(FAMILIES, { current, size: 50 })).data
   const usual = await families()
+  const upload = 'upload/contract/appUploadFamform'
+  await control({ path: upload, answer: 'fewer', times: 1 })
+  const { data: results } = await call<Result[]>(upload, { familyList: [household], deviceId: '' })
+  expect(results).toMatchObject([{ code: '0', data: { familyMemberList: [] } }])
+
   await control({ path: FAMILIES, answer: 'null', times: 1 })
   expect(await families()).toEqual([usual[0], null, ...usual.slice(1)])
   await control({ path: FAMILIES, answer: 'repeat', times: 1 })

@@ -1,10 +1,10 @@
 /** What devices send: every record is kept, and answered with what the platform made of it. */
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
-import type { Entry, Form } from './data'
+import type { Form } from './data'
 import { users } from './data/staff'
 import { additionalVisits } from './data/visits'
-import { findFamily, withHousehold, writeFamily } from './households'
+import { withHousehold, writeFamily } from './households'
 import type { Kind, Records } from './records'
 import { Refusal } from './refusal'
 import { rows, text, without } from './values'
@@ -17,10 +17,8 @@ interface Upload {
   deviceId?: true
   /** Members without which a record is refused; those with a question mark may be missing. */
   shape?: Record<string, keyof typeof SHAPES>
-  /** A resident or household has one record of this kind. Others are told apart by their identifier. */
-  single?: true
-  /** The record that is replaced, where neither the identifier nor `single` tells it. */
-  find?: (item: Form, records: Records) => Entry | undefined
+  /** How a record is known that comes without the platform's identifier. Others are new then. */
+  knownBy?: keyof typeof SAME
   /** Turns what devices send into what the platform holds; `known` is the record that it replaces. */
   write?: (item: Form, records: Records, known: Form) => Form
   /** Turns what the platform holds into the answer. */
@@ -46,6 +44,14 @@ function faultOf(item: Form, shape: Upload['shape'] = {}): string {
   return ''
 }
 
+/** Whether a record of the same resident is the one that comes. */
+const SAME = {
+  resident: () => true,
+  day: (item: Form, known: Form) => text(known.followupDate) === text(item.followupDate || item.visitDate),
+  /** A head can have several. */
+  household: (item: Form, known: Form) => known.houseNum === item.houseNum,
+}
+
 const ownerOf = (item: Form) => text(item.certNumId || item.idcard || item.headCertNum)
 
 const archive = (item: Form, records: Records, known: Form): Form => ({
@@ -54,18 +60,31 @@ const archive = (item: Form, records: Records, known: Form): Form => ({
   barcodeNum: text(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`,
 })
 
+/** Of these visits, a drug that is no longer listed goes only when the device reports it as removed. */
+const REPORTING_REMOVED = ['hypertension', 'diabetes']
+
+function drugsOf(kind: Kind, item: Form, known: Form, list: string): Form[] {
+  const sent = rows(item[list])
+  if (!REPORTING_REMOVED.includes(kind)) return sent
+  const settled = [
+    ...text(item.removeMedicineRecordIds).split(','),
+    ...sent.map((drug) => text(drug.medicineId)),
+  ]
+  return [...sent, ...rows(known[list]).filter(({ medicineId }) => !settled.includes(text(medicineId)))]
+}
+
 /** A visit gets numbers of its own, and so do its drugs. */
-const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records) => {
+const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records, known: Form) => {
   const date = text(item.followupDate || item.visitDate)
   const dates = records.of(kind, ownerOf(item)).map((entry) => text(entry.read().followupDate))
   return {
-    ...item,
+    ...without(item, 'removeMedicineRecordIds'),
     followupDate: date,
     visitId: text(item.visitId) || records.newId(),
     examNum: text(item.examNum) || `S${records.newId().slice(3, 15)}`,
     addFollowUpTimes: additionalVisits(date, [...new Set([...dates, date])]),
     ...(drugList && {
-      [drugList]: rows(item[drugList]).map((drug) => ({
+      [drugList]: drugsOf(kind, item, known, drugList).map((drug) => ({
         ...drug,
         id: text(drug.id) || records.newId(),
         medicineId: text(drug.medicineId) || records.newId(),
@@ -73,14 +92,6 @@ const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records) 
     }),
   }
 }
-
-/** These come without the platform's identifier, or with one of the device: the resident and the day tell them. */
-const findByDay = (kind: Kind) => (item: Form, records: Records) =>
-  records.get(kind, text(item.id)) ??
-  records.of(kind, ownerOf(item)).find((entry) => {
-    const known = entry.read()
-    return text(known.followupDate) === text(item.followupDate || item.visitDate)
-  })
 
 /** The platform has names of its own for some fields of a general visit. */
 const GENERAL_NAMES = {
@@ -92,11 +103,18 @@ const GENERAL_NAMES = {
   flupDocId: 'doctorCode',
 }
 
-function generalVisit(item: Form, records: Records): Form {
+/** Devices send a part of it. */
+function generalVisit(item: Form, records: Records, known: Form): Form {
   const resident = records.of('archive', ownerOf(item))[0]?.read()
   const renamed = Object.entries(GENERAL_NAMES).filter(([name]) => text(item[name]))
   return {
-    ...without(visit('general')(item, records), 'idcard', 'nextFlupDate', ...Object.keys(GENERAL_NAMES)),
+    ...known,
+    ...without(
+      visit('general')(item, records, known),
+      'idcard',
+      'nextFlupDate',
+      ...Object.keys(GENERAL_NAMES),
+    ),
     ...Object.fromEntries(renamed.map(([name, ours]) => [ours, item[name]])),
     certNumId: ownerOf(item),
     followupType: text(item.followupType) || '常规随访',
@@ -127,7 +145,7 @@ const UPLOADS: Record<string, Upload> = {
     kind: 'archive',
     lists: ['basicInfoList'],
     shape: { residentName: 'text', 'basicInfoHistoryList?': 'list' },
-    single: true,
+    knownBy: 'resident',
     write: archive,
     answer: withHousehold,
   },
@@ -136,7 +154,7 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['familyList'],
     deviceId: true,
     shape: { headResidentName: 'text', familyMemberList: 'list' },
-    find: findFamily,
+    knownBy: 'household',
     write: writeFamily,
   },
   'contract/appUploadPerform': {
@@ -161,14 +179,14 @@ const UPLOADS: Record<string, Upload> = {
     kind: 'general',
     lists: ['dataList'],
     shape: { idcard: 'text', followupDate: 'day', 'nextFollowupDate?': 'day' },
-    find: findByDay('general'),
+    knownBy: 'day',
     write: generalVisit,
   },
   'follow/appUploadCopdFollowUp': {
     kind: 'copd',
     lists: ['data', 'followUpList'],
     shape: { visitDate: 'day', copdDrugList: 'list', dietaryList: 'list' },
-    find: findByDay('copd'),
+    knownBy: 'day',
     write: visit('copd', 'copdFollowUpCurdrugstatList'),
   },
   'follow/appUploadCopdFollowUpActive': {
@@ -176,7 +194,7 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['data'],
     deviceId: true,
     shape: { visitDate: 'day', copdDrugList: 'list' },
-    find: findByDay('copdActive'),
+    knownBy: 'day',
     write: visit('copdActive', 'copdDrugList'),
   },
   'copd/appUploadCopdQuestionnaire': { kind: 'copdScreening', lists: ['data'], deviceId: true },
@@ -184,17 +202,17 @@ const UPLOADS: Record<string, Upload> = {
     kind: 'hypertensionArchive',
     lists: ['hyptensFirsVisList'],
     shape: { hyptensFirsVisDiaList: 'list' },
-    single: true,
+    knownBy: 'resident',
   },
   'follow/appUploadDiabatesFirsVis': {
     kind: 'diabetesArchive',
     lists: ['diabatesFirsVisList'],
-    single: true,
+    knownBy: 'resident',
   },
   'copd/appUploadCopdProfile': {
     kind: 'copdArchive',
     lists: ['dataList', 'data', 'copdProfileList'],
-    single: true,
+    knownBy: 'resident',
   },
   'pc/checklst/appUploadHealthDataOnce': { kind: 'checkup', lists: ['pushDatas'], deviceId: true },
   'pc/checklst/appUploadChineseMedicineDataOnce': {
@@ -222,7 +240,7 @@ export function receive(
 ): Form[] | undefined {
   const upload = UPLOADS[path]
   if (!upload) return undefined
-  const { kind, lists, deviceId, shape, single, find, write, answer } = upload
+  const { kind, lists, deviceId, shape, knownBy, write, answer } = upload
   const items = lists.map((name) => body[name]).find(Array.isArray)
   if (!items) throw new Refusal(400, `缺少参数 ${lists[0]}`)
   if (deviceId && body.deviceId === undefined) throw new Refusal(400, '缺少参数 deviceId')
@@ -233,11 +251,11 @@ export function receive(
     const failMsg = refuse(certNumId) ?? (validIdCard(certNumId) ? faultOf(item, shape) : '身份证号码不正确')
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate: item.followupDate, failMsg } }
 
-    const known = find
-      ? find(item, records)
-      : single
-        ? records.of(kind, certNumId)[0]
-        : records.get(kind, text(item.id))
+    const ofResident = () => records.of(kind, certNumId)
+    const known =
+      // Households have an identifier of the device as `id`.
+      records.get(kind, text(item.itemId || item.id)) ??
+      (knownBy && ofResident().find((entry) => SAME[knownBy](item, entry.read())))
     const id = known?.id ?? records.newId()
     const former = known?.read() ?? {}
     const record = {
