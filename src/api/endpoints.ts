@@ -6,15 +6,17 @@ import { getLoginInfo } from '@/config/cache'
 import { type ApiReply, type RequestOptions, request } from './request'
 
 type Fields = Readonly<Record<string, unknown>>
-type Options = Pick<RequestOptions, 'silent' | 'tell' | 'returnFullResponse'>
+type Options = Pick<RequestOptions, 'silent' | 'tell' | 'accepts' | 'returnFullResponse'>
+
+export type ServerCall = <Data = unknown>(fields: Fields, options?: Options) => Promise<Data | undefined>
 
 const post =
   (digestKey: 'pwd' | 'password') =>
-  (url: string) =>
-  <Data = unknown>(fields: Fields, options?: Options): Promise<Data | undefined> => {
+  (url: string): ServerCall =>
+  (fields, options) => {
     const { account, passwordMd5 } = getLoginInfo()
     const data = { account, [digestKey]: passwordMd5, ...fields }
-    return request<Data>({ url, method: 'POST', data, ...options })
+    return request({ url, method: 'POST', data, ...options })
   }
 
 const upload = post('pwd')
@@ -37,6 +39,7 @@ export const uploadCopdProfile = upload('/upload/copd/appUploadCopdProfile')
 export const uploadCopdScreening = upload('/upload/copd/appUploadCopdQuestionnaire')
 export const uploadHealthDataOnce = upload('/upload/pc/checklst/appUploadHealthDataOnce')
 export const uploadChineseMedicineDataOnce = upload('/upload/pc/checklst/appUploadChineseMedicineDataOnce')
+export const uploadHouseholds = upload('/upload/contract/appUploadFamform')
 export const uploadAppUploadPerform = upload('/upload/contract/appUploadPerform')
 
 const uploadOrders = upload('/upload/tcmset/uploadTcmSetFollowUp')

@@ -5,7 +5,7 @@
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
-import { platform } from '@/platform'
+import { NotSentError, platform } from '@/platform'
 
 export interface ApiReply<Data = unknown> {
   /** 200 is success. */
@@ -14,6 +14,12 @@ export interface ApiReply<Data = unknown> {
   msg?: string
   data: Data
 }
+
+/**
+ * Why there is no result: the server said no, it can't have seen the request, or nobody knows whether it did what it
+ * was asked.
+ */
+export type Failure = 'refused' | 'not-sent' | 'no-answer'
 
 export interface RequestOptions {
   /** Appended to the stored address. */
@@ -26,7 +32,9 @@ export interface RequestOptions {
   /** Shows nothing, and fails when there was no reply. */
   silent?: boolean
   /** Takes the text of a failure, which is a toast otherwise. */
-  tell?: (text: string) => void
+  tell?: (text: string, failure: Failure) => void
+  /** Whether a reply means success; 200 does when this is left out. */
+  accepts?: (reply: Partial<ApiReply>) => boolean
   /** Resolves with the whole reply instead of its data. */
   returnFullResponse?: boolean
 }
@@ -47,8 +55,11 @@ export async function request<Result = unknown>(
   baseKey = 'sysWebUrl',
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
+  const accepts = options.accepts ?? (({ code }) => code === 200)
   const address = `${baseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
-  const tell = silent ? () => {} : (options.tell ?? $toast)
+  const tell: NonNullable<RequestOptions['tell']> = silent
+    ? () => {}
+    : (options.tell ?? ((text) => $toast(text)))
   let body: unknown
   try {
     const reply = await platform.http.request({
@@ -60,10 +71,12 @@ export async function request<Result = unknown>(
     body = reply.data
   } catch (error) {
     if (silent) throw error
-    return void tell(translateError(error) || '请求失败，请检查网络环境')
+    const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
+    return void tell(translateError(error) || '请求失败，请检查网络环境', failure)
   }
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
-  if (reply.code === 200) return (returnFullResponse ? reply : reply.data) as Result
+  if (accepts(reply)) return (returnFullResponse ? reply : reply.data) as Result
   console.error('请求失败', url, reply.msg)
-  tell(reply.msg ? translateError(reply.msg) : '请求失败')
+  // A reply in other words doesn't come from the server itself, but from what stands in front of it.
+  tell(reply.msg ? translateError(reply.msg) : '请求失败', 'code' in reply ? 'refused' : 'no-answer')
 }

@@ -43,6 +43,10 @@ const withStatus = (status: number) => `${HTTP_STATUS_TEXT[status]}（HTTP ${sta
 
 const NO_CONNECTION = /request:fail|network error|timeout/
 
+/** There was no reply: whatever is tried next will fail, too. */
+export const isNetworkError = (error: unknown): boolean =>
+  /request:fail|network error|timeout|connect failed|network unavailable/i.test(errorText(error))
+
 /** The first match speaks. An ID number or an amount may contain 500, so that counts only as a whole number. */
 const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [NO_CONNECTION, '网络请求失败，请检查网络连接后重试'],

@@ -1,22 +1,51 @@
-/** Rows that were sent to the platform as new records and never answered: it may hold them all the same. */
+/** Records that were sent to the server as new ones and never answered: it may hold them all the same. */
+import { isRecord } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
+
+export interface Attempt {
+  id: number
+  /** What was sent, because the doctor may correct it before somebody asks for it. */
+  sent: Readonly<Record<string, unknown>>
+}
+
+/** Why a row isn't sent again before the next synchronisation, which ties it to the server's record. */
+export const UNTIL_SYNCHRONISED = {
+  unclear: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据再上传',
+  another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据，核对后再上传',
+}
 
 const storageKey = (table: string) => `unansweredUploads_${table}`
 
-export function unansweredRows(table: string): number[] {
+/** Earlier versions kept the ids alone. */
+const toAttempt = (stored: unknown): Attempt =>
+  isRecord(stored) ? (stored as unknown as Attempt) : { id: Number(stored), sent: {} }
+
+export function unansweredAttempts(table: string): Attempt[] {
   const stored = platform.storage.get(storageKey(table))
-  return Array.isArray(stored) ? stored : []
+  return Array.isArray(stored) ? stored.map(toAttempt) : []
 }
 
+export const unansweredRows = (table: string): number[] => unansweredAttempts(table).map(({ id }) => id)
+
 /** To be called before the records leave: the application may end before the answer comes. */
-export async function expectAnswers(table: string, ids: readonly number[]): Promise<void> {
-  if (!ids.length) return
-  platform.storage.set(storageKey(table), [...new Set([...unansweredRows(table), ...ids])])
+export async function expectAnswers(table: string, attempts: readonly Attempt[]): Promise<void> {
+  if (!attempts.length) return
+  const ids = attempts.map(({ id }) => id)
+  const others = unansweredAttempts(table).filter(({ id }) => !ids.includes(id))
+  platform.storage.set(storageKey(table), [...others, ...attempts])
   await platform.storage.flush()
 }
 
-export function forgetUnanswered(table: string, ids: readonly number[]): void {
-  const waiting = unansweredRows(table)
-  const left = waiting.filter((id) => !ids.includes(id))
-  if (left.length < waiting.length) platform.storage.set(storageKey(table), left)
+/** The rows can be sent again, and say so. */
+export async function forgetUnanswered(table: string, ids: readonly number[]): Promise<void> {
+  const waiting = unansweredAttempts(table)
+  const left = waiting.filter(({ id }) => !ids.includes(id))
+  if (left.length === waiting.length) return
+  platform.storage.set(storageKey(table), left)
+  await runQueuedSqliteWriteStatement(
+    `UPDATE ${table} SET reason = '' WHERE id ${IN_LIST} AND reason ${IN_LIST}`,
+    [ids, Object.values(UNTIL_SYNCHRONISED)],
+  )
 }

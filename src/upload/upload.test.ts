@@ -40,7 +40,7 @@ beforeEach(async () => {
     const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
       throw new Error(`request:fail ${error}`)
     })
-    await meanwhile()
+    if (url.includes(UPLOAD)) await meanwhile()
     return { status: reply.status, data: parseExactly(await reply.text()) }
   })
   setActivePinia(createPinia())
@@ -87,7 +87,7 @@ async function record(certNumId: string, form: StoredRecord = {}, columns: objec
 }
 
 const stored = () => sqlModel<Stored>('SELECT * FROM followUp ORDER BY id')
-const upload = async () => uploadKind('gxy', await stored())
+const upload = async () => uploadKind('hypertension', await stored())
 const statuses = async () => (await stored()).map((row) => row.uploadStatus)
 const sent = () =>
   device.requests
@@ -177,7 +177,7 @@ it.each([
 ])('holds back a visit that is %s', async (_what, data, reason) => {
   await record(first, {}, { data })
   await record(second)
-  expect(await upload()).toEqual({
+  expect(await upload()).toMatchObject({
     success: 1,
     fail: 1,
     message: `成功：1条，失败：1条，失败原因：${reason}`,
@@ -191,13 +191,13 @@ it('asks for a synchronisation when nobody can tell whether a visit arrived', as
   await fault({ path: UPLOAD, answer: 'lose', times: 1 })
   await upload()
   const later = await record(first, { followupDate: '2026-05-20' })
-  await uploadKind('gxy', [{ id: later }])
+  await uploadKind('hypertension', [{ id: later }])
   for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据再上传')
   expect(await onPlatform(first)).toHaveLength(2)
 
   const { account, password, url } = sample
   await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
-  expect((await uploadKind('gxy', [{ id }])).message).toBe('成功：1条，失败：0条')
+  expect((await uploadKind('hypertension', [{ id }])).message).toBe('成功：1条，失败：0条')
   expect(await onPlatform(first)).toHaveLength(2)
 })
 
@@ -227,7 +227,7 @@ it('leaves the forms out of the journal', async () => {
 it('names who enters a record that the platform does not know yet', async () => {
   await record(first, { inputterId: '1' }, { itemId: 77 })
   await record(second)
-  await uploadKind('gxy', await stored(), { inputter: '周明慧', inputterId: '2' })
+  await uploadKind('hypertension', await stored(), { inputter: { inputter: '周明慧', inputterId: '2' } })
   const inputters = Object.fromEntries(sent().map(({ certNumId, inputterId }) => [certNumId, inputterId]))
   expect(inputters).toEqual({ [first]: '1', [second]: '2' })
 })

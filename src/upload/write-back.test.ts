@@ -3,9 +3,11 @@ import { addModel, connect, initTable, sqlModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
-import { kinds } from './kinds'
-import { writeBackSpecialArchives } from './special-archives'
-import { writeBack } from './write-back'
+import { type UploadKindName, uploadKinds } from './kinds'
+import { pairUploadResults } from './pairing'
+import type { UploadResultItem } from './results'
+import { storeOf } from './store'
+import type { SentRecord, UploadKind } from './types'
 
 const certNumId = '330106195203080016'
 const drugs = [{ drugName: '二甲双胍' }]
@@ -19,42 +21,68 @@ beforeEach(async () => {
 async function store(table: string, id: number, form: StoredRecord, columns: object = {}) {
   const data = JSON.stringify(form)
   await addModel(table, { id, data, ...columns })
-  return { id, data, form, serverIds: [], key: String(id) }
+  return { id, row: { id, data }, form, isNew: true, serverIds: [], key: String(id) }
+}
+
+const byKey = () => '1'
+
+async function writeBack(
+  name: UploadKindName,
+  results: readonly UploadResultItem[],
+  sent: readonly SentRecord[],
+  keyOf = uploadKinds[name].keyOf,
+) {
+  const kind: UploadKind = uploadKinds[name]
+  const { pairs } = pairUploadResults(results, sent, keyOf)
+  await storeOf(name).write(kind, pairs)
+  await kind.finish?.(pairs, {})
 }
 
 const answer = { id: '1672793146020962305', inputter: '周明慧', inputterId: 'D0001' }
 
-it.each<[keyof typeof kinds, StoredRecord, StoredRecord, StoredRecord]>([
-  ['profile', { infoNum: 'N1' }, { infoNum: '', versionNo: 2 }, { infoNum: 'N1', versionNo: 2 }],
+it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
+  ['profile', 'profile', { infoNum: 'N1' }, { infoNum: '', versionNo: 2 }, { infoNum: 'N1', versionNo: 2 }],
   [
-    'tnb',
+    'diabetes',
+    'followUp',
     { diabatesFollowUpCurdrugstatList: drugs },
     { diabatesFollowUpCurdrugstatList: [] },
     { diabatesFollowUpCurdrugstatList: [] },
   ],
-  ['common', { followupType: '' }, { followupType: '常规随访', examNum: 'S1' }, { followupType: '常规随访' }],
+  [
+    'general',
+    'commonFollowUp',
+    { followupType: '' },
+    { followupType: '常规随访', examNum: 'S1' },
+    { followupType: '常规随访' },
+  ],
   [
     'copd',
+    'followUp',
     { copdFollowUpCurdrugstatList: drugs },
     { examNum: 'S1' },
     { copdFollowUpCurdrugstatList: drugs, examNum: 'S1' },
   ],
-  ['copdActive', { copdDrugList: drugs }, { copdDrugList: [], versionNo: 2 }, { copdDrugList: [] }],
-])('takes over what the platform gives a record: %s', async (name, form, given, expected) => {
-  const kind = { ...kinds[name], keyOf: () => '1' }
-  const sent = await store(kind.table, 1, form)
-  await writeBack(kind, [{ data: { ...answer, ...given } }], [sent])
-  const [row] = await sqlModel(`SELECT * FROM ${kind.table}`)
+  [
+    'copdActive',
+    'followUp',
+    { copdDrugList: drugs },
+    { copdDrugList: [], versionNo: 2 },
+    { copdDrugList: [] },
+  ],
+])('takes over what the platform gives a record: %s', async (name, table, form, given, expected) => {
+  const sent = await store(table, 1, form)
+  await writeBack(name, [{ data: { ...answer, ...given } }], [sent], byKey)
+  const [row] = await sqlModel(`SELECT * FROM ${table}`)
   expect(row).toMatchObject({ itemId: answer.id, uploadStatus: '已上传', reason: '' })
   expect(JSON.parse(String(row!.data))).toEqual({ ...answer, ...expected })
 })
 
 it('keeps a known identifier when a refusal brings none', async () => {
-  const kind = { ...kinds.gxy, keyOf: () => '1' }
   const sent = await store('followUp', 1, { id: '5', inputter: '李国栋' }, { itemId: 5 })
-  await writeBack(kind, [{ code: '1', failMsg: '居民已迁出', data: { id: '' } }], [sent])
+  await writeBack('hypertension', [{ code: '1', failMsg: '居民已迁出', data: { id: '' } }], [sent], byKey)
   expect(await sqlModel('SELECT itemId, uploadStatus, reason, data FROM followUp')).toEqual([
-    { itemId: 5, uploadStatus: '上传失败', reason: '居民已迁出', data: sent.data },
+    { itemId: 5, uploadStatus: '上传失败', reason: '居民已迁出', data: sent.row.data },
   ])
 })
 
@@ -79,26 +107,30 @@ it.each([
     await store('profile', 2, { certNumId }, { certNumId }),
   ].map((record) => ({ ...record, key: `cert:${record.form.certNumId}` }))
   const results = sent.map(({ form }) => ({ data: { certNumId: form.certNumId, family } }))
-  await writeBack(kinds.profile, results, sent)
+  await writeBack('profile', results, sent)
   expect(await sqlModel('SELECT houseNum, headCertNum, uploadStatus FROM familyFile')).toEqual(expected)
 })
 
-it('takes accepted special archives out of their list, unless they were changed meanwhile', () => {
-  const [accepted, changed, refused] = ['A', 'B', 'C'].map((certNumId) => ({ certNumId, uploadStatus: '2' }))
+it('takes accepted special archives out of their list, unless they were changed meanwhile', async () => {
+  const archives = ['A', 'B', 'C'].map((certNumId) => ({ certNumId, uploadStatus: '2' }))
+  const [accepted, changed, refused] = archives
   platform.storage.set('gxyMindList', JSON.stringify([accepted, { ...changed, rate: '82' }, refused]))
   const results = [
     { code: '1', failMsg: '居民已迁出', data: { certNumId: 'C' } },
     { data: { certNumId: 'B' } },
     { data: { certNumId: 'A' } },
   ]
-  const summary = writeBackSpecialArchives('gxyMindList', results, [accepted!, changed!, refused!])
-  expect(summary).toEqual({
-    success: 2,
-    fail: 1,
-    list: [
-      { ...changed, rate: '82' },
-      { ...refused, reason: '居民已迁出', uploadStatusTxt: '未上传' },
-    ],
-  })
-  expect(JSON.parse(String(platform.storage.get('gxyMindList')))).toEqual(summary.list)
+  const sent = archives.map((form) => ({
+    id: form.certNumId,
+    row: { ...form, id: form.certNumId },
+    form,
+    isNew: true,
+    serverIds: [],
+    key: `cert:${form.certNumId}`,
+  }))
+  await writeBack('hypertensionArchive', results, sent)
+  expect(JSON.parse(String(platform.storage.get('gxyMindList')))).toEqual([
+    { ...changed, rate: '82' },
+    { ...refused, reason: '居民已迁出', uploadStatusTxt: '未上传' },
+  ])
 })

@@ -4,7 +4,7 @@ import { visitList } from '@/visits/list/config'
 export const diabetesList = visitList({
   kind: recordKinds.diabetes,
   filterStorageKey: 'sugar_follow_filters',
-  upload: 'tnb',
+  upload: 'diabetes',
   opens: {
     diabetesDiagnose: `${recordKinds.diabetesArchive.page}?type=create`,
     diabetesVisit: recordKinds.diabetes.page,

@@ -4,7 +4,7 @@ import { visitList } from '@/visits/list/config'
 export const hypertensionList = visitList({
   kind: recordKinds.hypertension,
   filterStorageKey: 'highblood_follow_filters',
-  upload: 'gxy',
+  upload: 'hypertension',
   opens: {
     heightDiagnose: `${recordKinds.hypertensionArchive.page}?type=create`,
     heightVisit: recordKinds.hypertension.page,

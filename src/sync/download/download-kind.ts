@@ -132,7 +132,7 @@ export async function downloadKind(
   if (covers && !wasInterrupted) {
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen.ids, covers)
   }
-  if (!wasInterrupted && !unsaved) forgetUnanswered(entry.table, unanswered)
+  if (!wasInterrupted && !unsaved) await forgetUnanswered(entry.table, unanswered)
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'
   progress.text = unsaved ? `有 ${unsaved} 条没有保存，请再次同步` : '已同步完成'

@@ -8,7 +8,7 @@ import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
-import { type UploadKind, uploadKind } from '@/upload/upload'
+import { type UploadKindName, uploadKind } from '@/upload/upload'
 import { openKinds } from '../choose-other-kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
@@ -19,7 +19,7 @@ import VisitStatusCell from './VisitStatusCell.vue'
 interface VisitList {
   kind: ListedKind
   filterStorageKey: string
-  upload?: UploadKind
+  upload?: UploadKindName
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** What a visit can be turned into, for residents who have the disease. */
@@ -84,7 +84,7 @@ export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: 
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
     ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
-    upload: upload && ((rows, inputter) => uploadKind(upload, rows, inputter)),
+    upload: upload && ((rows, inputter) => uploadKind(upload, rows, { inputter })),
     emptyHint: '请先同步数据，或新建一条随访',
   }
 }

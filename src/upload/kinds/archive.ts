@@ -1,0 +1,88 @@
+import { uploadProfile } from '@/api/endpoints'
+import { generateLocalRowId } from '@/common/row-id'
+import { isRecord } from '@/common/values'
+import type { Tx } from '@/database/operations'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { profile as archiveFields } from '@/records/archive'
+import type { StoredRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
+import { toFamilyFile } from '@/sync/download/to-rows'
+import { buildProfileBusinessKey } from '../pairing'
+import { getItemData } from '../results'
+import type { Answer, UploadKind } from '../types'
+import { takeFields } from './common'
+
+const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+/** Where the resident lives, level by level, for servers that know regions by their own codes. */
+function regionFields(archive: StoredRecord): StoredRecord {
+  const levels = (list: unknown, suffix: string) =>
+    REGION_LEVELS.map((level, i) => [`${level}${suffix}`, listOf(list)[i] ?? ''])
+  const fields = Object.fromEntries([
+    ...levels(archive.permanentRegionCodes, 'Code'),
+    ...levels(archive.permanentRegionNames, 'Name'),
+  ])
+  return { ...fields, villageCode: archive.permanentVillageCode || fields.villageCode }
+}
+
+/** Rows of the history in which nothing was entered stay here. */
+function toItem(archive: StoredRecord): StoredRecord {
+  const history = archive.basicInfoHistoryList
+  return {
+    ...archive,
+    ...(Array.isArray(history) && {
+      basicInfoHistoryList: history.filter((entry) => isRecord(entry) && listOf(entry.value).length > 0),
+    }),
+    ...(useAppStore().setOptions.usePlatformRegion === true && regionFields(archive)),
+  }
+}
+
+/** The household that comes back with an archive: its number, or the whole household when the device has none. */
+async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
+  const { houseNum, headCertNum } = family
+  /** An empty number names no household. */
+  const find = async (column: 'houseNum' | 'headCertNum', value: unknown) =>
+    value
+      ? tx.sqlModel<{ id: number }>(
+          `SELECT id FROM familyFile WHERE ${column} = ? AND ${notDeletedCondition()}`,
+          [value],
+        )
+      : []
+  if ((await find('houseNum', houseNum)).length) return
+  for (const head of [certNumId, headCertNum]) {
+    const known = await find('headCertNum', head)
+    if (!known.length) continue
+    for (const { id } of known) await tx.editRow('familyFile', id, { houseNum })
+    return
+  }
+  await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family, undefined) })
+}
+
+/** One after the other: two residents of a household bring the same one. */
+async function keepHouseholds(answers: readonly Answer[]): Promise<string[]> {
+  for (const { result, sent } of answers) {
+    const { family } = getItemData(result)
+    if (!isRecord(family) || !family.houseNum) continue
+    try {
+      await runInTransaction((tx) => keepHousehold(tx, sent.form.certNumId, family))
+    } catch (error) {
+      console.error('家庭档案保存失败', error)
+    }
+  }
+  return []
+}
+
+export const archive: UploadKind = {
+  send: uploadProfile,
+  list: 'basicInfoList',
+  toItem,
+  onePerResident: true,
+  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  takeOver: takeFields('id', 'versionNo', 'infoNum'),
+  columns: ['infoNum'],
+  ifUnanswered: { name: 'basicInfoVO', byDay: false, fields: archiveFields },
+  finish: keepHouseholds,
+}

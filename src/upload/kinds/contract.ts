@@ -1,0 +1,25 @@
+import { uploadAppUploadPerform } from '@/api/endpoints'
+import { getLoginInfo } from '@/config/cache'
+import { pairByPosition } from '../pairing'
+import type { UploadKind } from '../types'
+import { pickGiven } from './common'
+
+/** A resident's contract with a doctor. The answers name no resident, but keep the order. */
+export const contract: UploadKind = {
+  send: uploadAppUploadPerform,
+  list: 'perContractFormList',
+  toItem(form, row) {
+    const { residentName, certNumId, divisionId, signaTime, validTermYear, uploadStatus, reason } = row
+    return {
+      ...form,
+      ...{ residentName, certNumId, divisionId, signaTime, validTermYear, uploadStatus, reason },
+      id: form.id ?? '',
+      contractDocId: form.contractDocId || row.contractDocId || '',
+      accountDoctor: getLoginInfo().account,
+    }
+  },
+  keyOf: () => undefined,
+  pair: pairByPosition,
+  readResult: (result) => (result.success === false ? { ...result, code: '1' } : result),
+  takeOver: (server, _sent, isRefused) => (isRefused ? {} : pickGiven(server, ['id', 'no', 'contractorId'])),
+}

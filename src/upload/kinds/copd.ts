@@ -1,0 +1,161 @@
+import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
+import { isRecord } from '@/common/values'
+import type { StoredRecord } from '@/records/stored'
+import { buildFollowUpBusinessKey } from '../pairing'
+import type { UploadKind } from '../types'
+import { takeFields } from './common'
+
+/** What the server keeps for itself and doesn't want back. */
+const BOOKKEEPING = [
+  'createUser',
+  'createDept',
+  'createTime',
+  'updateUser',
+  'updateTime',
+  'status',
+  'isDeleted',
+  'tenantId',
+]
+
+const without = (record: StoredRecord, fields: readonly string[]): StoredRecord =>
+  Object.fromEntries(Object.entries(record).filter(([field]) => !fields.includes(field)))
+
+const itemsOf = (list: unknown): StoredRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
+
+const toVisit = (visit: StoredRecord) => without(visit, [...BOOKKEEPING, 'empiId', 'infoNum', 'visitId'])
+
+const activityTexts = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
+  [
+    dqdydLow && `低强度:${dqdydLow}分钟/周`,
+    dqdydMid && `中强度:${dqdydMid}分钟/周`,
+    dqdydHigh && `高强度:${dqdydHigh}分钟/周`,
+  ]
+    .filter(Boolean)
+    .join()
+
+const toDrug = (drug: StoredRecord): StoredRecord =>
+  without(
+    {
+      ...drug,
+      drugNames: drug.drugName,
+      everyDayTime: drug.drugFreq,
+      oneDosage: drug.singleDose,
+      medicineUnit: drug.unit,
+    },
+    [...BOOKKEEPING, 'visitId', 'medicationType'],
+  )
+
+const toFood = ({ foodName, frequency, amount, unit, description }: StoredRecord): StoredRecord => ({
+  foodName,
+  frequency,
+  amount,
+  unit,
+  description,
+})
+
+/** The server has names of its own for what the form of a routine visit calls as other visits do. */
+export function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
+  return toVisit({
+    ...visit,
+    visitDate: visit.followupDate,
+    visitWay: visit.followupMeth,
+    constriction: visit.bloodPressure,
+    diastolic: visit.bloodPressureTwo,
+    weight: visit.currentWeight,
+    bmi: visit.currentBodMasIndx,
+    symptoms: visit.copdSymptoms,
+    dqdyd: activityTexts(visit) || visit.dqdyd,
+    psychologyChange: visit.psychAdjst,
+    obeyDoctor: visit.compliBeh,
+    medicine: visit.medicCompli,
+    hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
+    copdDrugList: itemsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
+    dietaryList: itemsOf(visit.dietaryList).map(toFood),
+    jtOtherFzy: visit.jt_other_fzy,
+    wcOtherFzy: visit.wc_other_fzy,
+    hxminTime: visit.hxmin_time,
+    visitEvaluate: visit.followupClass,
+    nextDate: visit.nextFlupDate,
+    visitDoctor: visit.flupDocId || visit.flupDoc,
+  })
+}
+
+const ACTIVE_FIELDS = [
+  'visitDate',
+  'visitWay',
+  'noVisitReason',
+  'managerVisit',
+  'hospDay',
+  'symptoms',
+  'symptomsDesc',
+  'reliefDegree',
+  'kczg',
+  'wzsz',
+  'heartRate',
+  'sp',
+  'betterment',
+  'condWorsenCheck',
+  'adSymptoms',
+  'comorBidityFlag',
+  'comorBidityDesc',
+  'visitEvaluate',
+  'nextDate',
+  'visitDoctor',
+]
+
+const NOT_APPLICABLE = '不适用'
+
+const toActiveDrug = (drug: StoredRecord): StoredRecord =>
+  without(
+    {
+      ...drug,
+      drugNames: drug.drugNames || drug.drugName || '',
+      everyDayTime: drug.everyDayTime || drug.drugFreq || '',
+      oneDosage: drug.oneDosage || drug.singleDose || '',
+      medicineUnit: drug.medicineUnit || drug.unit || '',
+      medicationType: drug.medicationType || drug.type || '',
+    },
+    [...BOOKKEEPING, 'visitId', 'id'],
+  )
+
+/** The form of an active visit uses the server's names already. */
+export function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
+  const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
+  return toVisit({
+    ...Object.fromEntries(ACTIVE_FIELDS.map((field) => [field, ''])),
+    ...visit,
+    ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
+    ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
+    copdDrugList: itemsOf(visit.copdDrugList).map(toActiveDrug),
+    residentName: visit.residentName || '',
+    certNumId: visit.certNumId || '',
+    inputter: visit.inputter || '',
+    inputterId: visit.inputterId || '',
+  })
+}
+
+const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusinessKey(certNumId, followupDate)
+
+export const copd: UploadKind = {
+  send: uploadCopdFollowUp,
+  list: 'data',
+  toItem: mapCopdFollowUpUploadData,
+  keyOf,
+  takeOver: takeFields(
+    'id',
+    'versionNo',
+    'examNum',
+    'visitId',
+    'addFollowUpTimes',
+    'followupType',
+    'copdFollowUpCurdrugstatList',
+  ),
+}
+
+export const copdActive: UploadKind = {
+  send: uploadCopdFollowUpActive,
+  list: 'data',
+  toItem: mapCopdActiveFollowUpUploadData,
+  keyOf,
+  takeOver: takeFields('id', 'visitId', 'copdDrugList'),
+}

@@ -1,0 +1,128 @@
+import { uploadHouseholds } from '@/api/endpoints'
+import { isBlank } from '@/common/values'
+import { findModel } from '@/database/connection'
+import { resolveFamilyMemberMissingNames } from '@/records/household'
+import type { StoredRecord } from '@/records/stored'
+import {
+  markFamilyFileRowPendingReupload,
+  overwriteFamilyFileWithServerMembers,
+} from '@/sync/conflicts/decisions'
+import {
+  FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
+  FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER,
+} from '@/sync/conflicts/questions'
+import type { SyncConflict } from '@/sync/conflicts/types'
+import { countMembers } from '@/sync/merge/households'
+import type { LocalRow } from '@/sync/merge/types'
+import { pairByKeyOrPosition } from '../pairing'
+import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '../results'
+import type { Answer, StoredRow, UploadKind, UploadOptions } from '../types'
+
+const LONGEST_REASON = 200
+
+/** What the row alone knows, and what it knows better than the stored record when it says anything. */
+const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
+const BETTER_COLUMNS = [
+  'headResidentName',
+  'headCertNum',
+  'houseNum',
+  'familyMembers',
+  'familyPhone',
+  'signingStatus',
+  'divisionId',
+]
+
+export function mergeFamilySignUploadRow(row: StoredRow, household: StoredRecord): StoredRecord {
+  const others = Object.entries(household).filter(([name]) => !OWN_COLUMNS.includes(name))
+  const columns = Object.entries(row).filter(
+    ([name, value]) => OWN_COLUMNS.includes(name) || (BETTER_COLUMNS.includes(name) && !isBlank(value)),
+  )
+  return Object.fromEntries([...others, ...columns])
+}
+
+/** The server returned fewer people than the device sent. */
+function hasShrunk(local: StoredRecord, server: StoredRecord): boolean {
+  const returned = countMembers(server)
+  return returned >= 0 && returned < countMembers(local)
+}
+
+function describe({ sent, result }: Answer, index: number): SyncConflict {
+  const { headResidentName, headCertNum } = sent.row
+  const server = getItemData(result)
+  const missing = resolveFamilyMemberMissingNames(sent.form.familyMemberList, server.familyMemberList)
+  return {
+    conflictId: `family_member_shrink_${sent.id}_${index}`,
+    conflictTitle: `${headResidentName || '未知户主'}${headCertNum ? `（${headCertNum}）` : ''}`,
+    conflictDetailText: [
+      `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(server)} 名。`,
+      missing && `服务器缺少：${missing}。`,
+      '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据。',
+      '采用服务器数据：移除本机多出的成员（覆盖前自动留存备份，可在数据找回中查看）。',
+    ]
+      .filter(Boolean)
+      .join('\n'),
+    choices: [
+      { key: FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL, label: '保留本机数据' },
+      { key: FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER, label: '采用服务器数据' },
+    ],
+  }
+}
+
+/** The people of the device stay until the doctor has decided. */
+async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions): Promise<string[]> {
+  const shrunk = answers.filter(({ sent, result }) => hasShrunk(sent.form, getItemData(result)))
+  if (!shrunk.length) return []
+  const conflicts = shrunk.map(describe)
+  const picks = await ask?.(conflicts)
+  const kept = { byServer: 0, byDevice: 0 }
+  for (const [i, { sent, result }] of shrunk.entries()) {
+    // The answer has changed the row, and the doctor may have since.
+    const [row] = await findModel<LocalRow>('familyFile', 'id = ?', [sent.id])
+    if (!row) continue
+    const { familyMemberList } = getItemData(result)
+    if (picks?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
+      if (await markFamilyFileRowPendingReupload(row)) kept.byDevice++
+    } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList })) kept.byServer++
+  }
+  return [
+    kept.byServer && `${kept.byServer}户已按您的选择采用服务器成员`,
+    kept.byDevice && `${kept.byDevice}户保留本机数据待重新上传`,
+  ].filter((text) => typeof text === 'string')
+}
+
+export const household: UploadKind = {
+  send: (fields, options) =>
+    uploadHouseholds(fields, { ...options, accepts: (reply) => adaptUploadResult(reply).ok }),
+  list: 'familyList',
+  toItem: (form, row) => mergeFamilySignUploadRow(row, form),
+  keyOf({ headCertNum }) {
+    const head = String(headCertNum ?? '').trim()
+    return head ? `head:${head.toUpperCase()}` : undefined
+  },
+  pair: pairByKeyOrPosition,
+  readResult(result) {
+    if (!isFailItem(result)) return result
+    const { failMsg, ...data } = getItemData(result)
+    const reason = extractUploadFailMsg(result).slice(0, LONGEST_REASON)
+    return { ...result, data, failMsg: reason || '未返回失败原因' }
+  },
+  takeOver(server, { id, form }) {
+    const { id: serverId, familyMemberList, ...others } = server
+    return {
+      ...others,
+      // The device's own identifier goes along with a household, and may come back.
+      ...(!isBlank(serverId) && String(serverId) !== String(id) && { id: serverId }),
+      ...(familyMemberList !== undefined && !hasShrunk(form, server) && { familyMemberList }),
+    }
+  },
+  columns: ['houseNum'],
+  // The server knows a household by the number that it has given it.
+  ifUnanswered: 'send-again',
+  finish: settleMembers,
+  words: {
+    counts: (success, fail) =>
+      success && fail ? `成功：${success}条，失败：${fail}条` : fail ? '上传失败' : '上传成功',
+    missing: (count) => `${count}条上传状态未确认`,
+    noResults: '服务端未返回上传明细，上传状态未更新',
+  },
+}

@@ -1,0 +1,24 @@
+/** The records that go to the server. Their names are those of the records' own table. */
+import type { RecordKindName } from '@/records/kinds'
+import type { UploadKind } from '../types'
+import { archive } from './archive'
+import { contract } from './contract'
+import { copd, copdActive } from './copd'
+import { household } from './household'
+import { diabetesArchive, hypertensionArchive } from './special-archives'
+import { diabetes, general, hypertension } from './visits'
+
+export const uploadKinds = {
+  profile: archive,
+  hypertension,
+  diabetes,
+  general,
+  copd,
+  copdActive,
+  hypertensionArchive,
+  diabetesArchive,
+  household,
+  contract,
+} satisfies Partial<Record<RecordKindName, UploadKind>>
+
+export type UploadKindName = keyof typeof uploadKinds

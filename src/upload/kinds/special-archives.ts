@@ -1,0 +1,32 @@
+import { uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
+import { getSignBookData } from '@/config/cache'
+import { buildProfileBusinessKey } from '../pairing'
+import type { UploadKind } from '../types'
+
+const institution = () => getSignBookData().hosNameCode ?? ''
+
+const specialArchive = {
+  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  // An accepted archive leaves the device.
+  takeOver: () => ({}),
+  ifUnanswered: 'send-again',
+} as const satisfies Partial<UploadKind>
+
+export const hypertensionArchive: UploadKind = {
+  ...specialArchive,
+  send: uploadGxyFirsVis,
+  list: 'hyptensFirsVisList',
+  toItem: (archive) => ({
+    ...archive,
+    hyptensFirsVisDiaList: [],
+    managerOrg: institution(),
+    manaDoctorId: archive.respDoc,
+  }),
+}
+
+export const diabetesArchive: UploadKind = {
+  ...specialArchive,
+  send: uploadTnbFirsVis,
+  list: 'diabatesFirsVisList',
+  toItem: (archive) => ({ ...archive, orgId: institution() }),
+}

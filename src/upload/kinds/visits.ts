@@ -1,0 +1,50 @@
+import { uploadCommonFollowUp, uploadGxyFollow, uploadTnbFollow } from '@/api/endpoints'
+import { followUp2 } from '@/records/diabetes'
+import { followUp1 } from '@/records/hypertension'
+import type { StoredRecord } from '@/records/stored'
+import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import { buildFollowUpBusinessKey } from '../pairing'
+import type { UploadKind } from '../types'
+import { takeFields } from './common'
+
+const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusinessKey(certNumId, followupDate)
+
+/** What the server gives a visit for a disease, besides the identifiers of its drugs. */
+const GIVEN = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']
+
+/** With the names of days and ID number that the server has for general visits. */
+export function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
+  const { certNumId, followupDate, nextFlupDate, nextFollowupDate } = visit
+  const idcard = visit.idcard || certNumId
+  const nextDay = formatLocalSyncDateKey(nextFlupDate || nextFollowupDate)
+  return {
+    ...visit,
+    ...(idcard ? { idcard } : {}),
+    followupDate: formatLocalSyncDateKey(followupDate) || followupDate,
+    ...(nextDay && { nextFollowupDate: nextDay }),
+  }
+}
+
+export const hypertension: UploadKind = {
+  send: uploadGxyFollow,
+  list: 'followUpList',
+  keyOf,
+  takeOver: takeFields(...GIVEN, 'hyptensFollowUpCurdrugstatList'),
+  ifUnanswered: { name: 'hyptensFollowUpVO', byDay: true, fields: followUp1 },
+}
+
+export const diabetes: UploadKind = {
+  send: uploadTnbFollow,
+  list: 'followUpList',
+  keyOf,
+  takeOver: takeFields(...GIVEN, 'diabatesFollowUpCurdrugstatList'),
+  ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true, fields: followUp2 },
+}
+
+export const general: UploadKind = {
+  send: uploadCommonFollowUp,
+  list: 'dataList',
+  toItem: mapCommonFollowUpDTO,
+  keyOf,
+  takeOver: takeFields('id', 'versionNo', 'visitId', 'followupType'),
+}

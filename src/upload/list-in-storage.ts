@@ -1,0 +1,49 @@
+/** Special archives wait in lists in storage until the server has taken them. */
+import { platform } from '@/platform'
+import {
+  parseSpecialArchiveStorageRows,
+  type SpecialArchiveEntry,
+  type SpecialArchiveKey,
+} from '@/records/special-archives'
+import { deepEqual } from '@/sync/merge/compare'
+import { extractUploadFailMsg, isFailItem } from './results'
+import type { RecordStore } from './store'
+
+export function listInStorage(key: SpecialArchiveKey): RecordStore {
+  const entries = () => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
+
+  /** The list may have changed since it was read. Whoever answers nothing takes an entry out. */
+  function change(toEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined): void {
+    const stored = entries()
+    if (stored.length) platform.storage.set(key, JSON.stringify(stored.flatMap((one) => toEntry(one) ?? [])))
+  }
+
+  return {
+    async read(ids) {
+      const wanted = new Set(ids.map(String))
+      return entries()
+        .filter(({ certNumId }) => wanted.has(String(certNumId)))
+        .map((entry) => ({ row: { ...entry, id: String(entry.certNumId) }, form: entry }))
+    },
+
+    async setReasons(rows) {
+      const reasons = new Map(rows.map(({ row, reason }) => [row.id, reason]))
+      change((entry) => {
+        const reason = reasons.get(String(entry.certNumId))
+        return reason === undefined ? entry : { ...entry, reason }
+      })
+    },
+
+    /** Accepted archives leave the list, except those that were changed since they were sent. */
+    async write(_kind, answers) {
+      const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
+      change((entry) => {
+        const answer = byId.get(String(entry.certNumId))
+        if (!answer || !deepEqual(answer.sent.form, entry)) return entry
+        if (!isFailItem(answer.result)) return undefined
+        return { ...entry, reason: extractUploadFailMsg(answer.result), uploadStatusTxt: '未上传' }
+      })
+      return []
+    },
+  }
+}

@@ -1,0 +1,108 @@
+/** Asks the server about records that it never answered for, because it would take a second upload for another one. */
+import { pullSuifangData } from '@/api/endpoints'
+import { isBlank, isRecord } from '@/common/values'
+import { IN_LIST, inBatches } from '@/database/batches'
+import { businessTables } from '@/database/business-tables'
+import { editRow, findModel } from '@/database/connection'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import {
+  type Attempt,
+  expectAnswers,
+  forgetUnanswered,
+  UNTIL_SYNCHRONISED,
+  unansweredAttempts,
+} from '@/sync/unanswered'
+import { findSharing } from './table-rows'
+import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from './types'
+
+const REQUESTS_AT_ONCE = 5
+
+type Finding = { itemId: string } | { reason: string } | 'not there'
+
+/** A day may come back with a time, and a number as a text. */
+const isSame = (sent: unknown, found: unknown) =>
+  String(sent) === String(found) ||
+  Number(sent) === Number(found) ||
+  (/^\d{4}-\d\d-\d\d/.test(String(sent)) && formatLocalSyncDateKey(sent) === formatLocalSyncDateKey(found))
+
+/** What a form keeps as a list may come back in another shape, and tells nothing. */
+const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
+
+const isWhatWasSent = (sent: StoredRecord, found: StoredRecord) =>
+  Object.entries(sent).every(
+    ([field, value]) => !isComparable(value) || !isComparable(found[field]) || isSame(value, found[field]),
+  )
+
+async function lookFor({ name, byDay }: LatestRecord, { sent }: Attempt): Promise<Finding> {
+  const parts = await pullSuifangData({ certNumIds: [sent.certNumId] }, { silent: true })
+  if (!Array.isArray(parts)) return { reason: UNTIL_SYNCHRONISED.unclear }
+  const latest = parts.map((part) => part?.body?.[name]).find(isRecord)
+  if (!latest) return 'not there'
+  if (byDay) {
+    const day = formatLocalSyncDateKey(sent.followupDate)
+    const latestDay = formatLocalSyncDateKey(latest.followupDate)
+    if (latestDay < day) return 'not there'
+    // The server shows no earlier ones.
+    if (latestDay > day) return { reason: UNTIL_SYNCHRONISED.unclear }
+  }
+  if (!latest.id || !isWhatWasSent(sent, latest)) return { reason: UNTIL_SYNCHRONISED.another }
+  return { itemId: String(latest.id) }
+}
+
+/**
+ * Gives those of the rows that the server holds its identifier. Answers the reasons for which others have to wait
+ * for a synchronisation.
+ */
+export async function settleLostAnswers(
+  name: keyof typeof recordKinds,
+  { ifUnanswered }: UploadKind,
+  ids: readonly RowId[],
+): Promise<Map<RowId, string>> {
+  const { table, type }: RecordKind = recordKinds[name]
+  const reasons = new Map<RowId, string>()
+  const attempts = table ? unansweredAttempts(table).filter(({ id }) => ids.includes(id)) : []
+  if (!table || !attempts.length) return reasons
+
+  const rows = await findModel<StoredRow>(table, `id ${IN_LIST}`, [attempts.map(({ id }) => id)])
+  const nameless = attempts.flatMap(({ id, sent }) => {
+    const row = rows.find((one) => one.id === id)
+    if (!row || !isBlank(row.itemId) || !isBlank(readRecord(row.data)?.id)) return []
+    const { certNumId, followupDate } = row
+    return { id, sent: { certNumId, followupDate, ...sent } }
+  })
+  if (typeof ifUnanswered !== 'object') {
+    return new Map(nameless.map(({ id }) => [id, UNTIL_SYNCHRONISED.unclear]))
+  }
+  for await (const batch of inBatches(nameless, REQUESTS_AT_ONCE)) {
+    const findings = await Promise.all(batch.map((attempt) => lookFor(ifUnanswered, attempt)))
+    for (const [i, { id }] of batch.entries()) {
+      const finding = findings[i]!
+      if (finding === 'not there') await forgetUnanswered(table, [id])
+      else if ('reason' in finding) reasons.set(id, finding.reason)
+      else if ((await findSharing(businessTables[table], type, [{ id, ...finding }])).length) {
+        reasons.set(id, UNTIL_SYNCHRONISED.another)
+      } else await editRow(table, id, finding)
+    }
+  }
+  return reasons
+}
+
+/** The new ones among them are in doubt until the server has answered. */
+export async function rememberAttempts(
+  name: keyof typeof recordKinds,
+  { ifUnanswered }: UploadKind,
+  records: readonly SentRecord[],
+): Promise<void> {
+  const { table }: RecordKind = recordKinds[name]
+  if (!table || ifUnanswered === 'send-again') return
+  const fields = new Set(['certNumId', 'followupDate', ...(ifUnanswered?.fields ?? [])])
+  const attempts = records
+    .filter(({ isNew }) => isNew)
+    .map(({ id, row, form }) => {
+      const sent = Object.entries({ ...row, ...form }).filter(([field]) => fields.has(field))
+      return { id: Number(id), sent: Object.fromEntries(sent) }
+    })
+  await expectAnswers(table, attempts)
+}

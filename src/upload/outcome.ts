@@ -1,0 +1,92 @@
+/** What became of an upload, for the doctor and for whoever started it. */
+import { extractUploadFailMsg, isFailItem } from './results'
+import type { Transfer } from './transfer'
+import type { FailedRecord, FailedRow, SentRecord, Words } from './types'
+
+export interface UploadOutcome {
+  /** Records that the server has taken. */
+  success: number
+  fail: number
+  /** The server gave results; also when there was nothing to send. */
+  isAnswered: boolean
+  /** The server can't be reached: another upload would fail, too. */
+  isOffline: boolean
+  failed: FailedRecord[]
+  /** What to tell the doctor: the counts, or why nothing was uploaded. Nobody else tells it. */
+  message: string
+}
+
+export const usualWords: Words = {
+  counts: (success, fail) => `成功：${success}条，失败：${fail}条`,
+  missing: (count) => `${count}条没有收到结果，仍为“未上传”`,
+  noResults: '服务器没有返回上传结果，记录仍为“未上传”',
+}
+
+export function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
+  const texts = reasons.filter(Boolean)
+  if (!texts.length) return ''
+  return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
+}
+
+const text = (value: unknown) => String(value ?? '')
+
+const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
+  id: row.id,
+  residentName: text(row.residentName || row.headResidentName),
+  certNumId: text(row.certNumId || row.headCertNum),
+  reason,
+})
+
+export interface Summary extends UploadOutcome {
+  /** Those of the failed ones that the next upload won't send by itself. */
+  refused: FailedRecord[]
+}
+
+/** `held` were not sent, `notes` is what else the doctor should know. */
+export function summarise(
+  records: readonly SentRecord[],
+  held: readonly FailedRow[],
+  done: Transfer,
+  words: Words,
+  notes: readonly string[],
+): Summary {
+  const { results, answers, unmatched, clashing, unsent, failure } = done
+  const because = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
+  const refusals = results.filter(isFailItem)
+  const answered = new Set([...answers.map(({ sent }) => sent), ...unsent])
+  const missing = records.filter((sent) => !answered.has(sent))
+  const refused = [
+    ...held,
+    ...clashing,
+    ...answers
+      .filter(({ result }) => isFailItem(result))
+      .map(({ result, sent }) => because(extractUploadFailMsg(result))(sent)),
+    ...missing.map(because(words.noResults)),
+  ].map(toFailedRecord)
+  const waiting = unsent.map(because(failure?.message ?? '')).map(toFailedRecord)
+
+  const success = results.length - refusals.length - clashing.length
+  const fail = held.length + clashing.length + refusals.length + unsent.length
+  const reasons = [
+    ...[...held, ...clashing].map(({ reason }) => reason),
+    ...refusals.map(extractUploadFailMsg),
+  ]
+  const message = [
+    words.counts(success, fail),
+    ...notes,
+    unmatched && `另有${unmatched}条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）`,
+    missing.length && words.missing(missing.length),
+    failure && `${unsent.length}条没有上传：${failure.message}`,
+    // A row that is refused may leave the list that the doctor looks at.
+    buildUnmatchedFailMsgToastText([...new Set(reasons)]),
+  ]
+  return {
+    success,
+    fail,
+    isAnswered: !failure,
+    isOffline: !!failure && failure.why !== 'refused',
+    refused,
+    failed: [...refused, ...waiting],
+    message: failure && !results.length ? failure.message : message.filter(Boolean).join('，'),
+  }
+}

@@ -1,0 +1,65 @@
+/** Makes the records that are to be sent, and holds back what would do harm on the server. */
+import { isBlank } from '@/common/values'
+import type { StoredEntry } from './store'
+import type { FailedRow, RowId, SentRecord, UploadKind } from './types'
+
+const UNREADABLE = '记录的内容已损坏，无法上传'
+const INCOMPLETE = '表单内容不完整，请补填并保存后再上传'
+const OLDER = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
+
+function whyHeld({ form, refusal }: StoredEntry): string | undefined {
+  if (!form) return UNREADABLE
+  // Nobody has filled in what a recovery could not bring back.
+  if (form.compeleteRate === '0') return INCOMPLETE
+  return refusal
+}
+
+/** The newest of each resident. Without an ID number nobody is known to be the same. */
+function findOlder(entries: readonly StoredEntry[]): Set<StoredEntry> {
+  const newest = new Map<string, StoredEntry>()
+  const older = new Set<StoredEntry>()
+  const time = ({ row }: StoredEntry) => Number(row.lastTime) || 0
+  for (const entry of entries) {
+    const certNumId = String(entry.row.certNumId ?? '')
+      .trim()
+      .toUpperCase()
+    if (!certNumId) continue
+    const known = newest.get(certNumId)
+    const isNewer = !known || time(entry) > time(known)
+    if (isNewer) newest.set(certNumId, entry)
+    if (known) older.add(isNewer ? known : entry)
+  }
+  return older
+}
+
+function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
+  // Without the identifier that the server gave it, a known record would become a second one there.
+  const form = isBlank(stored.id) && !isBlank(row.itemId) ? { ...stored, id: String(row.itemId) } : stored
+  const given = Object.fromEntries(Object.entries(row).filter(([, value]) => value))
+  return {
+    id: row.id,
+    row,
+    form,
+    isNew: isBlank(form.id),
+    serverIds: [row.itemId, form.id],
+    key: keyOf({ ...form, ...given }),
+  }
+}
+
+/** `unclear` says why some rows have to wait. */
+export function prepare(
+  kind: UploadKind,
+  entries: readonly StoredEntry[],
+  unclear: ReadonlyMap<RowId, string>,
+): { records: SentRecord[]; held: FailedRow[] } {
+  const reasons = new Map(entries.map((entry) => [entry, whyHeld(entry) ?? unclear.get(entry.row.id)]))
+  const sound = entries.filter((entry) => !reasons.get(entry))
+  if (kind.onePerResident) for (const entry of findOlder(sound)) reasons.set(entry, OLDER)
+  return {
+    records: sound.filter((entry) => !reasons.get(entry)).map((entry) => toRecord(kind, entry)),
+    held: entries.flatMap((entry) => {
+      const reason = reasons.get(entry)
+      return reason ? { row: entry.row, reason } : []
+    }),
+  }
+}

@@ -1,0 +1,30 @@
+/** Where the records of a kind wait for their upload: a table, or a list in storage. */
+import { businessTables } from '@/database/business-tables'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+import { listInStorage } from './list-in-storage'
+import { tableRows } from './table-rows'
+import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from './types'
+
+export interface StoredEntry {
+  row: StoredRow
+  /** Nothing when it can't be read. */
+  form: StoredRecord | undefined
+  /** Why it may not be sent, whatever it holds. */
+  refusal?: string
+}
+
+export interface RecordStore {
+  read(ids: readonly RowId[]): Promise<StoredEntry[]>
+  /** Says at each row why it wasn't sent, or no longer says so. */
+  setReasons(rows: readonly FailedRow[]): Promise<unknown>
+  /** Writes all answers or none. Answers the rows that another one keeps from being what the server says. */
+  write(kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]>
+}
+
+export function storeOf(name: keyof typeof recordKinds): RecordStore {
+  const { table, storedAs, type }: RecordKind = recordKinds[name]
+  if (storedAs) return listInStorage(storedAs)
+  if (!table) throw new Error(`${name} has no table`)
+  return tableRows(businessTables[table], type)
+}

@@ -1,0 +1,125 @@
+/** Reads the rows of a table for an upload, and brings the server's answers into them. */
+import { isBlank } from '@/common/values'
+import { IN_LIST, inBatches } from '@/database/batches'
+import type { BusinessTable } from '@/database/business-tables'
+import { findModel, sqlModel } from '@/database/connection'
+import { journal } from '@/database/journal'
+import type { Tx } from '@/database/operations'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { updateUnjournaled } from '@/database/unjournaled'
+import { runInTransaction } from '@/database/write-queue'
+import { readRecord } from '@/records/stored'
+import { deepEqual } from '@/sync/merge/compare'
+import { extractUploadFailMsg, getItemData, isFailItem } from './results'
+import type { RecordStore } from './store'
+import type { Answer, FailedRow, StoredRow, UploadKind } from './types'
+
+/** The screen answers between two chunks. */
+const CHUNK_SIZE = 25
+
+export const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
+
+/** A row as the answer leaves it. One that was changed since it was sent keeps the changes and is still to be sent. */
+function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer): StoredRow {
+  const isRefused = isFailItem(result)
+  const isUnchanged = row.data === sent.row.data
+  const form = isUnchanged ? sent.form : readRecord(row.data)
+  const given = kind.takeOver(getItemData(result), sent, isRefused)
+  const values = Object.entries(given).filter(
+    ([name]) => isUnchanged || deepEqual(form?.[name], sent.form[name]),
+  )
+  const { id, data, reason, uploadStatus, ...columns } = row
+  return {
+    id,
+    ...Object.fromEntries(
+      Object.entries(columns).map(([column, known]) => {
+        const value = given[column === 'itemId' ? 'id' : column]
+        return [column, isBlank(value) ? (known ?? '') : value]
+      }),
+    ),
+    reason: isUnchanged ? (isRefused ? extractUploadFailMsg(result) : '') : reason,
+    uploadStatus: isUnchanged ? (isRefused ? '上传失败' : '已上传') : uploadStatus,
+    data: form ? JSON.stringify({ ...form, ...Object.fromEntries(values) }) : data,
+  }
+}
+
+/** Of the rows those whose identifier another one has: the server would take both for one record. */
+export async function findSharing(
+  { table, itemId: hasItemId }: BusinessTable,
+  type: number | undefined,
+  rows: readonly StoredRow[],
+  query = sqlModel,
+): Promise<StoredRow[]> {
+  const named = hasItemId ? rows.filter(({ itemId }) => !isBlank(itemId)) : []
+  if (!named.length) return []
+  const owners = await query<StoredRow>(
+    `SELECT id, itemId FROM ${table}
+     WHERE itemId ${IN_LIST} AND ${notDeletedCondition()} ${type === undefined ? '' : `AND type = ${type}`}`,
+    [named.map(({ itemId }) => itemId)],
+  )
+  return named.filter((row) =>
+    owners.some(({ id, itemId }) => id !== row.id && String(itemId) === String(row.itemId)),
+  )
+}
+
+export function tableRows(entry: BusinessTable, type?: number): RecordStore {
+  const { table, itemId: hasItemId } = entry
+
+  async function writeAnswers(tx: Tx, kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]> {
+    const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
+    const columns = ['id', ...(hasItemId ? ['itemId'] : []), ...(kind.columns ?? [])]
+    const rows = await tx.sqlModel<StoredRow>(
+      `SELECT ${[...columns, 'reason', 'uploadStatus', 'data'].join()} FROM ${table} WHERE id ${IN_LIST}`,
+      [[...byId.keys()]],
+    )
+    const merged = rows.map((row) => mergeAnswer(kind, row, byId.get(row.id)!))
+    const sharing = await findSharing(entry, type, merged, tx.sqlModel)
+    // Of two that were sent together, the first one keeps the identifier.
+    const given = new Set<unknown>()
+    for (const row of merged) {
+      if (!isBlank(row.itemId) && given.has(String(row.itemId))) sharing.push(row)
+      given.add(String(row.itemId))
+    }
+    const written = merged.map((row) => {
+      if (!sharing.includes(row)) return row
+      const former = rows.find(({ id }) => id === row.id)!
+      return { ...former, reason: SHARED_IDENTIFIER }
+    })
+    // The form is in the journal since it was saved. A large upload would overflow what waits to be written there.
+    for (const { data, ...others } of written) journal.appendOp(table, 'update', others)
+    journal.drainPending()
+    await updateUnjournaled(
+      table,
+      written.map((row) => ({ ...row, id: Number(row.id) })),
+      tx,
+    )
+    return sharing.map(({ id }) => ({ row: byId.get(id)!.sent.row, reason: SHARED_IDENTIFIER }))
+  }
+
+  return {
+    async read(ids) {
+      const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
+      const sharing = new Set((await findSharing(entry, type, rows)).map(({ id }) => id))
+      return rows.map((row) => ({
+        row,
+        form: readRecord(row.data),
+        ...(sharing.has(row.id) && { refusal: SHARED_IDENTIFIER }),
+      }))
+    },
+
+    setReasons: (rows) =>
+      updateUnjournaled(
+        table,
+        rows.map(({ row, reason }) => ({ id: Number(row.id), reason })),
+      ),
+
+    write: (kind, answers) =>
+      runInTransaction(async (tx) => {
+        const failed: FailedRow[] = []
+        for await (const chunk of inBatches(answers, CHUNK_SIZE)) {
+          failed.push(...(await writeAnswers(tx, kind, chunk)))
+        }
+        return failed
+      }),
+  }
+}

@@ -1,0 +1,101 @@
+/** Sends records, as many at a time as a request may hold, and writes each answer back before the next request. */
+import type { Failure } from '@/api/request'
+import { isBlank } from '@/common/values'
+import { platform } from '@/platform'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+import { forgetUnanswered } from '@/sync/unanswered'
+import { type UploadKindName, uploadKinds } from './kinds'
+import { rememberAttempts } from './lost-answers'
+import { usualWords } from './outcome'
+import { pairUploadResults } from './pairing'
+import { toPortions } from './portions'
+import { adaptUploadResult, getItemData, isFailItem, type UploadResultItem } from './results'
+import { storeOf } from './store'
+import type { Answer, FailedRow, SentRecord, UploadKind, UploadOptions } from './types'
+
+interface Refusal {
+  /** Of the request as a whole. */
+  why: Failure
+  message: string
+}
+
+export interface Transfer {
+  results: UploadResultItem[]
+  answers: Answer[]
+  /** Results that belong to no record, so nothing was written. */
+  unmatched: number
+  /** Rows that can't be what the server made of them. */
+  clashing: FailedRow[]
+  /** The records of a request that failed, and all after it. */
+  unsent: readonly SentRecord[]
+  failure?: Refusal
+}
+
+async function send(
+  kind: UploadKind,
+  items: readonly StoredRecord[],
+  options: UploadOptions,
+): Promise<UploadResultItem[] | Refusal> {
+  const { deviceId } = await platform.runtime.systemInfo()
+  const fields = { [options.list ?? kind.list]: items, ...(options.deviceId !== false && { deviceId }) }
+  let refusal: Refusal = { why: 'no-answer', message: '' }
+  const tell = (message: string, why: Failure) => {
+    refusal = { why, message }
+  }
+  const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
+  if (resultList.length) return kind.readResult ? resultList.map(kind.readResult) : resultList
+  const { noResults } = { ...usualWords, ...kind.words }
+  return { ...refusal, message: refusal.message || msg || noResults }
+}
+
+/** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */
+const isSettled = ({ result, sent }: Answer) =>
+  !sent.isNew || isFailItem(result) || !isBlank(getItemData(result).id)
+
+export async function transfer(
+  name: UploadKindName,
+  records: readonly SentRecord[],
+  options: UploadOptions,
+): Promise<Transfer> {
+  const kind: UploadKind = uploadKinds[name]
+  const { table }: RecordKind = recordKinds[name]
+  const pair = kind.pair ?? pairUploadResults
+  const forget = async (sent: readonly SentRecord[]) => {
+    const ids = sent.map(({ id }) => Number(id))
+    if (table) await forgetUnanswered(table, ids)
+  }
+  const toItem = (sent: SentRecord) => {
+    const item = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
+    return { sent, item: kind.toItem?.(item, sent.row) ?? item }
+  }
+
+  const done: Transfer = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
+  for (const portion of toPortions(records.map(toItem), ({ item }) => item)) {
+    const sent = portion.map((one) => one.sent)
+    await rememberAttempts(name, kind, sent)
+    const items = portion.map(({ item }) => item)
+    const results = await send(kind, items, options)
+    if (!Array.isArray(results)) {
+      if (results.why !== 'no-answer') await forget(sent)
+      return { ...done, failure: results }
+    }
+    const { pairs, unmatched } = pair(results, sent, kind.keyOf)
+    const clashing = await storeOf(name).write(kind, pairs)
+    const clashes = new Set(clashing.map(({ row }) => row.id))
+    await forget(
+      pairs.filter(isSettled).flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
+    )
+    done.results.push(...results)
+    done.answers.push(...pairs)
+    done.unmatched += unmatched.length
+    done.clashing.push(...clashing)
+    done.unsent = done.unsent.slice(portion.length)
+  }
+  if (done.unmatched) {
+    console.warn(
+      `[上传回写] ${done.unmatched} 条服务端结果无法对位本地行（业务键缺失或同键歧义），状态未回写；请先执行一次数据同步核对后再处理，勿直接重复上传（重复上传会在服务端产生重复记录）`,
+    )
+  }
+  return done
+}

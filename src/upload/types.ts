@@ -1,0 +1,110 @@
+/** What the parts of an upload hand to each other. */
+import type { ServerCall } from '@/api/endpoints'
+import type { StoredRecord } from '@/records/stored'
+import type { AskAboutConflicts } from '@/sync/conflicts/types'
+import type { Pairable, pairUploadResults } from './pairing'
+import type { UploadResultItem } from './results'
+
+/** A row's id; in a list in storage the resident's ID number. */
+export type RowId = number | string
+
+/** A table's columns, or a whole entry of a list in storage. */
+export interface StoredRow {
+  id: RowId
+  [column: string]: unknown
+}
+
+/** A record as it was when it was sent. */
+export interface SentRecord extends Pairable {
+  id: RowId
+  row: StoredRow
+  form: StoredRecord
+  /** The server has no identifier for it yet. */
+  isNew: boolean
+}
+
+export interface Answer {
+  result: UploadResultItem
+  sent: SentRecord
+}
+
+/** A row that wasn't sent, or was refused, and why. */
+export interface FailedRow {
+  row: StoredRow
+  reason: string
+}
+
+export interface FailedRecord {
+  id: RowId
+  residentName: string
+  certNumId: string
+  /** For the doctor. */
+  reason: string
+}
+
+/** Who enters the records on the server. */
+export interface Inputter {
+  inputter: string
+  inputterId: string
+}
+
+/** What the one who starts an upload may decide. */
+export interface UploadOptions {
+  inputter?: Inputter
+  /** The inputter of records that the server knows already changes, too. */
+  replacesInputter?: boolean
+  /** The server learns which device it was; yes when left out. */
+  deviceId?: boolean
+  /** Another name for the list of records than the kind's own. */
+  list?: string
+  /** Failures are told by the caller alone, and leave no notice for the doctor. */
+  silent?: boolean
+  /** Without it the device's version counts. */
+  ask?: AskAboutConflicts
+}
+
+/** Where the server can be asked whether a record arrived: it shows a resident's latest one of each kind. */
+export interface LatestRecord {
+  /** Its name there. */
+  name: string
+  /** A resident may have a later one, so the day counts as well. */
+  byDay: boolean
+  /** What a doctor fills in. By these our record is told from a colleague's. */
+  fields: readonly string[]
+}
+
+/** What the doctor reads after an upload. */
+export interface Words {
+  counts: (success: number, fail: number) => string
+  /** Records without a result among those that have one. */
+  missing: (count: number) => string
+  noResults: string
+}
+
+/** How records of one kind go to the server and come back. */
+export interface UploadKind {
+  send: ServerCall
+  /** The name under which the server expects the records. */
+  list: string
+  /** What is sent of a record; the whole record when left out. */
+  toItem?: (form: StoredRecord, row: StoredRow) => StoredRecord
+  /** The server takes one record a resident. Of several the newest is sent. */
+  onePerResident?: boolean
+  /** Tells a record from the others that are sent with it. */
+  keyOf: (record: StoredRecord) => string | undefined
+  /** By identifier and key when left out. */
+  pair?: typeof pairUploadResults
+  readResult?: (result: UploadResultItem) => UploadResultItem
+  /** What the stored record takes over from the server's. An answer to a refused record says less. */
+  takeOver: (server: StoredRecord, sent: SentRecord, isRefused: boolean) => StoredRecord
+  /** What of that has a column of its own, besides the identifier. */
+  columns?: readonly string[]
+  /**
+   * What to do about a new record whose upload wasn't answered: ask for it, or send it again because the server
+   * recognises it. When left out, nobody can tell before the next synchronisation.
+   */
+  ifUnanswered?: LatestRecord | 'send-again'
+  words?: Partial<Words>
+  /** What else the answers bring; says what the doctor should know of it. */
+  finish?: (answers: readonly Answer[], options: UploadOptions) => Promise<string[]>
+}
