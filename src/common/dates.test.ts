@@ -1,13 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import {
-  addMonths,
-  dayToTime,
-  formatDate,
-  formatTime,
-  getAppendFollowUpDate,
-  getQuarterRange,
-  timeToDay,
-} from './dates'
+import { addMonths, dayToTime, formatDate, formatTime, getQuarterRange, timeToDay } from './dates'
 
 const sunday = new Date(2024, 4, 5, 9, 3, 8)
 
@@ -38,16 +30,6 @@ it('gives the first and last moment of a quarter', () => {
     endTimestamp: new Date(2025, 0, 1).getTime() - 1,
   })
   expect(() => getQuarterRange(0)).toThrow('Quarter must be between 1 and 4.')
-})
-
-it.each([
-  [undefined, '2024-03-12'],
-  [0, '2024-03-12'],
-  ['0', '2024-02-28'],
-  ['14', '2024-03-13'],
-])('puts the next follow-up as late as the setting %j says', (followUpNextDateInterval, next) => {
-  expect(getAppendFollowUpDate('2024-02-28', { followUpNextDateInterval })).toBe(next)
-  expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
 })
 
 it('keeps a day in UTC and on the device apart', () => {

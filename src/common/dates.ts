@@ -53,19 +53,6 @@ export function getQuarterRange(quarter: number, year = new Date().getFullYear()
   }
 }
 
-const DEFAULT_FOLLOW_UP_DAYS = 13
-
-/** The day of the next follow-up, as many days later as the settings say. */
-export function getAppendFollowUpDate(
-  date: DateValue | null | undefined,
-  options: { followUpNextDateInterval?: string | number | null },
-): string {
-  if (!date) return ''
-  const days = Number(options.followUpNextDateInterval || DEFAULT_FOLLOW_UP_DAYS)
-  const next = dayjs(date).add(days, 'day')
-  return next.isValid() ? next.format('YYYY-MM-DD') : ''
-}
-
 /** Forms hold a day as "YYYY-MM-DD", rows hold the moment at which it begins: in UTC, or where the device is. */
 export type Zone = 'utc' | 'local'
 

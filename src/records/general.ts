@@ -1,4 +1,7 @@
-/** What makes a visit of the general population complete. */
+/** The follow-up of a resident without a chronic disease, as it is stored. */
+import { texts } from './blank'
+
+/** What makes a visit complete. */
 export const commonFollowUp1 = [
   'residentName',
   'certNumId',
@@ -21,3 +24,15 @@ export const commonFollowUp1 = [
   'nextFlupDate',
   'flupDocId',
 ]
+
+/** A blank visit. */
+export const commonFollowUpData = {
+  ...texts('residentName', 'certNumId', 'compeleteRate', 'followupDate', 'followupMeth'),
+  ...texts('visitEffect', 'noVisitReason', 'noVisitReasonOther'),
+  ...texts('systolicPressure', 'diastolicPressure', 'heartRate'),
+  ...texts('height', 'weight', 'waistline', 'bodyMassIndex'),
+  ...texts('smokingStatus', 'dailySmokNum', 'drinkingStatus', 'drinkDaily', 'exerciseFrequency'),
+  ...texts('dietStatus', 'sleepStatus', 'mentalState', 'obeyDoctor'),
+  ...texts('discomfortSymptoms', 'symptomOther', 'healthGuidance', 'healthGuidanceOther'),
+  ...texts('flupDoc', 'flupDocId', 'nextFlupDate', 'photo', 'residentSigna', 'divisionId'),
+}

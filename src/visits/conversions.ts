@@ -7,7 +7,7 @@ import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { type Convert, type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { newMedicationRows } from './medication/new-rows'
+import { newMedicationRows } from './form/medication/copied-rows'
 
 const SAME_KEYS = [
   'residentName',

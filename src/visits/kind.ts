@@ -1,43 +1,56 @@
 import type { SetOptions } from '@/config/records'
-import type { Rules } from '@/forms/checks'
+import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
-import type { SpecialArchiveKey } from '@/records/special-archives'
-import type { HistoryModuleKey } from './history-import/modules'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import type { ImportSource } from './import-sources'
+
+export type VisitTable = 'followUp' | 'commonFollowUp'
+
+export type VisitName = {
+  [Name in RecordKindName]: (typeof recordKinds)[Name] extends { table: VisitTable } ? Name : never
+}[RecordKindName]
+
+/** Where the visits of a kind are stored, and on which pages they stand. */
+export interface VisitSource extends RecordKind {
+  table: VisitTable
+}
+
+export const visitSource = (name: VisitName): VisitSource => recordKinds[name]
 
 /** What sets one kind of visit apart from the others; the page that records it is the same. */
-export interface VisitKind {
-  /** What its page is called. */
-  name: string
-  page: string
-  /** The value of the column `type` in `followUp`. */
-  type: number
-  form: FormTable
+export interface VisitKind extends ImportSource {
+  /** Its line in the table of all kinds of records, which knows its table and its pages. */
+  name: VisitName
   blank: FormRecord
-  rules: (form: Form) => Rules
   /** What a complete visit has filled in. */
   completeness: readonly string[]
+  form: FormTable
+  /** What the conditions of the form can ask for besides the record and the settings. */
+  state?: Record<string, unknown>
+  rules: (form: Form) => Rules
+  /** How the doctor is told what is wrong; usually by the messages of the checks. */
+  tellFailures?: (form: Form, failures: readonly Failure[]) => void
   /** Measured anew at every visit, so a copy doesn't take it over. */
   measured: readonly string[]
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
-  medication: string
-  medicineType: string
-  /** Tells which values of earlier visits it can take over. */
-  historyModule: HistoryModuleKey
+  drugs?: { list: string; type: string }
   /** The key of the resident's signature. */
   signature: string
-  /** A visit of another kind in the keys of this one. */
-  convert: (source: FormRecord, settings: SetOptions) => FormRecord
+  /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
+  convert?: (source: FormRecord, settings: SetOptions) => FormRecord
   /** What follows from the values that a conversion brought. */
   afterConversion?: (form: Form) => void
   afterSave?: (record: FormRecord) => void
   /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
   measuredLately?: (certNumId: string) => FormRecord
-  /** The archive that a resident's first visit opens. */
-  archive: {
-    key: SpecialArchiveKey
-    /** The disease in the history of the resident's archive. */
-    diseaseCode: string
+  /** Notes the institution at which it is recorded. */
+  notesUnit?: true
+  /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */
+  datesNewcomers?: true
+  /** The special archive that a resident's first visit opens. */
+  archive?: {
+    name: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
     blank: FormRecord
     /** What a new archive says of the diagnosis and of the doctor who opens it. */
     opening: (diagnosed: string, doctor: { name: string; doctorNo: string }) => FormRecord
@@ -45,7 +58,9 @@ export interface VisitKind {
     fromVisit: readonly MapRow[]
   }
   /** Kinds that a visit can be turned into, for residents who have the disease. */
-  turnsInto: readonly { diseaseCode: string; name: string; page: string }[]
+  turnsInto: readonly DiseaseVisit[]
   /** Said when the resident has none of these diseases. */
   turnsIntoNothing: string
 }
+
+export type DiseaseVisit = 'hypertension' | 'diabetes' | 'copd'

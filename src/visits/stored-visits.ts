@@ -5,25 +5,48 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { readRecord } from '@/records/stored'
+import { adaptBackendFields } from './import-sources'
+import type { VisitKind, VisitSource, VisitTable } from './kind'
 
-export type StoredVisit = TableRow<'followUp'>
+export type StoredVisit = Pick<
+  TableRow<VisitTable>,
+  'id' | 'certNumId' | 'residentName' | 'divisionId' | 'followupDate' | 'data'
+>
+
+type Source = Pick<VisitSource, 'table' | 'type'>
 
 const alive = notDeletedCondition()
 
+const ofKind = ({ type }: Source) => (type === undefined ? '' : ` AND type = ${Number(type)}`)
+
 /** Latest first. An ID number may end in "x" or "X". */
-const ofResident = `certNumId IN (?1, upper(?1), lower(?1)) AND type = ?2 AND ${alive} ORDER BY followupDate DESC`
+const ofResident = (source: Source) =>
+  `certNumId IN (?1, upper(?1), lower(?1))${ofKind(source)} AND ${alive} ORDER BY followupDate DESC`
 
 /** An empty ID number names nobody. */
-export async function visitsOf(type: number, certNumId: string): Promise<StoredVisit[]> {
-  return certNumId ? findModel<StoredVisit>('followUp', ofResident, [certNumId, type]) : []
+export async function visitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
+  return certNumId ? findModel<StoredVisit>(source.table, ofResident(source), [certNumId]) : []
 }
 
-export async function visitWithId(id: unknown): Promise<StoredVisit | undefined> {
-  const [visit] = await findModel<StoredVisit>('followUp', `id = ? AND ${alive}`, [id])
+export async function visitWithId({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
+  const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${alive}`, [id])
   return visit
 }
 
-export const formOf = (visit: StoredVisit): FormRecord | undefined => readRecord(visit.data)
+/** The record as the form knows it; nothing when it can't be read. */
+export function formOf(
+  kind: Pick<VisitKind, 'serverNames' | 'blank'>,
+  visit: StoredVisit,
+): FormRecord | undefined {
+  const record = readRecord(visit.data)
+  if (!record) return undefined
+  const { certNumId, residentName } = visit
+  return {
+    ...(kind.serverNames ? { ...kind.blank, ...adaptBackendFields(record, kind) } : record),
+    ...(!record.certNumId && { certNumId }),
+    ...(!record.residentName && { residentName }),
+  }
+}
 
 const DAY_MS = 86_400_000
 
@@ -37,14 +60,11 @@ export interface HistoryItem {
   text: string
 }
 
-export async function readVisitDates(type: number, certNumId: string): Promise<HistoryItem[]> {
+export async function readVisitDates(source: Source, certNumId: string): Promise<HistoryItem[]> {
   if (!certNumId) return []
   const visits = await sqlModel<{ id: number; followupDate: number }>(
-    `SELECT id, followupDate FROM followUp WHERE ${ofResident}`,
-    [certNumId, type],
+    `SELECT id, followupDate FROM ${source.table} WHERE ${ofResident(source)}`,
+    [certNumId],
   )
-  return visits.map(({ id, followupDate }) => ({
-    id,
-    text: dayOf(followupDate),
-  }))
+  return visits.map(({ id, followupDate }) => ({ id, text: dayOf(followupDate) }))
 }

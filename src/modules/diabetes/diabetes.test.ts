@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { rememberSigns } from '@/visits/last-signs'
 import { diabetesForm } from './form'
-import { diabetesVisit } from './record'
+import { diabetesVisit } from './kind'
 import { stapleFoodTarget } from './staple-food'
 
 beforeEach(() => void installTestPlatform())

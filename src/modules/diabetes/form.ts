@@ -1,7 +1,9 @@
 /** The follow-up of a resident with diabetes, in the order of the paper form. */
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { followUpData2 } from '@/records/diabetes'
-import { renewBodyMass } from '@/visits/body-mass'
+import { renewBodyMass } from '@/visits/form/body-mass'
+import { isAtLeast } from '@/visits/form/checks'
+import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
   classFields,
   dietaryCard,
@@ -9,10 +11,8 @@ import {
   referralCard,
   treatmentFields,
   visitFields,
-} from '@/visits/common-fields'
-import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/dates'
-import { residentFields } from '@/visits/resident-fields'
-import { isAtLeast } from '@/visits/rules/every-visit'
+} from '@/visits/form/common-fields'
+import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankVisit = {
   ...followUpData2,

@@ -2,7 +2,9 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { Form, FormTable } from '@/forms/types'
 import type { followUpData1 } from '@/records/hypertension'
-import { renewBodyMass } from '@/visits/body-mass'
+import { renewBodyMass } from '@/visits/form/body-mass'
+import { isAtLeast } from '@/visits/form/checks'
+import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
   classFields,
   dietaryCard,
@@ -10,10 +12,8 @@ import {
   referralCard,
   treatmentFields,
   visitFields,
-} from '@/visits/common-fields'
-import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/dates'
-import { residentFields } from '@/visits/resident-fields'
-import { isAtLeast } from '@/visits/rules/every-visit'
+} from '@/visits/form/common-fields'
+import { residentFields } from '@/visits/form/resident-fields'
 
 export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 

@@ -11,10 +11,10 @@ import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { followUp1 } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
-import { takePressureReadings } from '@/visits/device-readings'
-import { residentFields } from '@/visits/resident-fields'
-import { useVisitPage } from '@/visits/use-visit-page'
-import { hypertensionVisit } from './record'
+import { takePressureReadings } from '@/visits/form/device-readings'
+import { residentFields } from '@/visits/form/resident-fields'
+import { useVisitPage } from '@/visits/page/use-visit-page'
+import { hypertensionVisit } from './kind'
 
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }

@@ -4,9 +4,21 @@ import { partten } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
 import type { FormRecord, FormTable } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { copdActiveImport, copdImport } from '@/modules/copd/import'
+import { diabetesImport } from '@/modules/diabetes/import'
+import { generalImport } from '@/modules/general/import'
+import { hypertensionImport } from '@/modules/hypertension/import'
 import { installTestPlatform } from '@/platform/testing'
 import { buildImportData, resolveImportFields } from './items'
-import type { HistoryModuleKey } from './modules'
+
+const sources = {
+  hypertension: hypertensionImport,
+  diabetes: diabetesImport,
+  general: generalImport,
+  copd: copdImport,
+  copdActive: copdActiveImport,
+}
+type Name = keyof typeof sources
 
 const table: FormTable = {
   cards: [
@@ -26,13 +38,9 @@ beforeEach(() => {
   partten.sfZzList = options('9 无症状', '3 眼花耳鸣', '4 呼吸困难', '8 下肢水肿', '10 其他')
 })
 
-function resolve(
-  [sourceModule, targetModule]: readonly [HistoryModuleKey, HistoryModuleKey],
-  sourceData: FormRecord,
-  record: FormRecord = {},
-) {
+function resolve([source, target]: readonly [Name, Name], sourceData: FormRecord, record: FormRecord = {}) {
   const form = useForm({ table, record, settings: () => ({}) })
-  return resolveImportFields({ sourceModule, targetModule, sourceData, form })
+  return resolveImportFields({ source: sources[source], target: sources[target], sourceData, form })
 }
 
 const everything = (...args: Parameters<typeof resolve>) => {
@@ -43,49 +51,54 @@ const everything = (...args: Parameters<typeof resolve>) => {
   ).data
 }
 
-it.each<[string, readonly [HistoryModuleKey, HistoryModuleKey], FormRecord, FormRecord]>([
+it.each<[string, readonly [Name, Name], FormRecord, FormRecord]>([
   [
     'symptoms in the codes of the other disease, as far as it has them',
-    ['height', 'diabetes'],
+    ['hypertension', 'diabetes'],
     { hyptensSymptoms: '3,10', other: '牙痛' },
     { diabatesSymptoms: '99', diabatesSymptomsOther: '牙痛' },
   ],
   [
     'no symptom of which the other disease knows nothing',
-    ['height', 'diabetes'],
+    ['hypertension', 'diabetes'],
     { hyptensSymptoms: '4' },
     {},
   ],
-  ['adverse reactions', ['diabetes', 'height'], { adverseReactions: '2' }, { advDrugReac: 'y' }],
-  ['no count for a choice', ['height', 'common'], { motionFrequency: '3', rate: 0 }, { heartRate: 0 }],
+  ['adverse reactions', ['diabetes', 'hypertension'], { adverseReactions: '2' }, { advDrugReac: 'y' }],
+  ['no count for a choice', ['hypertension', 'general'], { motionFrequency: '3', rate: 0 }, { heartRate: 0 }],
   [
     'a pair of which one value is missing',
-    ['height', 'common'],
+    ['hypertension', 'general'],
     { systolicPress: '', diastolicPress: '80' },
     { diastolicPressure: '80' },
   ],
   [
     'the key that the form shows too',
-    ['height', 'diabetes'],
+    ['hypertension', 'diabetes'],
     { dailySmokingNum: '5', motionFrequency: '3' },
     { dailySmokingNum: '5', currentDailySmok: '5', exerTimes: '3', motionFrequency: '3' },
   ],
-  ['a measurement that applies', ['height', 'copd'], { rate: '72' }, { heartRate: '2', heartRateText: '72' }],
+  [
+    'a measurement that applies',
+    ['hypertension', 'copd'],
+    { rate: '72' },
+    { heartRate: '2', heartRateText: '72' },
+  ],
   [
     'the number of the doctor',
-    ['height', 'copdActive'],
+    ['hypertension', 'copdActive'],
     { flupDoc: '王医生', flupDocId: '88' },
     { visitDoctor: '88' },
   ],
   [
     'the name of the doctor',
-    ['copdActive', 'height'],
+    ['copdActive', 'hypertension'],
     { visitDoctor: '88' },
     { flupDoc: '王医生', flupDocId: '88' },
   ],
   [
     'drugs, as rows of the new visit',
-    ['height', 'copdActive'],
+    ['hypertension', 'copdActive'],
     { hyptensFollowUpCurdrugstatList: [{ id: '1', medicineId: '2', drugName: '氨氯地平', drugFreq: '1' }] },
     { copdDrugList: [{ drugNames: '氨氯地平', everyDayTime: '1' }] },
   ],
@@ -128,7 +141,7 @@ it('shows what would come, and leaves the date and the photograph to the doctor'
 })
 
 it('hands out copies of what is ticked', () => {
-  const items = resolve(['height', 'diabetes'], { weight: '70', dietaryList: [{ foodName: '山药' }] })
+  const items = resolve(['hypertension', 'diabetes'], { weight: '70', dietaryList: [{ foodName: '山药' }] })
   const { data, count } = buildImportData(items, ['dietaryList'])
   expect([data, count]).toEqual([{ dietaryList: [{ foodName: '山药' }] }, 1])
   expect(data.dietaryList).not.toBe(

@@ -2,9 +2,9 @@
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
 import type { Form, FormRecord } from '@/forms/types'
-import { newMedicationRows } from '../medication/new-rows'
+import { newMedicationRows } from '../form/medication/copied-rows'
+import type { ImportSource } from '../import-sources'
 import { IMPORT_FIELDS, type ImportField } from './fields'
-import { HISTORY_MODULES, type HistoryModuleKey } from './modules'
 import { fieldOf, previewOf } from './preview'
 import { RESERVED_FIELDS } from './reserved'
 import { shownKeys, transfer } from './transfer'
@@ -53,28 +53,30 @@ const toItem = (form: Form, names: Names, data: FormRecord, keys: readonly strin
 })
 
 interface Resolution {
-  sourceModule: HistoryModuleKey
-  targetModule: HistoryModuleKey
+  /** The kind of the earlier visit, and that of the open form. */
+  source: ImportSource
+  target: ImportSource
   sourceData: FormRecord
   /** The open form. */
   form: Form
 }
 
 export function resolveImportFields(resolution: Resolution): ImportItem[] {
-  const { sourceModule, targetModule, sourceData, form } = resolution
-  const source = HISTORY_MODULES[sourceModule].places
-  const target = HISTORY_MODULES[targetModule].places
+  const { source, target, sourceData, form } = resolution
   const shared = Object.entries(IMPORT_FIELDS).flatMap(([group, fields]) =>
     Object.entries(fields).flatMap(([canonical, label]) => {
-      const place = target[canonical as ImportField]
-      const data = transfer(sourceData, source[canonical as ImportField], place)
+      const place = target.places[canonical as ImportField]
+      const data = transfer(sourceData, source.places[canonical as ImportField], place)
       if (!Object.keys(data).length) return []
       return [toItem(form, { canonical, label, group }, data, shownKeys(place))]
     }),
   )
-  if (sourceModule !== targetModule) return shared
+  if (source.places !== target.places) return shared
 
-  const covered = new Set(shared.flatMap(({ data }) => Object.keys(data)))
+  const covered = new Set([
+    ...shared.flatMap(({ data }) => Object.keys(data)),
+    ...(source.serverNames ?? []).map(([name]) => name),
+  ])
   const own = Object.entries(sourceData)
     .filter(([key, value]) => !RESERVED_FIELDS.has(key) && !covered.has(key) && !isEmptyFor.import(value))
     .map(([key, value]) => {

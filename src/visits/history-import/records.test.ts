@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { registerImports } from '@/app/import-sources'
 import { addModel, connect, dropModel, initTable } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { readHistory, readHistoryData } from './records'
@@ -7,6 +8,7 @@ const RESIDENT = '11010519491231002X'
 const day = (date: number) => new Date(2024, 2, date).getTime()
 
 beforeEach(async () => {
+  registerImports()
   installTestPlatform()
   await connect()
   await initTable('followUp')
@@ -32,8 +34,8 @@ it('lists the visits of all kinds, newest first', async () => {
   const records = await readHistory(" 110105 19491231 002x'")
   expect(records.map(({ key, dateText }) => [key, dateText])).toEqual([
     ['diabetes#2', '2024-03-03'],
-    ['common#1', '2024-03-02'],
-    ['height#1', '2024-03-01'],
+    ['general#1', '2024-03-02'],
+    ['hypertension#1', '2024-03-01'],
     ['copdScreening#4', '未知日期'],
   ])
   expect(await Promise.all(records.map(readHistoryData))).toEqual([

@@ -5,14 +5,27 @@ import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { readRecord } from '@/records/stored'
+import { adaptBackendFields, importSource } from '../import-sources'
+import { type VisitName, type VisitTable, visitSource } from '../kind'
 import { dayOf } from '../stored-visits'
-import { HISTORY_MODULE_KEYS, HISTORY_MODULES, type HistoryModule, type HistoryModuleKey } from './modules'
+
+/** The kinds of visits that take over from each other, in the order in which the doctor sees them. */
+export const HISTORY_KINDS: Record<VisitName, string> = {
+  hypertension: '高血压',
+  diabetes: '糖尿病',
+  general: '一般人群',
+  copd: '慢阻肺',
+  copdActive: '主动随访',
+  copdScreening: '筛查问卷',
+}
+
+export const HISTORY_KIND_NAMES = Object.keys(HISTORY_KINDS) as VisitName[]
 
 export interface HistoryRecord {
   /** Unique across the tables. */
   key: string
   id: number
-  moduleKey: HistoryModuleKey
+  kind: VisitName
   residentName: string
   dateText: string
   /** Epoch milliseconds; 0 for a date that can't be read. */
@@ -43,18 +56,18 @@ function toTimestamp(value: unknown): number {
   return date.isValid() ? date.valueOf() : 0
 }
 
-function toHistoryRecord(table: HistoryModule['table'], row: VisitRow): HistoryRecord[] {
-  const moduleKey = HISTORY_MODULE_KEYS.find((key) => {
-    const module = HISTORY_MODULES[key]
-    return module.table === table && (module.type === undefined || module.type === Number(row.type))
+function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
+  const kind = HISTORY_KIND_NAMES.find((name) => {
+    const source = visitSource(name)
+    return source.table === table && (source.type === undefined || source.type === Number(row.type))
   })
-  if (!moduleKey) return []
+  if (!kind) return []
   const sortTime = toTimestamp(row.followupDate)
   return [
     {
-      key: `${moduleKey}#${row.id}`,
+      key: `${kind}#${row.id}`,
       id: row.id,
-      moduleKey,
+      kind,
       residentName: row.residentName ?? '',
       dateText: sortTime ? dayOf(sortTime) : String(row.followupDate || '未知日期'),
       sortTime,
@@ -62,9 +75,9 @@ function toHistoryRecord(table: HistoryModule['table'], row: VisitRow): HistoryR
   ]
 }
 
-async function readTable(table: HistoryModule['table'], certNumId: string, limit: number) {
-  const types = Object.values(HISTORY_MODULES).flatMap((module) =>
-    module.table === table ? (module.type ?? []) : [],
+async function readTable(table: VisitTable, certNumId: string, limit: number) {
+  const types = HISTORY_KIND_NAMES.map(visitSource).flatMap((source) =>
+    source.table === table ? (source.type ?? []) : [],
   )
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
@@ -92,9 +105,10 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
 }
 
 /** The visit itself; an empty record when it can't be read. */
-export async function readHistoryData({ moduleKey, id }: HistoryRecord): Promise<FormRecord> {
-  const { table, adapt } = HISTORY_MODULES[moduleKey]
-  const [row] = await sqlModel<{ data: unknown }>(`SELECT data FROM ${table} WHERE id = ?`, [id])
-  const record = readRecord(row?.data) ?? {}
-  return adapt ? adapt(record) : record
+export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
+  const [row] = await sqlModel<{ data: unknown }>(
+    `SELECT data FROM ${visitSource(kind).table} WHERE id = ?`,
+    [id],
+  )
+  return adaptBackendFields(readRecord(row?.data) ?? {}, await importSource(kind))
 }

@@ -1,5 +1,4 @@
 import { identity } from '@/records/blank'
-import { BACKEND_FIELD_MAP } from '../general-record'
 
 /** Whose record it is, and what the server and the application note in it: nothing that a doctor takes over. */
 export const RESERVED_FIELDS: ReadonlySet<string> = new Set([
@@ -10,5 +9,4 @@ export const RESERVED_FIELDS: ReadonlySet<string> = new Set([
   ...['compeleteRate', 'compeleteNames', 'firstFollowUp', 'addFollowUpTimes', 'removeMedicineRecordIds'],
   ...['fasBdGluMgRequired', 'posBdGluMgRequired', 'inputter', 'inputterId', 'exam_num', 'visit_id'],
   ...['createName', 'createPer', 'createOrg', 'createOrgName', 'followupDatePlan'],
-  ...BACKEND_FIELD_MAP.map(([key]) => key),
 ])

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
+import { registerImports } from '@/app/import-sources'
 import { addModel, connect, initTable } from '@/database/connection'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
@@ -9,6 +10,7 @@ import { useEarlierVisits } from './use-earlier-visits'
 const RESIDENT = '11011919480315012X'
 
 beforeEach(async () => {
+  registerImports()
   installTestPlatform()
   await connect()
   await initTable('followUp')
@@ -23,7 +25,7 @@ beforeEach(async () => {
   ])
 })
 
-function open(module: 'diabetes' | 'common') {
+function open(module: 'diabetes' | 'general') {
   const certNumId = ref(RESIDENT.toLowerCase())
   const form = useForm({ table: { cards: [] }, record: { weight: '70' }, settings: () => ({}) })
   const visits = effectScope().run(() => useEarlierVisits(form, module, () => certNumId.value))!
@@ -33,14 +35,14 @@ function open(module: 'diabetes' | 'common') {
 it('begins with the last visit of the same kind, else with the last one', async () => {
   const diabetes = open('diabetes')
   await diabetes.load()
-  expect([diabetes.modules.value, diabetes.chosen.value?.id]).toEqual([['diabetes', 'height'], 2])
-  const general = open('common')
+  expect([diabetes.kinds.value, diabetes.chosen.value?.id]).toEqual([['diabetes', 'hypertension'], 2])
+  const general = open('general')
   await general.load()
-  expect([general.modules.value, general.chosen.value?.id]).toEqual([['height', 'diabetes'], 1])
+  expect([general.kinds.value, general.chosen.value?.id]).toEqual([['hypertension', 'diabetes'], 1])
 })
 
 it('puts what is ticked into the form, and no old date unless asked to', async () => {
-  const { form, load, take } = open('common')
+  const { form, load, take } = open('general')
   await load()
   expect(take()).toBe(1)
   expect(form.record).toEqual({ weight: '61' })

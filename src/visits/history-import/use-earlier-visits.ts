@@ -1,11 +1,12 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { Form } from '@/forms/types'
+import { importSource } from '../import-sources'
+import type { VisitName } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
-import { HISTORY_MODULE_KEYS, type HistoryModuleKey } from './modules'
-import { type HistoryRecord, readHistory, readHistoryData } from './records'
+import { HISTORY_KIND_NAMES, type HistoryRecord, readHistory, readHistoryData } from './records'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
-export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId: () => string) {
+export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () => string) {
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const chosen = shallowRef<HistoryRecord>()
@@ -14,29 +15,28 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
   let latestLoad = 0
 
   /** The open form's own kind comes first. */
-  const modules = computed(() => {
-    const known = HISTORY_MODULE_KEYS.filter((key) => visits.value.some(({ moduleKey }) => moduleKey === key))
-    return known.toSorted((a, b) => Number(b === module) - Number(a === module))
+  const kinds = computed(() => {
+    const known = HISTORY_KIND_NAMES.filter((name) => visits.value.some(({ kind }) => kind === name))
+    return known.toSorted((a, b) => Number(b === ownKind) - Number(a === ownKind))
   })
 
-  const newestOf = (key: HistoryModuleKey) => visits.value.find(({ moduleKey }) => moduleKey === key)
+  const newestOf = (name: VisitName) => visits.value.find(({ kind }) => kind === name)
 
   async function choose(visit: HistoryRecord | undefined) {
     chosen.value = visit
     items.value = undefined
     ticked.value = []
     if (!visit) return
-    const sourceData = await readHistoryData(visit).catch((error) => {
-      console.error('历史随访读取失败', error)
-      return {}
-    })
+    const [source, target, sourceData] = await Promise.all([
+      importSource(visit.kind),
+      importSource(ownKind),
+      readHistoryData(visit).catch((error) => {
+        console.error('历史随访读取失败', error)
+        return {}
+      }),
+    ])
     if (chosen.value !== visit) return
-    const offered = resolveImportFields({
-      sourceModule: visit.moduleKey,
-      targetModule: module,
-      sourceData,
-      form,
-    })
+    const offered = resolveImportFields({ source, target, sourceData, form })
     items.value = offered
     ticked.value = offered.filter((item) => item.ticked).map(({ canonical }) => canonical)
   }
@@ -48,7 +48,7 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
     if (thisLoad !== latestLoad) return
     isLoading.value = false
     visits.value = found
-    await choose(newestOf(module) ?? found[0])
+    await choose(newestOf(ownKind) ?? found[0])
   }
 
   function forget() {
@@ -66,5 +66,5 @@ export function useEarlierVisits(form: Form, module: HistoryModuleKey, certNumId
     return count
   }
 
-  return { visits, isLoading, modules, newestOf, chosen, choose, items, ticked, load, take }
+  return { visits, isLoading, kinds, newestOf, chosen, choose, items, ticked, load, take }
 }

@@ -6,7 +6,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
-import type { VisitKind } from '../kind'
+import type { DiseaseVisit } from '../kind'
 import type { ListedKind, VisitRow } from './rows'
 
 export const FAMILY_PAGE = recordKinds.household.page
@@ -17,10 +17,10 @@ export const goToVisit = (kind: RecordKind, type: 'create' | 'edit', { id, certN
 /** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
 export async function handleSwitch(
   { table, type }: ListedKind,
-  turnsInto: VisitKind['turnsInto'],
+  turnsInto: readonly DiseaseVisit[],
   { id, certNumId }: VisitRow,
 ) {
-  const chosen = await chooseOtherKind({ turnsInto }, certNumId ?? '', '居民没有其他可转换的疾病随访')
+  const chosen = await chooseOtherKind(turnsInto, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!chosen) return
   const condition = `id = ? AND ${notDeletedCondition()}`
   const [visit] = await findModel<{ data: string }>(table, condition, [id])

@@ -7,9 +7,9 @@ import type { ListConfig } from '@/lists/types'
 import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { recordKinds } from '@/records/kinds'
 import { type UploadKindName, uploadKind } from '@/upload/upload'
 import { openKinds } from '../choose-other-kind'
+import type { DiseaseVisit } from '../kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
 import { isComplete, type ListedKind, readVisits, type VisitRow } from './rows'
@@ -23,7 +23,7 @@ interface VisitList {
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** What a visit can be turned into, for residents who have the disease. */
-  turnsInto: readonly ('hypertension' | 'diabetes' | 'copd')[]
+  turnsInto: readonly DiseaseVisit[]
 }
 
 const whereThereIsAPage = (opens: VisitList['opens']) =>
@@ -38,10 +38,6 @@ export type VisitListConfig<Row extends VisitRow = VisitRow> = ListConfig<Row, V
 export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: VisitList): VisitListConfig {
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }
-  const others = turnsInto.map((other) => {
-    const { disease, name, page } = recordKinds[other]
-    return { diseaseCode: disease.code, name, page }
-  })
   return {
     pageCode: buttons,
     filterStorageKey,
@@ -78,8 +74,8 @@ export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: 
       handleCreate: (row) => goToVisit(kind, 'create', row),
       handleEdit: (row) => goToVisit(kind, 'edit', row),
       handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
-      ...(openKinds({ turnsInto: others }).length > 0 && {
-        handleSwitch: (row) => handleSwitch(kind, others, row),
+      ...(openKinds(turnsInto).length > 0 && {
+        handleSwitch: (row) => handleSwitch(kind, turnsInto, row),
       }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },

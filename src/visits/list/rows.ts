@@ -5,7 +5,7 @@ import { partten } from '@/dictionary'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
 import type { RecordKind } from '@/records/kinds'
-import { hasTakenPlace } from '../rules/every-visit'
+import { hasTakenPlace } from '../form/codes'
 import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
 
 /** A kind of visit that has a list. */

@@ -2,10 +2,10 @@ import { expect, it } from 'vitest'
 import type { Rules } from '@/forms/checks'
 import type { Form, FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { getCopdVisitRules } from './copd'
-import { getDiabetesVisitRules } from './diabetes'
-import { getCommonVisitRules } from './general'
-import { getHeightVisitRules } from './hypertension'
+import { getCopdVisitRules } from './copd/checks'
+import { getDiabetesVisitRules } from './diabetes/checks'
+import { getCommonVisitRules } from './general/checks'
+import { getHeightVisitRules } from './hypertension/checks'
 
 type Settings = Record<string, unknown>
 

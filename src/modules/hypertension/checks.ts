@@ -1,6 +1,7 @@
 import { numberWithin, oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, INTERMITTENT, isAtLeast, isChosen, switchesOf, withoutDropped } from './every-visit'
+import { EVERY_VISIT, isAtLeast, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
+import { INTERMITTENT } from '@/visits/form/codes'
 
 const OWN: Rules = {
   hyptensSymptoms: required('请选择症状'),

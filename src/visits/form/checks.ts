@@ -3,7 +3,7 @@ import { isBlank } from '@/common/values'
 import type { OptionListName } from '@/dictionary'
 import { type Rules, required } from '@/forms/checks'
 import { isOn, settingAt } from '@/forms/conditions'
-import type { Form, FormRecord } from '@/forms/types'
+import type { Form } from '@/forms/types'
 
 export const EVERY_VISIT: Rules = {
   residentName: required('姓名不能为空'),
@@ -14,17 +14,6 @@ export const EVERY_VISIT: Rules = {
   flupDocId: required('随访医生不能为空'),
   nextFlupDate: required('下次随访时间不能为空'),
 }
-
-/** How drugs are taken. */
-export const REGULAR = '1'
-export const INTERMITTENT = '2'
-
-const LOST_FOR_NOW = '2'
-const NO_LONGER_LOOKED_AFTER = '3'
-
-/** Otherwise there is little to fill in. */
-export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
-  ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
 
 /** A setting can spare the doctor a field. */
 export function withoutDropped(form: Form, rules: Rules): Rules {

@@ -1,6 +1,7 @@
-import { codes, doctor, type Places, sameKeys } from './place'
+import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
+import type { ImportSource } from '@/visits/import-sources'
 
-export const general: Places = {
+const places: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),
   ...sameKeys('height', 'weight', 'heartRate', 'waistline', 'dietStatus', 'sleepStatus'),
   followupMeth: codes('followupMeth', 'sfTypeList'),
@@ -21,3 +22,16 @@ export const general: Places = {
   healthGuide: 'healthGuidance',
   signature: 'residentSigna',
 }
+
+/** The server's names for some fields of a visit, and the form's. */
+export const BACKEND_FIELD_MAP = [
+  ['smoke', 'smokingStatus'],
+  ['drink', 'drinkingStatus'],
+  ['exerciseFreq', 'exerciseFrequency'],
+  ['symptom', 'discomfortSymptoms'],
+  ['doctorName', 'flupDoc'],
+  ['doctorCode', 'flupDocId'],
+  ['nextFollowupDate', 'nextFlupDate'],
+] as const
+
+export const generalImport: ImportSource = { places, serverNames: BACKEND_FIELD_MAP }

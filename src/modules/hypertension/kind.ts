@@ -3,30 +3,26 @@ import { followUp1, followUpData1, gxyItemData } from '@/records/hypertension'
 import { DmToHbp } from '@/visits/conversions'
 import type { VisitKind } from '@/visits/kind'
 import { rememberSigns } from '@/visits/last-signs'
-import { getHeightVisitRules } from '@/visits/rules/hypertension'
+import { getHeightVisitRules } from './checks'
 import { getFollowupClass, hypertensionForm } from './form'
-
-const forms = '/pages/demo/fang'
+import { hypertensionImport } from './import'
 
 export const hypertensionVisit: VisitKind = {
-  name: '高血压随访',
-  page: `${forms}/heightVisit`,
-  type: 1,
-  form: hypertensionForm,
+  ...hypertensionImport,
+  name: 'hypertension',
   blank: followUpData1,
-  rules: getHeightVisitRules,
   completeness: followUp1,
+  form: hypertensionForm,
+  rules: getHeightVisitRules,
   measured: ['systolicPress', 'diastolicPress'],
-  medication: 'hyptensFollowUpCurdrugstatList',
-  medicineType: 'hyptensMedicineType',
-  historyModule: 'height',
+  drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
+  notesUnit: true,
   signature: 'residentSigna',
   convert: DmToHbp,
   afterConversion: getFollowupClass,
   afterSave: rememberSigns,
   archive: {
-    key: 'gxyMindList',
-    diseaseCode: '0202',
+    name: 'hypertensionArchive',
     blank: gxyItemData,
     opening: (diagnosed, { doctorNo }) => ({
       checkoutSrc: '1',
@@ -37,9 +33,6 @@ export const hypertensionVisit: VisitKind = {
     }),
     fromVisit: ['residentName', 'systolicPress', 'diastolicPress', 'height', 'weight', 'bodyMassIndex'],
   },
-  turnsInto: [
-    { diseaseCode: '0203', name: '糖尿病随访', page: `${forms}/diabetesVisit` },
-    { diseaseCode: '0204', name: '慢阻肺随访', page: `${forms}/copdVisit` },
-  ],
+  turnsInto: ['diabetes', 'copd'],
   turnsIntoNothing: '居民没有糖尿病或慢阻肺，无法转换',
 }

@@ -7,21 +7,25 @@ import { generateLocalRowId } from '@/common/row-id'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form, FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
+import type { VisitKind } from '../kind'
+import { visitSource } from '../kind'
+import { findSameDayFollowUpRecordId } from '../same-day'
+import { dayOf, formOf, type StoredVisit, visitWithId } from '../stored-visits'
 import { joinRows, joinVisit } from './join-visits'
-import type { VisitKind } from './kind'
 import { VisitRefusal } from './refusal'
-import { findSameDayFollowUpRecordId } from './same-day'
-import { dayOf, formOf, type StoredVisit, visitWithId } from './stored-visits'
 
 export interface OpenVisit {
   /** The row that a save changes; none yet for a new visit. */
   id?: number
+  /** The resident's first visit of this kind, which opens the special archive. */
+  isFirst: boolean
   /** The visit as it was opened or last saved. */
   record: FormRecord
 }
 
 export interface SavedVisit {
   id: number
+  isFirst: boolean
   /** What the visit got by being saved; the form goes on with it. */
   given: FormRecord
   /** There was a visit on that day already, which now holds these values, too. */
@@ -41,12 +45,11 @@ const serverValues = ({ blank }: VisitKind, stored: FormRecord): FormRecord =>
   Object.fromEntries(SERVER_KEYS.map((key) => [key, stored[key] ?? blank[key] ?? '']))
 
 /** The server deletes its rows for the drugs that are gone when it hears of them with the next upload. */
-function drugs({ medication }: VisitKind, now: FormRecord, stored: FormRecord, seen: FormRecord): FormRecord {
-  const list = { stored: stored[medication], seen: seen[medication], now: now[medication] }
-  const { rows, removed } = joinRows(list)
+function drugRows(list: string, now: FormRecord, stored: FormRecord, seen: FormRecord): FormRecord {
+  const { rows, removed } = joinRows({ stored: stored[list], seen: seen[list], now: now[list] })
   const ids = removed.flatMap(({ medicineId }) => (medicineId ? `${medicineId},` : []))
   return {
-    [medication]: rows,
+    [list]: rows,
     removeMedicineRecordIds: text(stored.removeMedicineRecordIds) + ids.join(''),
   }
 }
@@ -64,11 +67,12 @@ async function fromArchive({ certNumId, residentName }: FormRecord): Promise<For
 
 async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
   try {
+    const { table, type } = visitSource(kind.name)
     const found = await findSameDayFollowUpRecordId({
-      followUpTableName: 'followUp',
+      followUpTableName: table,
       certNumId: text(record.certNumId),
       followupDateMillis: followupDate,
-      followUpType: kind.type,
+      followUpType: type,
       excludeRecordId: besides,
     })
     return found || undefined
@@ -88,7 +92,7 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
 }
 
 /** The columns beside the record, by which lists find it. */
-const columnsOf = (kind: VisitKind, record: FormRecord, followupDate: number) => ({
+const columnsOf = (record: FormRecord, followupDate: number) => ({
   certNumId: text(record.certNumId),
   residentName: text(record.residentName),
   followupDate,
@@ -97,7 +101,6 @@ const columnsOf = (kind: VisitKind, record: FormRecord, followupDate: number) =>
   reason: '',
   uploadStatus: '未上传',
   syncOrphanRevertedToNotUploadedAt: null,
-  type: kind.type,
   divisionId: text(record.divisionId),
   lastTime: Date.now(),
 })
@@ -107,28 +110,39 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
   const now = { ...typed, ...(!typed.divisionId && (await fromArchive(typed))) }
   const followupDate = dayToTime(text(now.followupDate) || today(), 'utc') ?? Date.now()
 
+  const { table, type } = visitSource(kind.name)
+
   return runInTransaction(async (tx) => {
     const id = open.id ?? (await visitOnSameDay(kind, now, followupDate))
-    const visit = id === undefined ? undefined : await visitWithId(id)
+    const visit = id === undefined ? undefined : await visitWithId({ table }, id)
     if (open.id !== undefined) {
       if (!visit) throw new VisitRefusal('保存失败:这条随访已不存在，可能已被删除')
       await refuseTakenDay(kind, visit, now, followupDate)
     }
 
     const isMerged = open.id === undefined && !!visit
-    const stored = (visit && formOf(visit)) ?? {}
+    const { firstFollowUp, ...stored } = (visit && formOf(kind, visit)) ?? {}
     const record: FormRecord = {
       ...(isMerged ? joinVisit(stored, now, ['dietaryList']) : now),
-      ...drugs(kind, now, stored, isMerged ? {} : open.record),
+      ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : open.record)),
       ...serverValues(kind, stored),
     }
     record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
 
-    const row = { ...columnsOf(kind, record, followupDate), data: JSON.stringify(record) }
+    const row = {
+      ...columnsOf(record, followupDate),
+      ...(type !== undefined && { type }),
+      data: JSON.stringify(record),
+    }
     const savedId = visit ? Number(visit.id) : generateLocalRowId()
-    if (visit) await tx.editRow('followUp', savedId, row)
-    else await tx.addModel('followUp', { id: savedId, ...row })
+    if (visit) await tx.editRow(table, savedId, row)
+    else await tx.addModel(table, { id: savedId, ...row })
     const given = Object.entries(record).filter(([key, value]) => value !== typed[key])
-    return { id: savedId, given: Object.fromEntries(given), isMerged }
+    return {
+      id: savedId,
+      isFirst: open.isFirst || firstFollowUp === true,
+      given: Object.fromEntries(given),
+      isMerged,
+    }
   })
 }

@@ -1,6 +1,8 @@
-import { codes, doctor, type Places, sameKeys, shownAs } from './place'
+import { codes, doctor, type Places, sameKeys, shownAs } from '@/visits/history-import/place'
+import type { ImportSource } from '@/visits/import-sources'
 
-export const hypertension: Places = {
+/** Where a visit keeps what it shares with visits of other kinds. */
+const places: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...sameKeys('height', 'targetWeight', 'targetBmi', 'targetSalt', 'compliBeh', 'riskLevel', 'updateReason'),
   ...sameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
@@ -34,3 +36,5 @@ export const hypertension: Places = {
   refInstDepar: shownAs('refHosp', 'refInstDepar'),
   signature: 'residentSigna',
 }
+
+export const hypertensionImport: ImportSource = { places }

@@ -2,18 +2,19 @@
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/records'
 import type { FormRecord } from '@/forms/types'
-import type { VisitKind } from './kind'
+import type { VisitKind } from '../kind'
 import { openSpecialArchive, touchSpecialArchive } from './special-archive'
 
 export async function afterSave(
-  kind: VisitKind,
+  { archive, ...kind }: VisitKind,
   record: FormRecord,
   isFirst: boolean,
   user: UserInfo,
 ): Promise<void> {
   const steps = [
     () => kind.afterSave?.(record),
-    () => (isFirst ? openSpecialArchive(kind, record, user) : touchSpecialArchive(kind, record)),
+    () =>
+      archive && (isFirst ? openSpecialArchive(archive, record, user) : touchSpecialArchive(archive, record)),
   ]
   for (const step of steps) {
     try {

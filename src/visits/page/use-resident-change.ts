@@ -7,7 +7,7 @@ import { buildChangeSignature } from '@/common/change-signature'
 import { isSameIdNumber } from '@/common/id-card'
 import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
-import { isAboutThePerson, personIn } from './resident-fields'
+import { isAboutThePerson, personIn } from '../form/resident-fields'
 import type { OpenVisit } from './save-visit'
 
 interface ResidentChange {
@@ -57,13 +57,13 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
 
   async function settle(): Promise<boolean> {
     if (!isSomebodyElse()) return true
-    const { id, record } = open.value
+    const { id, isFirst, record } = open.value
     const isSaved = id !== undefined
     const answer =
       isSaved || wasEdited() ? await askWhatBecomesOfIt(record, { ...form.record }, isSaved) : 'new'
     if (answer === 'cancel') form.fill(personIn(record))
     if (answer === 'new') await beginAgain()
-    if (answer === 'same') open.value = { id, record: { ...record, ...personIn(form.record) } }
+    if (answer === 'same') open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
     return answer === 'same'
   }
 

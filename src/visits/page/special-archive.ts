@@ -5,23 +5,27 @@ import type { UserInfo } from '@/config/records'
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
+import { recordKinds } from '@/records/kinds'
 import {
   findSpecialArchive,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
 } from '@/records/special-archives'
-import type { VisitKind } from './kind'
+import type { VisitKind } from '../kind'
+
+type Archive = NonNullable<VisitKind['archive']>
 
 /** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
 export async function openSpecialArchive(
-  { archive }: VisitKind,
+  archive: Archive,
   visit: FormRecord,
   { doctorInfo }: UserInfo,
 ): Promise<void> {
+  const { storedAs, disease } = recordKinds[archive.name]
   const certNumId = String(visit.certNumId)
   const history = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
-  const diagnosed = history?.find(({ historyName }) => historyName === archive.diseaseCode)?.definiteDate
-  const existing = findSpecialArchive(archive.key, certNumId)
+  const diagnosed = history?.find(({ historyName }) => historyName === disease.code)?.definiteDate
+  const existing = findSpecialArchive(storedAs, certNumId)
   const doctorNo = doctorInfo?.doctorNo ?? ''
   const opening: FormRecord = {
     ...archive.blank,
@@ -31,7 +35,7 @@ export async function openSpecialArchive(
     ...archive.opening(diagnosed || today(), { name: doctorInfo?.name ?? '', doctorNo }),
   }
   const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
-  upsertSpecialArchiveStorageEntry(archive.key, {
+  upsertSpecialArchiveStorageEntry(storedAs, {
     ...opening,
     ...keptByHand,
     ...mapRecord(visit, archive.fromVisit, { isEmpty: isBlank }),
@@ -41,5 +45,5 @@ export async function openSpecialArchive(
   })
 }
 
-export const touchSpecialArchive = ({ archive }: VisitKind, visit: FormRecord): boolean =>
-  touchSpecialArchiveEntryToTop(archive.key, String(visit.certNumId))
+export const touchSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
+  touchSpecialArchiveEntryToTop(recordKinds[name].storedAs, String(visit.certNumId))

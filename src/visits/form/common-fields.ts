@@ -1,10 +1,8 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, Condition, Field, Rule } from '@/forms/types'
+import { INTERMITTENT, OTHER, REGULAR } from './codes'
 import { appendNextDate, renewNextDate } from './dates'
 import { doctorField } from './doctor-field'
-import { INTERMITTENT, REGULAR } from './rules/every-visit'
-
-const OTHER = '99'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 

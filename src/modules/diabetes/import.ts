@@ -1,6 +1,8 @@
-import { codes, doctor, type Places, sameKeys, shownAs } from './place'
+import { codes, doctor, type Places, sameKeys, shownAs } from '@/visits/history-import/place'
+import type { ImportSource } from '@/visits/import-sources'
 
-export const diabetes: Places = {
+/** Where a visit keeps what it shares with visits of other kinds. */
+const places: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...sameKeys('height', 'dorPedisArteryPuls', 'psychAdjst', 'compliBeh', 'otherCheck', 'other'),
   ...sameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
@@ -35,3 +37,5 @@ export const diabetes: Places = {
   refInstDepar: shownAs('refHosp', 'refInstDepar'),
   signature: 'residentSignaImg',
 }
+
+export const diabetesImport: ImportSource = { places }

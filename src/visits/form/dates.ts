@@ -1,28 +1,32 @@
 /** When a visit took place and when the next one is due. */
-import { addMonths, getAppendFollowUpDate, today } from '@/common/dates'
+import dayjs from 'dayjs'
+import { addMonths, today } from '@/common/dates'
 import type { SetOptions } from '@/config/records'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
-import { hasTakenPlace } from './rules/every-visit'
+import { hasTakenPlace, NOT_SATISFACTORY } from './codes'
 
 const MONTHS_BETWEEN = 3
-/** The classes of a visit by its values. */
-export const SATISFACTORY = '1'
-export const NOT_SATISFACTORY = '2'
+const DAYS_TO_ADDITIONAL_VISIT = 13
+
+/** When an additional visit is due: as many days after this one as the settings say. */
+export function getAppendFollowUpDate(
+  day: string,
+  { followUpNextDateInterval }: { followUpNextDateInterval?: string | number | null },
+): string {
+  const next = dayjs(day).add(Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT), 'day')
+  return day && next.isValid() ? next.format('YYYY-MM-DD') : ''
+}
 
 const text = (value: unknown) => String(value ?? '')
 
 const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 
 /** A new visit takes place today. */
-export function newVisitDates(hidesCheckDate: boolean): FormRecord {
+export function newVisitDates(): FormRecord {
   const followupDate = today()
-  return {
-    followupDate,
-    checkDate: hidesCheckDate ? '' : followupDate,
-    nextFlupDate: usualNextDate(followupDate),
-  }
+  return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
 /** A stored visit keeps its dates; only what is missing is added. Whoever is lost or has left needs no next date. */

@@ -1,26 +1,24 @@
 /** What a diabetes follow-up is, for the page that records visits of all kinds. */
+
 import { followUp2, tnbItemData } from '@/records/diabetes'
-import { bodyMassIndex } from '@/visits/body-mass'
 import { HbpToDm } from '@/visits/conversions'
+import { bodyMassIndex } from '@/visits/form/body-mass'
 import type { VisitKind } from '@/visits/kind'
 import { recentSigns } from '@/visits/last-signs'
-import { getDiabetesVisitRules } from '@/visits/rules/diabetes'
+import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
-
-const forms = '/pages/demo/fang'
+import { diabetesImport } from './import'
 
 export const diabetesVisit: VisitKind = {
-  name: '糖尿病随访',
-  page: `${forms}/diabetesVisit`,
-  type: 2,
-  form: diabetesForm,
+  ...diabetesImport,
+  name: 'diabetes',
   blank: blankVisit,
-  rules: getDiabetesVisitRules,
   completeness: followUp2,
+  form: diabetesForm,
+  rules: getDiabetesVisitRules,
   measured: ['fasBdGluMg', 'posBdGluMg'],
-  medication: 'diabatesFollowUpCurdrugstatList',
-  medicineType: 'diabatesMedicineType',
-  historyModule: 'diabetes',
+  drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
+  notesUnit: true,
   signature: 'residentSignaImg',
   convert: HbpToDm,
   afterConversion: getFollowupClass,
@@ -29,8 +27,7 @@ export const diabetesVisit: VisitKind = {
     return { height, currentWeight: weight, currentBodMasIndx: bodyMassIndex(weight, height) || known }
   },
   archive: {
-    key: 'tnbMindList',
-    diseaseCode: '0203',
+    name: 'diabetesArchive',
     blank: tnbItemData,
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: [
@@ -42,9 +39,6 @@ export const diabetesVisit: VisitKind = {
       ['flupDocId', 'manaDoctorId'],
     ],
   },
-  turnsInto: [
-    { diseaseCode: '0202', name: '高血压随访', page: `${forms}/heightVisit` },
-    { diseaseCode: '0204', name: '慢阻肺随访', page: `${forms}/copdVisit` },
-  ],
+  turnsInto: ['hypertension', 'copd'],
   turnsIntoNothing: '居民没有高血压或慢阻肺，无法转换',
 }

@@ -2,15 +2,16 @@
 import { today } from '@/common/dates'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
 import { settingAt } from '@/forms/conditions'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
-import { newVisitDates, storedVisitDates } from './dates'
+import { newVisitDates, storedVisitDates } from '../form/dates'
+import { newMedicationRows } from '../form/medication/copied-rows'
+import type { VisitKind } from '../kind'
+import { visitSource } from '../kind'
+import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { joinVisit } from './join-visits'
-import type { VisitKind } from './kind'
-import { newMedicationRows } from './medication/new-rows'
 import { VisitRefusal } from './refusal'
-import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from './stored-visits'
 
 export interface OpenedVisit {
   record: FormRecord
@@ -32,15 +33,15 @@ const unreadable = () => new VisitRefusal('数据解析失败')
 
 const text = (value: unknown) => String(value ?? '')
 
-function readForm(visit: StoredVisit): FormRecord {
-  const form = formOf(visit)
+function readForm(kind: VisitKind, visit: StoredVisit): FormRecord {
+  const form = formOf(kind, visit)
   if (!form) throw unreadable()
   return form
 }
 
 /**
- * Visits that were stored by other versions may be marked as the first one of their resident. The page goes by that
- * mark, and it isn't stored again.
+ * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit
+ * is stored without it.
  */
 function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: FormRecord; isFirst: boolean } {
   return { record, isFirst: firstFollowUp === true }
@@ -60,11 +61,17 @@ export async function openVisit(
   const emptied = (keys: readonly string[]) =>
     Object.fromEntries(keys.map((key) => [key, kind.blank[key] ?? '']))
   const hidden = settingAt(settings, kind.form.hiddenFields ?? '') as Record<string, unknown> | undefined
-  const visitUnit = { visitUnit: text(signBookData.hosNameCode) }
+  const source = visitSource(kind.name)
+  const visitUnit = kind.notesUnit && { visitUnit: text(signBookData.hosNameCode) }
+  const lists = kind.drugs ? [kind.drugs.list] : []
   const resident = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
   const doctor = { flupDoc: text(userInfo.doctorInfo?.name), flupDocId: text(userInfo.doctorInfo?.doctorNo) }
   const newcomer = { ...resident, ...kind.measuredLately?.(resident.certNumId) }
-  const datesOfToday = () => newVisitDates(hidden?.checkDate === true)
+  const datesOfToday = (): FormRecord => {
+    const dates = newVisitDates()
+    if (!fieldWith(kind.form, 'checkDate')) return dates
+    return { ...dates, checkDate: hidden?.checkDate === true ? '' : dates.followupDate }
+  }
 
   const firstVisit = (values: FormRecord = newcomer): OpenedVisit => ({
     record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...datesOfToday() },
@@ -79,47 +86,50 @@ export async function openVisit(
     ...emptied(
       Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) => (hidden?.[key] === true ? keys : [])),
     ),
-    [kind.medication]: newMedicationRows(form[kind.medication]),
+    ...Object.fromEntries(lists.map((key) => [key, newMedicationRows(form[key])])),
     ...visitUnit,
   })
 
   async function edit(): Promise<OpenedVisit> {
-    const visit = await visitWithId(query.id)
+    const visit = await visitWithId(source, query.id)
     if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
-    const { record, isFirst } = takeFirstMark(readForm(visit))
+    const { record, isFirst } = takeFirstMark(readForm(kind, visit))
     return { record: { ...record, ...visitUnit, ...storedVisitDates(record) }, id: Number(visit.id), isFirst }
   }
 
   async function create(): Promise<OpenedVisit> {
-    const chosen = query.id ? await visitWithId(query.id) : undefined
-    const template = chosen ?? (await visitsOf(kind.type, resident.certNumId))[0]
+    const chosen = query.id ? await visitWithId(source, query.id) : undefined
+    const template = chosen ?? (await visitsOf(source, resident.certNumId))[0]
     if (!template) {
       const isNamed = Boolean(query.id || resident.certNumId)
-      return { record: { ...kind.blank, ...visitUnit, ...newcomer }, isFirst: isNamed }
+      const dates = kind.datesNewcomers && datesOfToday()
+      return { record: { ...kind.blank, ...visitUnit, ...newcomer, ...dates }, isFirst: isNamed }
     }
-    const { record, isFirst } = takeFirstMark(readForm(template))
+    const { record, isFirst } = takeFirstMark(readForm(kind, template))
     return { record: { ...copyOf(record), ...datesOfToday() }, isFirst }
   }
 
   async function convert(): Promise<OpenedVisit> {
-    const source = readRecord(query.data)
-    if (!source) throw unreadable()
-    const converted = kind.convert(source, settings)
-    const visits = await visitsOf(kind.type, text(source.certNumId))
+    const other = readRecord(query.data)
+    if (!other) throw unreadable()
+    const { residentName = '', certNumId = '' } = other
+    if (!kind.convert) return firstVisit({ residentName, certNumId })
+    const converted = kind.convert(other, settings)
+    const visits = await visitsOf(source, text(certNumId))
     const [latest] = visits
     if (!latest) return firstVisit(converted)
 
     // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-    const followupDate = text(source.followupDate).slice(0, 10) || today()
+    const followupDate = text(other.followupDate).slice(0, 10) || today()
     const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
-    const { record, isFirst } = takeFirstMark(formOf(sameDay ?? latest) ?? {})
+    const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
     if (!sameDay) {
       return { record: { ...copyOf(record), followupDate, ...converted }, isFirst, isConverted: true }
     }
     return {
       record: {
         ...kind.blank,
-        ...joinVisit(record, converted, [kind.medication, 'dietaryList']),
+        ...joinVisit(record, converted, [...lists, 'dietaryList']),
         ...visitUnit,
       },
       id: Number(sameDay.id),
@@ -130,7 +140,7 @@ export async function openVisit(
 
   /** For a resident who was named on the page, in place of another one. */
   async function beginAgain(): Promise<OpenedVisit> {
-    const [latest] = await visitsOf(kind.type, resident.certNumId)
+    const [latest] = await visitsOf(source, resident.certNumId)
     return latest ? create() : firstVisit()
   }
 

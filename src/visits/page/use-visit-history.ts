@@ -3,10 +3,12 @@ import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord } from '@/forms/types'
-import type { VisitKind } from './kind'
-import { formOf, type HistoryItem, readVisitDates, visitWithId } from './stored-visits'
+import type { VisitKind } from '../kind'
+import { visitSource } from '../kind'
+import { formOf, type HistoryItem, readVisitDates, visitWithId } from '../stored-visits'
 
-export function useVisitHistory({ type }: VisitKind, form: Form, openId: Ref<number | undefined>) {
+export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
+  const source = visitSource(kind.name)
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
   let setAside: FormRecord | undefined
@@ -15,7 +17,7 @@ export function useVisitHistory({ type }: VisitKind, form: Form, openId: Ref<num
 
   async function read(): Promise<void> {
     const resident = certNumId()
-    const found = await readVisitDates(type, resident).catch((error) => {
+    const found = await readVisitDates(source, resident).catch((error) => {
       console.warn('读取历史随访失败', errorText(error))
       return []
     })
@@ -35,8 +37,8 @@ export function useVisitHistory({ type }: VisitKind, form: Form, openId: Ref<num
   /** Without an id, or with that of the open visit, the doctor returns to what was being written. */
   async function view(id?: number): Promise<void> {
     if (id === undefined || id === openId.value) return returnToOpenVisit()
-    const visit = await visitWithId(id).catch(() => undefined)
-    const record = visit && formOf(visit)
+    const visit = await visitWithId(source, id).catch(() => undefined)
+    const record = visit && formOf(kind, visit)
     if (!record) return $toast('数据解析失败')
     setAside ??= { ...form.record }
     form.load(record)

@@ -1,14 +1,7 @@
 import { oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import {
-  EVERY_VISIT,
-  INTERMITTENT,
-  isAtLeast,
-  isAtMost,
-  isChosen,
-  switchesOf,
-  withoutDropped,
-} from './every-visit'
+import { EVERY_VISIT, isAtLeast, isAtMost, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
+import { INTERMITTENT } from '@/visits/form/codes'
 
 const OWN: Rules = {
   diabeteschange: required('发生转型不能为空'),

@@ -1,6 +1,8 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
+import { codes, doctor, type Place, type Places, sameKeys } from '@/visits/history-import/place'
+import type { ImportSource } from '@/visits/import-sources'
 import {
   comorbidityList,
   complicationsList,
@@ -10,8 +12,7 @@ import {
   symptomsList,
   visitEvaluateList,
   visitWayList,
-} from '../copd-options'
-import { codes, doctor, type Place, type Places, sameKeys } from './place'
+} from './options'
 
 const NOT_APPLICABLE = '不适用'
 
@@ -21,7 +22,7 @@ const measured = (choice: string, key: string): Place => ({
   beside: { [choice]: (value) => (value === NOT_APPLICABLE ? '1' : '2') },
 })
 
-export const copd: Places = {
+const visit: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'photo', 'height', 'kczg', 'wzsz', 'other'),
   ...sameKeys('eosinophils', 'fev1', 'fev1Fvc', 'treatmentOther', 'medicCompli'),
   ...sameKeys('riskLevel', 'psychAdjst', 'compliBeh', 'dietaryList'),
@@ -73,7 +74,7 @@ const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
     ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
     : undefined
 
-export const copdActive: Places = {
+const activeVisit: Places = {
   ...sameKeys('noVisitReason', 'heartRate', 'kczg', 'wzsz'),
   followupDate: 'visitDate',
   followupMeth: codes('visitWay', visitWayList),
@@ -91,4 +92,8 @@ export const copdActive: Places = {
   followupClass: codes('visitEvaluate', visitEvaluateList),
 }
 
-export const copdScreening: Places = sameKeys('height', 'weight', 'bmi')
+const screening: Places = sameKeys('height', 'weight', 'bmi')
+
+export const copdImport: ImportSource = { places: visit }
+export const copdActiveImport: ImportSource = { places: activeVisit }
+export const copdScreeningImport: ImportSource = { places: screening }

@@ -1,7 +1,7 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, withoutDropped } from './every-visit'
+import { EVERY_VISIT, withoutDropped } from '@/visits/form/checks'
 
 const OWN: Rules = {
   systolicPressure: [required('收缩压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],

@@ -1,14 +1,7 @@
 import { type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import {
-  EVERY_VISIT,
-  INTERMITTENT,
-  isAtLeast,
-  isAtMost,
-  REGULAR,
-  switchesOf,
-  withoutDropped,
-} from './every-visit'
+import { EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
+import { INTERMITTENT, REGULAR } from '@/visits/form/codes'
 
 const OWN: Rules = {
   copdchange: required('发生转型不能为空'),

@@ -1,0 +1,20 @@
+/** Codes of choices on which rules depend. */
+import type { FormRecord } from '@/forms/types'
+
+/** The class of a visit by its values. */
+export const SATISFACTORY = '1'
+export const NOT_SATISFACTORY = '2'
+
+/** How drugs are taken. */
+export const REGULAR = '1'
+export const INTERMITTENT = '2'
+
+/** "其他", where the server's lists have it. */
+export const OTHER = '99'
+
+const LOST_FOR_NOW = '2'
+const NO_LONGER_LOOKED_AFTER = '3'
+
+/** Otherwise there is little to fill in. */
+export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
+  ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))

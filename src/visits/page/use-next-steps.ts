@@ -1,0 +1,57 @@
+/** Where a doctor goes from an open visit: to its special archive, to a visit of another kind, to the next one. */
+import { errorText } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import type { useRecordPage } from '@/forms/use-record-page'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { useAppStore } from '@/store/app'
+import { chooseOtherKind, openKinds } from '../choose-other-kind'
+import type { VisitKind } from '../kind'
+import { visitSource } from '../kind'
+import { openSpecialArchive } from './special-archive'
+import type { useOpenVisit } from './use-open-visit'
+
+export function useNextSteps(
+  kind: VisitKind,
+  { form, open }: ReturnType<typeof useOpenVisit>,
+  { leave }: ReturnType<typeof useRecordPage>,
+) {
+  const app = useAppStore()
+  const { page, type } = visitSource(kind.name)
+  const { archive } = kind
+  const certNumId = () => String(form.record.certNumId ?? '')
+
+  const createArchive =
+    archive &&
+    (async () => {
+      if (!certNumId()) return $toast('请先确认个人信息')
+      try {
+        await openSpecialArchive(archive, form.record, app.userInfo)
+        $toast('已生成专档')
+      } catch (error) {
+        console.error('生成专档失败', errorText(error))
+        $toast('生成专档失败')
+      }
+    })
+
+  /** Hands the form to the page of another kind, which makes a visit of its own from it. */
+  async function switchFormData(): Promise<void> {
+    const chosen = await chooseOtherKind(kind.turnsInto, certNumId(), kind.turnsIntoNothing)
+    if (!chosen) return
+    const goOn = () => {
+      const data = { ...form.record, ...(type !== undefined && { type: String(type) }) }
+      void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data })
+    }
+    void leave(goOn)
+  }
+
+  function newVisit(): void {
+    const { id } = open.value
+    void leave(() => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', id }))
+  }
+
+  return {
+    createArchive,
+    newVisit,
+    switchFormData: openKinds(kind.turnsInto).length > 0 ? switchFormData : undefined,
+  }
+}

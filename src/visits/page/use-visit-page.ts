@@ -1,0 +1,66 @@
+/** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
+import { computed, watch } from 'vue'
+import { $toast } from '@/common/toast'
+import { useRecordPage } from '@/forms/use-record-page'
+import { navigationState } from '@/navigation/shared-state'
+import { $goBack } from '@/navigation/shortcuts'
+import { renewNextDate } from '../form/dates'
+import type { VisitKind } from '../kind'
+import { useNextSteps } from './use-next-steps'
+import { useOpenVisit } from './use-open-visit'
+import { useResidentChange } from './use-resident-change'
+import { useSaving } from './use-saving'
+
+export function useVisitPage(kind: VisitKind) {
+  const visit = useOpenVisit(kind)
+  const { form, open, history } = visit
+
+  const isStillTheSame = useResidentChange({
+    form,
+    open,
+    async beginAgain() {
+      const { residentName, certNumId } = form.record
+      await visit.begin({ type: 'beginAgain', residentName, certNumId }, page.captureSnapshot)
+      $toast(`已换成${form.record.residentName || certNumId}的随访`)
+    },
+  })
+  const { root, save } = useSaving(kind, visit, isStillTheSame)
+  const page = useRecordPage({
+    record: history.written,
+    resident: () => ({
+      certNumId: String(form.record.certNumId ?? ''),
+      type: open.value.id === undefined ? 'create' : 'edit',
+    }),
+    save,
+  })
+
+  async function saveAndStay(): Promise<void> {
+    const saved = await page.saveFormData()
+    if (saved && page.query.mode === 'family' && !navigationState.pendingSwitchAfterSave) await $goBack()
+  }
+
+  watch(
+    () => form.record.followupClass,
+    (value) => {
+      const isChosen = !form.state.locked && !page.saving.value
+      if (isChosen && form.settings().isAutoAddVisit) renewNextDate(form, value)
+    },
+  )
+  void visit.begin(page.query, page.captureSnapshot)
+
+  return {
+    kind,
+    form,
+    root,
+    open,
+    history,
+    query: page.query,
+    loading: visit.loading,
+    saving: page.saving,
+    isEditing: computed(() => form.state.editing === true),
+    save: saveAndStay,
+    /** Answers whether the visit is stored, and stays on the page in any case. */
+    saveFormData: page.saveFormData,
+    ...useNextSteps(kind, visit, page),
+  }
+}
