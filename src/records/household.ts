@@ -1,15 +1,110 @@
-/** What is told of a household without opening it. */
+/**
+ * A household: its people and its contracts with the family doctors. The row's column `data` holds the whole record;
+ * fields that are not named here came from the server and go back to it as they are.
+ */
+import { isRecord } from '@/common/values'
+import { texts } from './blank'
+import { readRecord, type StoredRecord } from './stored'
 
-import type { StoredRecord } from './stored'
+export interface FamilyMember extends StoredRecord {
+  residentName?: string
+  certNumId?: string
+  sex?: string
+  /** To the head of the household, a code of the dictionary of relations. */
+  relationship?: string
+  infoNum?: string
+  /** Classes of the population, joined by commas. */
+  popClass?: string
+}
 
-const formsOf = (list: unknown): StoredRecord[] =>
-  Array.isArray(list) ? list.filter((item) => typeof item === 'object' && item !== null) : []
+/** What one member has agreed on in a contract. */
+export interface ContractLine extends StoredRecord {
+  residentName?: string
+  certNumId?: string
+  infoNum?: string
+  /** "y" when the member signs. */
+  signFlag?: string
+  popClass?: string
+  /** Numbers of service items, joined by commas. */
+  serverPackageItems?: string
+}
+
+export interface FamilyContract extends StoredRecord {
+  /** Given by the server; a contract without one was signed here and never uploaded. */
+  no?: string
+  signaTime?: string
+  validTermYear?: string
+  contractItemList: ContractLine[]
+}
+
+export interface Household extends StoredRecord {
+  headResidentName?: string
+  headCertNum?: string
+  /** Empty until the server has taken the household in. */
+  houseNum?: string
+  familyMemberList: FamilyMember[]
+  contractFormList: FamilyContract[]
+}
+
+/** The head of the household, among the codes of relations. */
+export const HEAD_OF_HOUSEHOLD = '02'
+
+export const blankMember = texts(
+  'residentName',
+  'certNumId',
+  'sex',
+  'relationshipName',
+  'relationship',
+  'modState',
+)
+
+export const blankHousehold = {
+  ...texts('signingFamNo', 'houseNum', 'headResidentName', 'headCertNum', 'familyPhone', 'familyMemNumber'),
+  ...texts('currentPopulation', 'perMonthIncome', 'resAddr', 'detailAddr', 'divisionId', 'divisionName'),
+  ...texts('housingArea', 'financialSituation', 'povertyType', 'famAddrNo', 'fuelType', 'kitchExhaustEquip'),
+  ...texts('drnkWater', 'toiletType', 'poultryCorral', 'remark', 'signingStatus', 'infoModStat', 'modState'),
+  familyMemberList: [blankMember],
+  contractFormList: [],
+}
+
+const formsOf = (list: unknown): StoredRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
+
+export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContract[] =>
+  formsOf(contracts).map((contract) => ({
+    ...contract,
+    contractItemList: formsOf(contract.contractItemList),
+  }))
+
+/** Nothing when the household can't be read: an unreadable one must not be taken for an empty one. */
+export function readHousehold(data: unknown): Household | undefined {
+  const household = readRecord(data)
+  return (
+    household && {
+      ...household,
+      familyMemberList: formsOf(household.familyMemberList),
+      contractFormList: normalizeFamilyContractFormList(household.contractFormList),
+    }
+  )
+}
 
 /** "王秀英@02，李强@10": each member's name and relationship to the head. */
 export function buildFamilySignMembersText(members: unknown): string {
   if (!Array.isArray(members)) return ''
   return members.map((member) => `${member?.residentName ?? ''}@${member?.relationship ?? ''}`).join('，')
 }
+
+/** Reads that text back. */
+export const parseFamilySignMemberText = (
+  members: unknown,
+): { residentName: string; relationshipCode: string }[] =>
+  String(members ?? '')
+    .split('，')
+    .map((member) => member.trim())
+    .filter(Boolean)
+    .map((member) => {
+      const [residentName = '', ...code] = member.split('@')
+      return { residentName: residentName.trim(), relationshipCode: code.join('@').trim() }
+    })
 
 const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : Number.NaN)
 
