@@ -36,6 +36,7 @@ beforeAll(async () => {
     if (path === '/other-protocol') {
       return request.socket.write('HTTP/1.1 101 Switching\r\nconnection: upgrade\r\nupgrade: other\r\n\r\n')
     }
+    if (path === '/no-protocol') return request.socket.write('HTTP/1.1 101 Switching\r\n\r\n')
     if (path === '/endless') {
       const pour = () => response.write('x'.repeat(100))
       const pouring = setInterval(pour, 1)
@@ -127,6 +128,7 @@ it.each([
   ['a large reply', () => relay(`${platformUrl}/large`), 502, 'reply-too-large'],
   ['an endless reply', () => relay(`${platformUrl}/endless`), 502, 'reply-too-large'],
   ['another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
+  ['a change to no protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
   ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
   ['a platform that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
   ['a platform that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],

@@ -134,11 +134,14 @@ function send({ url, method, headers, body, signal }: PlatformCall): Promise<Inc
         isConnected = true
       })
     })
-    call.on('response', resolve)
+    call.on('response', (reply) => {
+      if (Number(reply.statusCode) >= 200) resolve(reply)
+      else call.destroy()
+    })
     call.on('error', (error) => {
       reject(isConnected || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
     })
-    // Another protocol, to which the platform wants to change, has no response.
+    // A platform that wants to change to another protocol never answers the request.
     call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
     call.end(body)
   })
