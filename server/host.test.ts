@@ -109,8 +109,8 @@ it.each([
     'refused',
   ],
   ['no address', () => relay(''), 403, 'refused'],
-  ['a redirect to another origin', () => relay(`${platformUrl}/away`), 403, 'refused'],
-  ['endless redirects', () => relay(`${platformUrl}/loop`), 403, 'refused'],
+  ['a redirect to another origin', () => relay(`${platformUrl}/away`), 502, 'moved'],
+  ['endless redirects', () => relay(`${platformUrl}/loop`), 502, 'moved'],
   ['another method', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],
   [
     'another site’s page',

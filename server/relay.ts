@@ -23,6 +23,7 @@ const statuses = {
   busy: 503,
   unreachable: 502,
   'no-reply': 502,
+  moved: 502,
   'reply-too-large': 502,
   timeout: 504,
 }
@@ -119,19 +120,21 @@ interface PlatformCall {
   headers: Record<string, string>
   /** Of a POST. */
   body?: Buffer
+  /** The platform has answered already, with this address. */
+  isMoved?: boolean
   allowedOrigins: readonly string[]
   signal: AbortSignal
 }
 
 /** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({ url, method, headers, body, signal }: PlatformCall): Promise<IncomingMessage> {
+function send({ url, method, headers, body, isMoved, signal }: PlatformCall): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { request } = url.protocol === 'https:' ? https : http
-    let isConnected = false
+    let wasReached = isMoved
     const call = request(url, { method, headers, signal, agent: false })
     call.on('socket', (socket) => {
       socket.on('connect', () => {
-        isConnected = true
+        wasReached = true
       })
     })
     call.on('response', (reply) => {
@@ -139,7 +142,7 @@ function send({ url, method, headers, body, signal }: PlatformCall): Promise<Inc
       else call.destroy()
     })
     call.on('error', (error) => {
-      reject(isConnected || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
+      reject(wasReached || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
     })
     // A platform that wants to change to another protocol never answers the request.
     call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
@@ -147,19 +150,21 @@ function send({ url, method, headers, body, signal }: PlatformCall): Promise<Inc
   })
 }
 
-async function callPlatform(call: PlatformCall, redirects = 0): Promise<IncomingMessage> {
-  const { url, allowedOrigins } = call
-  const reply = await send(call)
-  const status = reply.statusCode ?? 0
-  const location = reply.headers.location
-  if (![301, 302, 303, 307, 308].includes(status) || !location) return reply
-  reply.destroy()
-  if (redirects === 5) throw new RelayError('refused', '平台的转向次数太多')
-  const next = status < 307 ? { ...call, method: 'GET', body: undefined } : call
-  return callPlatform(
-    { ...next, url: allowedUrl(new URL(location, url).href, allowedOrigins) },
-    redirects + 1,
-  )
+async function callPlatform(first: PlatformCall): Promise<IncomingMessage> {
+  let call = first
+  for (let redirects = 0; redirects <= 5; redirects++) {
+    const reply = await send(call)
+    const status = reply.statusCode ?? 0
+    const { location } = reply.headers
+    if (![301, 302, 303, 307, 308].includes(status) || !location) return reply
+    reply.destroy()
+    const url = new URL(location, call.url)
+    if (!call.allowedOrigins.includes(url.origin)) {
+      throw new RelayError('moved', `平台转到了 ${url.origin}，这个地址不在允许的范围内，请联系管理员添加`)
+    }
+    call = { ...call, url, isMoved: true, ...(status < 307 && { method: 'GET', body: undefined }) }
+  }
+  throw new RelayError('moved', '平台的转向次数太多，请联系管理员')
 }
 
 function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
