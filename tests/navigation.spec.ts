@@ -28,7 +28,8 @@ test.describe('on a phone', () => {
     await button(page, '随访').tap()
     await expect(shown(page).locator('[aria-current=page]')).toHaveText('高血压随访')
     // An impatient doctor gets one copy of the record all the same, so that one step back leads to the list.
-    await button(page, '编辑').first().dblclick()
+    const edit = shown(page).getByRole('button', { name: '编辑' }).first()
+    await edit.dblclick()
     await expect(button(page, '返回列表')).toBeVisible()
 
     // Leaving a changed record takes a decision, by the header as by the device's back key.
@@ -48,7 +49,7 @@ test.describe('on a phone', () => {
     }
     await page.goBack()
     await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
-    await expect(button(page, '编辑').first()).toBeVisible()
+    await expect(edit).toBeVisible()
     await page.goBack()
     await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
 
