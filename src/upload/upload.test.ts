@@ -26,6 +26,9 @@ let sample: Sample
 let device: ReturnType<typeof installTestPlatform>
 /** Happens between a request and its answer. */
 let meanwhile: () => Promise<unknown>
+let isServerAway: boolean
+/** What the device hears of the server's answer to an upload. */
+let heard: (reply: string) => string
 
 beforeAll(async () => {
   sample = await startSample({ port: 0 })
@@ -36,12 +39,17 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   meanwhile = async () => {}
-  device = installTestPlatform(async ({ url, method, body }) => {
-    const reply = await fetch(url, { method, body: JSON.stringify(body) }).catch((error) => {
+  heard = (reply) => reply
+  isServerAway = false
+  device = installTestPlatform(async ({ url, method, body: sent }) => {
+    if (isServerAway) throw new Error('request:fail')
+    const reply = await fetch(url, { method, body: JSON.stringify(sent) }).catch((error) => {
       throw new Error(`request:fail ${error}`)
     })
-    if (url.includes(UPLOAD)) await meanwhile()
-    return { status: reply.status, data: parseExactly(await reply.text()) }
+    const body = await reply.text()
+    if (!url.includes(UPLOAD)) return { status: reply.status, data: parseExactly(body) }
+    await meanwhile()
+    return { status: reply.status, data: parseExactly(heard(body)) }
   })
   setActivePinia(createPinia())
   invalidateBigDataCache()
@@ -230,4 +238,95 @@ it('names who enters a record that the platform does not know yet', async () => 
   await uploadKind('hypertension', await stored(), { inputter: { inputter: '周明慧', inputterId: '2' } })
   const inputters = Object.fromEntries(sent().map(({ certNumId, inputterId }) => [certNumId, inputterId]))
   expect(inputters).toEqual({ [first]: '1', [second]: '2' })
+})
+
+/** The device sends a visit of the resident, and the connection breaks before or after the server has it. */
+async function loseVisit(answer: 'drop' | 'lose', form: StoredRecord = {}): Promise<number> {
+  const id = await record(first, { systolicPress: '142', ...form })
+  await fault({ path: UPLOAD, answer, times: 1 })
+  await uploadKind('hypertension', [{ id }])
+  return id
+}
+
+it('leaves a colleague’s visit of that day alone after an upload without an answer', async () => {
+  const { account } = sample
+  const pwd = digestOf({ account, password: sample.password, passwordMd5: '' })
+  const colleagues = { certNumId: first, followupDate: '2026-05-06', systolicPress: '120' }
+  const body = JSON.stringify({ account, pwd, deviceId: 'other', followUpList: [colleagues] })
+  await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD}`, { method: 'POST', body })
+  await loseVisit('drop')
+  expect((await upload()).message).toContain('服务器上当天已有另一条记录')
+  expect(await onPlatform(first)).toMatchObject([colleagues])
+  expect(await stored()).toMatchObject([{ itemId: null, reason: expect.stringContaining('请先同步数据') }])
+})
+
+it('gives no visit the identifier that another one on the device has', async () => {
+  await record(first, { systolicPress: '142' })
+  await upload()
+  await loseVisit('drop')
+  expect((await upload()).message).toContain('服务器上当天已有另一条记录')
+  const [visit, ...others] = await onPlatform(first)
+  expect(others).toEqual([])
+  expect((await stored()).map(({ itemId }) => itemId)).toEqual([visit!.id, null])
+})
+
+it('finds a visit that was corrected after its answer was lost', async () => {
+  const id = await loseVisit('lose')
+  const corrected = { certNumId: first, followupDate: '2026-05-09', systolicPress: '138' }
+  const followupDate = dayToTime(corrected.followupDate, 'utc')
+  await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(corrected) }, [id])
+  expect((await upload()).message).toBe('成功：1条，失败：0条')
+  expect(await onPlatform(first)).toMatchObject([corrected])
+})
+
+it('finds a visit that was accepted without an identifier', async () => {
+  heard = (reply) => reply.replace(/"id":"?\d+"?/g, '"id":""')
+  const id = await record(first)
+  await upload()
+  expect(await stored()).toMatchObject([{ itemId: '', uploadStatus: '已上传' }])
+  heard = (reply) => reply
+  const edited = { certNumId: first, followupDate: '2026-05-06', rate: '82' }
+  await editModel('followUp', 'id = ?', { uploadStatus: '未上传', data: JSON.stringify(edited) }, [id])
+  await upload()
+  expect(await onPlatform(first)).toMatchObject([{ rate: '82' }])
+})
+
+it.each([
+  ['the server has refused the upload', false],
+  ['nobody could be reached', true],
+])('holds nothing back when %s', async (_what, isAway) => {
+  const earlier = await record(first)
+  isServerAway = isAway
+  if (!isAway) await fault({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
+  await uploadKind('hypertension', [{ id: earlier }])
+  isServerAway = false
+  // Of two visits, the server shows the later one alone.
+  await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
+  expect((await uploadKind('hypertension', [{ id: earlier }])).message).toBe('成功：1条，失败：0条')
+})
+
+it('no longer says why it held a visit back when that is settled', async () => {
+  const id = await loseVisit('lose')
+  await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
+  await uploadKind('hypertension', [{ id }])
+  expect(await stored()).toMatchObject([{ reason: expect.stringContaining('请先同步数据') }, { reason: '' }])
+  const { account, password, url } = sample
+  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
+  expect(rows).toEqual([{ reason: '' }])
+})
+
+it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {
+  for (const certNumId of PEOPLE) await record(certNumId, { photo: `data:${'x'.repeat(2_500_000)}` })
+  meanwhile = async () => {
+    await fault({ path: UPLOAD, answer: 'drop', times: 1 })
+  }
+  expect(await upload()).toMatchObject({
+    success: 1,
+    fail: 2,
+    isOffline: true,
+    message: `成功：1条，失败：2条，2条没有上传：${LOST}`,
+    failed: [{ certNumId: second, reason: LOST }, { reason: LOST }],
+  })
+  expect(await statuses()).toEqual(['已上传', '未上传', '未上传'])
 })
