@@ -1,10 +1,14 @@
+import { createHash } from 'node:crypto'
 import type { Page } from '@playwright/test'
 import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
-const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+const dayBefore = (days: number) =>
+  new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
+const today = dayBefore(0)
+const yesterday = dayBefore(1)
 
 const top = (page: Page) => page.locator('main').last()
 const rowOf = (page: Page, certNumId: string) => top(page).getByRole('row').filter({ hasText: certNumId })
@@ -18,9 +22,13 @@ async function openList(page: Page, sample: Sample): Promise<void> {
   await page.getByRole('button', { name: '随访', exact: true }).tap()
 }
 
-/** Records today's visit of somebody who had none yet, and answers the ID number. */
+/** Records today's visit of somebody who had none since yesterday, and answers the ID number. */
 async function visitSomebody(page: Page): Promise<string> {
-  const row = top(page).getByRole('row').filter({ hasNotText: today }).nth(1)
+  const row = top(page)
+    .getByRole('row')
+    .filter({ hasNotText: today })
+    .filter({ hasNotText: yesterday })
+    .nth(1)
   const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
   await row.getByRole('button', { name: '新建' }).tap()
   const pressure = top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
@@ -93,4 +101,57 @@ test('each visit gets its own answer, whatever their order', async ({ page, samp
   await expect(rowOf(page, accepted)).toContainText('已上传')
   await expect(rowOf(page, refused)).toContainText('上传失败')
   await expect(rowOf(page, refused)).toContainText('失败原因：居民已迁出')
+
+  // Filters may hide the row. Why it was refused stays until the doctor has read it.
+  const failures = page.getByRole('dialog', { name: '没有上传成功的记录' })
+  await top(page).getByRole('button', { name: '查看原因' }).tap()
+  await expect(failures.getByRole('listitem').filter({ hasText: refused })).toContainText('居民已迁出')
+  await failures.getByRole('button', { name: '打开' }).tap()
+  await expect(top(page).getByRole('combobox', { name: '身份证号' })).toHaveValue(refused)
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  await top(page).getByRole('button', { name: '查看原因' }).tap()
+  await failures.getByRole('button', { name: '知道了' }).tap()
+  await expect(top(page).getByRole('button', { name: '查看原因' })).toBeHidden()
+})
+
+test('after a lost answer a correction finds its visit, and a colleague’s visit stays as it is', async ({
+  page,
+  sample,
+}) => {
+  test.slow()
+  const visitsOf = async (certNumId: string): Promise<Record<string, string>[]> => {
+    const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
+    return reply.json()
+  }
+  await openList(page, sample)
+
+  const corrected = await visitSomebody(page)
+  const before = await visitsOf(corrected)
+  await disturb(page, sample, { answer: 'lose' })
+  await upload(page, corrected)
+  await toast(page, '网络请求失败')
+  await rowOf(page, corrected).getByRole('button', { name: '编辑' }).tap()
+  await top(page).getByLabel('随访日期', { exact: true }).last().fill(yesterday)
+  await top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox').first().fill('138')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await toast(page, '保存成功')
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  await upload(page, corrected)
+  await toast(page, '成功：1条，失败：0条')
+  const after = await visitsOf(corrected)
+  expect(after).toHaveLength(before.length + 1)
+  expect(after.at(-1)).toMatchObject({ followupDate: yesterday, systolicPress: '138' })
+
+  const visited = await visitSomebody(page)
+  const colleagues = { certNumId: visited, followupDate: today, systolicPress: '120' }
+  const pwd = createHash('md5').update(sample.password).digest('hex')
+  await page.request.post(`${sample.url}/korvel-sys/upload/follow/appUploadHyptensFollowUp`, {
+    data: { account: sample.account, pwd, deviceId: 'another', followUpList: [colleagues] },
+  })
+  await disturb(page, sample, { answer: 'drop' })
+  await upload(page, visited)
+  await toast(page, '网络请求失败')
+  await upload(page, visited)
+  await expect(rowOf(page, visited)).toContainText('服务器上当天已有另一条记录')
+  expect((await visitsOf(visited)).at(-1)).toMatchObject(colleagues)
 })

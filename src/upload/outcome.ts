@@ -6,6 +6,8 @@ import type { FailedRecord, FailedRow, SentRecord, Words } from './types'
 export interface UploadOutcome {
   /** Records that the server has taken. */
   success: number
+  /** Those of them that the device knows to be there. */
+  written: number
   fail: number
   /** The server gave results; also when there was nothing to send. */
   isAnswered: boolean
@@ -80,8 +82,10 @@ export function summarise(
     // A row that is refused may leave the list that the doctor looks at.
     buildUnmatchedFailMsgToastText([...new Set(reasons)]),
   ]
+  const written = answers.filter(({ result }) => !isFailItem(result)).length - clashing.length
   return {
     success,
+    written,
     fail,
     isAnswered: !failure,
     isOffline: !!failure && failure.why !== 'refused',

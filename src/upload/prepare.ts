@@ -1,7 +1,7 @@
 /** Makes the records that are to be sent, and holds back what would do harm on the server. */
 import { isBlank } from '@/common/values'
 import type { StoredEntry } from './store'
-import type { FailedRow, RowId, SentRecord, UploadKind } from './types'
+import type { FailedRow, RowId, SentRecord, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'
 const INCOMPLETE = '表单内容不完整，请补填并保存后再上传'
@@ -14,20 +14,20 @@ function whyHeld({ form, refusal }: StoredEntry): string | undefined {
   return refusal
 }
 
-/** The newest of each resident. Without an ID number nobody is known to be the same. */
-function findOlder(entries: readonly StoredEntry[]): Set<StoredEntry> {
-  const newest = new Map<string, StoredEntry>()
-  const older = new Set<StoredEntry>()
-  const time = ({ row }: StoredEntry) => Number(row.lastTime) || 0
-  for (const entry of entries) {
-    const certNumId = String(entry.row.certNumId ?? '')
+/** Rows of residents who have a newer one. Without an ID number nobody is known to be the same. */
+export function findOlder(rows: readonly StoredRow[]): Set<StoredRow> {
+  const newest = new Map<string, StoredRow>()
+  const older = new Set<StoredRow>()
+  const time = ({ lastTime }: StoredRow) => Number(lastTime) || 0
+  for (const row of rows) {
+    const certNumId = String(row.certNumId ?? '')
       .trim()
       .toUpperCase()
     if (!certNumId) continue
     const known = newest.get(certNumId)
-    const isNewer = !known || time(entry) > time(known)
-    if (isNewer) newest.set(certNumId, entry)
-    if (known) older.add(isNewer ? known : entry)
+    const isNewer = !known || time(row) > time(known)
+    if (isNewer) newest.set(certNumId, row)
+    if (known) older.add(isNewer ? known : row)
   }
   return older
 }
@@ -52,14 +52,14 @@ export function prepare(
   entries: readonly StoredEntry[],
   unclear: ReadonlyMap<RowId, string>,
 ): { records: SentRecord[]; held: FailedRow[] } {
-  const reasons = new Map(entries.map((entry) => [entry, whyHeld(entry) ?? unclear.get(entry.row.id)]))
-  const sound = entries.filter((entry) => !reasons.get(entry))
-  if (kind.onePerResident) for (const entry of findOlder(sound)) reasons.set(entry, OLDER)
+  const reasons = new Map(entries.map((entry) => [entry.row, whyHeld(entry) ?? unclear.get(entry.row.id)]))
+  const sound = entries.filter(({ row }) => !reasons.get(row))
+  if (kind.onePerResident) for (const row of findOlder(sound.map(({ row }) => row))) reasons.set(row, OLDER)
   return {
-    records: sound.filter((entry) => !reasons.get(entry)).map((entry) => toRecord(kind, entry)),
-    held: entries.flatMap((entry) => {
-      const reason = reasons.get(entry)
-      return reason ? { row: entry.row, reason } : []
+    records: sound.filter(({ row }) => !reasons.get(row)).map((entry) => toRecord(kind, entry)),
+    held: entries.flatMap(({ row }) => {
+      const reason = reasons.get(row)
+      return reason ? { row, reason } : []
     }),
   }
 }

@@ -91,6 +91,7 @@ export async function transfer(
     done.unmatched += unmatched.length
     done.clashing.push(...clashing)
     done.unsent = done.unsent.slice(portion.length)
+    options.onProgress?.(records.length - done.unsent.length)
   }
   if (done.unmatched) {
     console.warn(

@@ -61,6 +61,8 @@ export interface UploadOptions {
   silent?: boolean
   /** Without it the device's version counts. */
   ask?: AskAboutConflicts
+  /** Called after each request with the number of records that are done. */
+  onProgress?: (done: number) => void
 }
 
 /** Where the server can be asked whether a record arrived: it shows a resident's latest one of each kind. */

@@ -51,7 +51,7 @@ async function uploadRows(
   ids: readonly RowId[],
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const none = { success: 0, fail: ids.length, isAnswered: false, isOffline: false, failed: [] }
+  const none = { success: 0, written: 0, fail: ids.length, isAnswered: false, isOffline: false, failed: [] }
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return { ...none, message: '用户信息缺失，请重新登录' }
   try {

@@ -1,0 +1,98 @@
+/** "一键上传": sends all that waits, kind after kind, and keeps count for whoever shows it. */
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { translateError } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import { platform } from '@/platform'
+import type { Inputter } from '../types'
+import { uploadKind } from '../upload'
+import { findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
+
+const FIRST_PERCENT = 25
+
+interface Count {
+  total: number
+  success: number
+  fail: number
+}
+
+const perKind = <Value>(make: () => Value) =>
+  Object.fromEntries(OFFERED.map(({ kind }) => [kind, make()])) as Record<OfferedKind, Value>
+
+export function useUploadAll() {
+  /** What came of the latest upload of each kind stays until the next one. */
+  const uploadAllInfo = reactive(perKind<Count>(() => ({ total: 0, success: 0, fail: 0 })))
+  const uploadAllData = shallowRef<Waiting>(perKind(() => []))
+  const uploadAllType = ref<number[]>([1, 2, 3])
+  const loading = ref(false)
+  /** Nothing is shown before the first run. */
+  const current = ref<number>()
+  const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
+
+  async function search(): Promise<void> {
+    try {
+      uploadAllData.value = await findWaiting()
+    } catch (error) {
+      console.error('查询未上传数据失败', error)
+      uploadAllData.value = perKind(() => [])
+      $toast('查询失败，请重试')
+    }
+    for (const { kind } of OFFERED) uploadAllInfo[kind].total = uploadAllData.value[kind].length
+  }
+
+  /** Answers false when the server gave no results: the kinds after this one wait for the next time. */
+  async function uploadOne(
+    kind: OfferedKind,
+    inputter: Inputter | undefined,
+    onProgress: (n: number) => void,
+  ) {
+    const outcome = await uploadKind(kind, uploadAllData.value[kind], {
+      inputter,
+      replacesInputter: true,
+      deviceId: false,
+      onProgress,
+    })
+    if (!outcome.isAnswered) $toast(outcome.message)
+    if (!outcome.isAnswered && !outcome.written) return false
+    Object.assign(uploadAllInfo[kind], { success: outcome.written, fail: outcome.fail })
+    return outcome.isAnswered
+  }
+
+  async function uploadAll(inputter?: Inputter): Promise<void> {
+    if (loading.value) return
+    loading.value = true
+    current.value = FIRST_PERCENT
+    const chosen = OFFERED.filter(({ value }) => uploadAllType.value.includes(value)).map(({ kind }) => kind)
+    const kinds = SENDING_ORDER.filter((kind) => chosen.includes(kind) && uploadAllData.value[kind].length)
+    const total = kinds.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
+    let before = 0
+    try {
+      for (const kind of kinds) {
+        const isAnswered = await uploadOne(kind, inputter, (done) => {
+          current.value = FIRST_PERCENT + Math.floor(((100 - FIRST_PERCENT) * (before + done)) / total)
+        })
+        if (!isAnswered) return
+        before += uploadAllData.value[kind].length
+      }
+      if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) $toast('有部分上传失败')
+      await search()
+      current.value = 100
+    } catch (error) {
+      console.error('一键上传失败', error)
+      $toast(translateError(error))
+    } finally {
+      loading.value = false
+      platform.events.emit('refresh', { refresh: true })
+    }
+  }
+
+  return {
+    uploadAllInfo,
+    uploadAllData,
+    uploadAllType,
+    loading,
+    current,
+    isNoData,
+    search,
+    uploadAll,
+  }
+}
