@@ -32,8 +32,13 @@ export interface Rule {
   body?: unknown
 }
 
-/** What platforms do every day: these hold in every test. */
-const USUAL: readonly Rule[] = []
+/** What servers do every day: these hold in every test. */
+const USUAL: readonly Rule[] = [
+  { path: 'app/down/', answer: 'null' },
+  { path: 'app/down/sys/followUpData', answer: 'no-grid' },
+  { path: 'app/down/sys/commonFollowUpData', answer: 'no-grid' },
+  { path: '', answer: 'twins' },
+]
 
 function isRule(value: object): value is Rule {
   return 'path' in value && 'answer' in value && String(value.answer) in ANSWERS
@@ -56,6 +61,11 @@ export class Faults {
 
   clear(): void {
     this.rules = [...USUAL]
+  }
+
+  /** Not even what servers usually do. */
+  clearAll(): void {
+    this.rules = []
   }
 
   /** The rules for a call; each of them has one time less afterwards. */

@@ -3,7 +3,8 @@
  * it keeps while it runs.
  *
  * POST /__control takes a rule, or a list of them, for what shall go wrong (faults.ts); {"reset": true} forgets
- * the rules and everything uploaded. GET /__records?kind=hypertension&certNumId=… tells what it holds.
+ * the rules and everything uploaded; {"tidy": true} also forgets what is usual.
+ * GET /__records?kind=hypertension&certNumId=… tells what it holds.
  */
 import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
@@ -43,7 +44,8 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
       if (rule.reset) {
         faults.clear()
         records = new Records(size)
-      } else faults.add(rule)
+      } else if (rule.tidy) faults.clearAll()
+      else faults.add(rule)
     }
     records.hasTwins = faults.has('twins')
   }

@@ -11,7 +11,7 @@ beforeAll(async () => {
   sample = await startSample({ port: 0 })
 })
 afterAll(() => sample.close())
-beforeEach(() => control({ reset: true }))
+beforeEach(() => control([{ reset: true }, { tidy: true }]))
 
 const control = (rules: unknown) =>
   fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rules) })

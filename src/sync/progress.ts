@@ -10,7 +10,7 @@ export interface Step {
 
 /** One kind of records. */
 export interface KindProgress extends Step {
-  /** The highest page that brought records, and how many pages there are when the platform tells. */
+  /** The highest page that brought records, and how many pages there are when the server tells. */
   current: number
   pages?: number
   downloaded: number

@@ -123,7 +123,7 @@ it.each([
   expect(await count('profile')).toBe(0)
 })
 
-it('keeps what it has when the platform answers without data', async () => {
+it('keeps what it has when the server answers without data', async () => {
   await run({ dataType: ['1'] })
   const before = { users: readUsers(), dictionaries: getDictionaryMap() }
   expect(before.users).not.toEqual([])
@@ -213,7 +213,7 @@ it('fills the grids and names of visits that came before their archives', async 
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
-  // The download also breaks off, and goes on from the page that was lost.
+  // The download also breaks off, and goes on from the page that was lost. One of its records is a `null`.
   await fault({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const write = platform.sqlite.run
   const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
@@ -222,7 +222,11 @@ it('says how many records the device could not keep, and has them after the next
     throw new Error('disk is full')
   })
   await run({ dataType: ['2'] })
-  expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
+  expect(syncProgress.records[0]).toMatchObject({
+    failMsg: 'disk is full',
+    state: 'failed',
+    text: '有 100 条没有保存，请再次同步',
+  })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
   const archives = await fetch(`${sample.url}/__records?kind=archive`)

@@ -18,7 +18,7 @@ async function succeeds(write: Promise<number>, failure: string): Promise<boolea
   return false
 }
 
-/** The next upload brings the platform what the device has. */
+/** The next upload brings the server what the device has. */
 export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): Promise<boolean> =>
   succeeds(
     editRow('familyFile', id, { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null }),

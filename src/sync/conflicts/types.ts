@@ -1,4 +1,4 @@
-/** Something about which the device and the platform disagree, and only a person can tell who is right. */
+/** Something about which the device and the server disagree, and only a person can tell who is right. */
 export interface SyncConflict {
   conflictId: string
   conflictTitle: string

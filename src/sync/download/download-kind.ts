@@ -104,7 +104,7 @@ export async function downloadKind(
       if (count) progress.current = Math.max(progress.current, number)
       if (unreadable) {
         progress.saveFail += unreadable
-        progress.failMsg = '服务器返回了空记录，已跳过'
+        progress.failMsg ||= '服务器返回了空记录，已跳过'
       }
       const hasNew = seen.add(page)
       isRepeated ||= !isLast && !hasNew

@@ -16,7 +16,7 @@ export interface ResumeCursor {
 
 const KEY = 'sync_resume_cursor'
 
-/** On the platform, records move between pages. After a day nobody knows any more what was on the earlier ones. */
+/** On the server, records move between pages. After a day nobody knows any more what was on the earlier ones. */
 const VALID_MS = 86_400_000
 
 function readAll(): Record<string, ResumeCursor | undefined> {

@@ -44,7 +44,7 @@ it('removes copies of uploaded records', async () => {
   expect(await sqlModel('SELECT id FROM profile ORDER BY id')).toEqual([{ id: 3 }, { id: 4 }, { id: 5 }])
 })
 
-it('asks about two households that became one on the platform', async () => {
+it('asks about two households that became one on the server', async () => {
   const members = ['王', '王李'].map((names) => household(names))
   await addModel('familyFile', [
     { ...uploaded, id: 1, itemId: '8', headCertNum: 'A', data: members[1] },

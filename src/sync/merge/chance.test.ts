@@ -1,4 +1,4 @@
-/** Chance plays the doctor, a colleague and the platform. Whatever they do, no change made here is lost. */
+/** Chance plays the doctor, a colleague and the server. Whatever they do, no change made here is lost. */
 import dayjs from 'dayjs'
 import { afterEach, expect, it, vi } from 'vitest'
 import { generateLocalRowId } from '@/common/row-id'
@@ -53,7 +53,7 @@ interface StoredRow {
 }
 
 /** Keeps one archive for a resident, one household for a head, but any number of visits. */
-function createPlatform(seed: string, { linkKey, headKey }: RecordKind['entry']) {
+function createServer(seed: string, { linkKey, headKey }: RecordKind['entry']) {
   const records = new Map<string, StoredRecord>()
   /** Every note that ever arrived. */
   const received = new Set<string>()
@@ -93,8 +93,8 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   const { table, headKey, itemId, hasLastTime, hasRevertMark } = entry
   const { toRow } = lists[0]!
   const { pick, happens, int } = chance(seed)
-  const { records, received, receive, recreate, answers } = createPlatform(seed, entry)
-  /** The last note in each row that the platform hasn't answered, by the row's id. */
+  const { records, received, receive, recreate, answers } = createServer(seed, entry)
+  /** The last note in each row that the server hasn't answered, by the row's id. */
   const unsent = new Map<number, string>()
   /** The last picture in each row, by the row's id. */
   const pictures = new Map<number, unknown>()
@@ -222,7 +222,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
       const row = alive.find((one) => one.id === id)
       const isWaiting = headKey || row?.uploadStatus !== '已上传'
       if (row?.data.includes(note) && (isWaiting || received.has(note))) continue
-      // Something newer may take the place of what the platform received, though its answer got lost.
+      // Something newer may take the place of what the server received, though its answer got lost.
       expect(received.has(note) && row?.uploadStatus !== '未上传', `the change "${note}" is safe`).toBe(true)
       unsent.delete(id)
     }
@@ -253,14 +253,14 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
       // A head's second household is for the doctor to decide about.
       if (isChanged || (headKey && rows.filter(isOwn).length > 1)) continue
       const notes = own.map(({ form }) => form.note)
-      if (record.note) expect(notes, 'what the platform has').toContain(record.note)
+      if (record.note) expect(notes, 'what the server has').toContain(record.note)
     }
     const stored = await allRows()
     await download()
     expect(await allRows(), 'after the same download again').toEqual(stored)
   }
 
-  /** An earlier version forgot what the platform calls a record, or kept it only inside the form. */
+  /** An earlier version forgot what the server calls a record, or kept it only inside the form. */
   async function storeAsBefore(certNumId: string) {
     const { id, ...form } = receive(BLANKS[table]!(certNumId, '2026-04-30'))
     const data = happens(0.5) ? { ...form, id } : form

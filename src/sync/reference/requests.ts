@@ -1,4 +1,4 @@
-/** The platform's reference data, in the order in which it is fetched. */
+/** The server's reference data, in the order in which it is fetched. */
 
 import type { Answer, Server } from '@/api/server'
 import { isRecord, recordsOf } from '@/common/values'
