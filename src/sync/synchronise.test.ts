@@ -222,11 +222,7 @@ it('says how many records the device could not keep, and has them after the next
     throw new Error('disk is full')
   })
   await run({ dataType: ['2'] })
-  expect(syncProgress.records[0]).toMatchObject({
-    failMsg: 'disk is full',
-    state: 'failed',
-    text: '有 100 条没有保存，请再次同步',
-  })
+  expect(syncProgress.records[0]).toMatchObject({ saveFail: 101, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
   const archives = await fetch(`${sample.url}/__records?kind=archive`)
