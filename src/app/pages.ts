@@ -45,4 +45,12 @@ export const pages: PageEntry[] = [
     title: '糖尿病随访列表',
     load: () => import('@/modules/diabetes/list.vue'),
   },
+  {
+    path: recordKinds.general.page,
+    title: '一般人群随访',
+    detailTitle: '一般人群随访',
+    module: FOLLOW_UPS,
+    savesOnSwitch: true,
+    load: () => import('@/modules/general/page.vue'),
+  },
 ]

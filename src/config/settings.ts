@@ -38,9 +38,10 @@ export const SETTINGS = {
   openInputterPopup: { default: false },
   /** The follow-up menu offers check-ups. */
   followupNavPhysical: { default: false },
-  /** Fields that the forms of visits hide: those of hypertension, of diabetes. */
+  /** Fields that the forms of visits hide: those of hypertension, of diabetes, of everybody else. */
   heightVisit: { default: {} as Record<string, unknown> },
   diabetesVisit: { default: {} as Record<string, unknown> },
+  commonVisit: { default: {} as Record<string, unknown> },
 } as const satisfies Record<string, Setting>
 
 export type SettingName = keyof typeof SETTINGS

@@ -103,8 +103,11 @@ export interface ChoicesField<K extends string = string> extends FieldBase<K> {
   kind: 'choices'
   key: K
   options: OptionSource
-  /** The option that excludes the others: "lock" disables them while it is ticked, "swap" unticks them. */
-  exclusive?: { code: string; how: 'lock' | 'swap' }
+  /**
+   * The option that excludes the others, by its code or by its text: "lock" disables them while it is ticked, "swap"
+   * unticks them.
+   */
+  exclusive?: { how: 'lock' | 'swap' } & ({ code: string } | { text: string })
 }
 
 export interface ResidentField<K extends string = string> extends FieldBase<K> {

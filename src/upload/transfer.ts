@@ -58,7 +58,7 @@ export async function transfer(
   records: readonly SentRecord[],
   options: UploadOptions,
 ): Promise<Transfer> {
-  const kind: UploadKind = uploadKinds[name]
+  const kind: UploadKind = { ...uploadKinds[name], ...options.kind }
   const { table }: RecordKind = recordKinds[name]
   const pair = kind.pair ?? pairUploadResults
   const forget = async (sent: readonly SentRecord[]) => {

@@ -59,6 +59,8 @@ export interface UploadOptions {
   list?: string
   /** Failures are told by the caller alone, and leave no notice for the doctor. */
   silent?: boolean
+  /** What the caller does in another way than the kind. */
+  kind?: Partial<UploadKind>
   /** Without it the device's version counts. */
   ask?: AskAboutConflicts
   /** Called after each request with the number of records that are done. */

@@ -27,7 +27,7 @@ async function run(
   ids: readonly RowId[],
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const kind: UploadKind = uploadKinds[name]
+  const kind: UploadKind = { ...uploadKinds[name], ...options.kind }
   const store = storeOf(name)
   await reachServer()
   const unclear = await settleLostAnswers(name, kind, ids)

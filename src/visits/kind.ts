@@ -30,7 +30,7 @@ export interface VisitKind extends ImportSource {
   state?: Record<string, unknown>
   rules: (form: Form) => Rules
   /** How the doctor is told what is wrong; usually by the messages of the checks. */
-  tellFailures?: (form: Form, failures: readonly Failure[]) => void
+  tellFailures?: (form: Form, failures: readonly Failure[]) => Promise<void>
   /** Measured anew at every visit, so a copy doesn't take it over. */
   measured: readonly string[]
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */

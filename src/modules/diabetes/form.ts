@@ -196,7 +196,7 @@ export const diabetesForm: FormTable<VisitKey> = {
       ],
     },
     {
-      title: '辅助检查',
+      title: '辅助检查※',
       fields: [
         {
           kind: 'number',
@@ -250,7 +250,7 @@ export const diabetesForm: FormTable<VisitKey> = {
         },
         {
           kind: 'text',
-          label: '不良反应',
+          label: '描述:',
           key: 'advDrugReacDescr',
           placeholder: '请输入药物不良反应描述',
           show: { key: 'adverseReactions', is: REACTED },
@@ -271,7 +271,7 @@ export const diabetesForm: FormTable<VisitKey> = {
     { title: '此次随访分类', fields: classFields },
     referralCard,
     {
-      title: '随访医生及下次随访时间',
+      title: '下次随访日期',
       fields: [
         ...nextVisitFields,
         {

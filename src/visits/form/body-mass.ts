@@ -4,7 +4,7 @@ import type { Rule } from '@/forms/types'
 export const bodyMassIndex = (weight: unknown, height: unknown): string => {
   const metres = Number.parseFloat(String(height)) / 100
   const index = Number.parseFloat(String(weight)) / metres ** 2
-  return Number.isFinite(index) ? index.toFixed(2) : ''
+  return Number.isFinite(index) && index > 0 ? index.toFixed(2) : ''
 }
 
 /** Fills the index of each weight, under the keys that the form has for them. */

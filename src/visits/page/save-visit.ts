@@ -39,10 +39,15 @@ const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'input
 
 /**
  * The stored visit keeps what the server calls it, and a new one has no such names yet, whatever the form brings
- * along from another visit or from before an upload.
+ * along from another visit or from before an upload. What the doctor has said since counts: who enters the visit.
  */
-const serverValues = ({ blank }: VisitKind, stored: FormRecord): FormRecord =>
-  Object.fromEntries(SERVER_KEYS.map((key) => [key, stored[key] ?? blank[key] ?? '']))
+const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord, seen: FormRecord) =>
+  Object.fromEntries(
+    SERVER_KEYS.map((key) => [
+      key,
+      now[key] === seen[key] ? (stored[key] ?? blank[key] ?? '') : (now[key] ?? ''),
+    ]),
+  )
 
 /** The server deletes its rows for the drugs that are gone when it hears of them with the next upload. */
 function drugRows(list: string, now: FormRecord, stored: FormRecord, seen: FormRecord): FormRecord {
@@ -125,7 +130,7 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const record: FormRecord = {
       ...(isMerged ? joinVisit(stored, now, ['dietaryList']) : now),
       ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : open.record)),
-      ...serverValues(kind, stored),
+      ...serverValues(kind, now, stored, open.record),
     }
     record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
 

@@ -1,7 +1,7 @@
 import { type Ref, ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { checkForm, messagesOf } from '@/forms/checks'
+import { checkForm, type Failure, messagesOf } from '@/forms/checks'
 import { showFirstError } from '@/forms/show-first-error'
 import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
@@ -26,6 +26,13 @@ export function useSaving(
   /** The element that holds the form. */
   const root = ref<HTMLElement>()
 
+  async function tell(failures: readonly Failure[]): Promise<void> {
+    if (!failures.length) $toast('请先确认个人信息')
+    else if (kind.tellFailures) await kind.tellFailures(form, failures)
+    else $toast(messagesOf(failures).join('\n'))
+    await showFirstError(root.value)
+  }
+
   /** Tells the doctor what is missing and shows the first place. */
   function isComplete(): boolean {
     // An outcome that the form doesn't show decides nothing.
@@ -33,10 +40,7 @@ export function useSaving(
     const rules = kind.rules(form)
     const failures = checkForm(form, rules, isMissed ? ASKED_WITHOUT_VISIT : undefined)
     if (!failures.length && form.record.certNumId) return true
-    if (!failures.length) $toast('请先确认个人信息')
-    else if (kind.tellFailures) kind.tellFailures(form, failures)
-    else $toast(messagesOf(failures).join('\n'))
-    void showFirstError(root.value)
+    void tell(failures)
     return false
   }
 

@@ -1,0 +1,263 @@
+/** The follow-up of a resident without a chronic disease, in the order of the paper form. */
+import { getDictionaryMap } from '@/config/cache'
+import type { OptionListName } from '@/dictionary'
+import { getDicVal } from '@/forms/codes'
+import { codesOf } from '@/forms/conditions'
+import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
+import type { commonFollowUpData } from '@/records/general'
+import { appendNextDate, renewNextDate } from '@/visits/form/dates'
+import { doctorField } from '@/visits/form/doctor-field'
+import { residentFields } from '@/visits/form/resident-fields'
+import { BACKEND_SUPPORT } from './server-fields'
+
+type VisitKey = keyof typeof commonFollowUpData
+
+/** The choices of one dictionary; the shared list would have those of another one. */
+const dictionary =
+  (code: string, otherwise: OptionListName): OptionSource =>
+  (form) => {
+    const entries = getDictionaryMap().find((one) => one.code === code)?.children
+    if (!entries?.length) return form.options(otherwise)
+    return entries.map((entry) => ({
+      ...entry,
+      value: entry.value || entry.dictKey,
+      text: entry.text || entry.dictValue,
+    }))
+  }
+
+/** Shown only when the server takes the field. */
+const taken = (field: keyof typeof BACKEND_SUPPORT): Condition<never> => ({ state: field })
+
+const OTHER = '其他'
+const NO_SYMPTOMS = '无症状'
+
+const codeOf = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
+
+/** A stored visit may name symptoms and "none" together: the symptoms count. */
+export function keepSymptomsApart(form: Form): void {
+  const { discomfortSymptoms } = form.record
+  const none = codeOf(form, NO_SYMPTOMS)
+  const codes = codesOf(discomfortSymptoms)
+  if (codes.length < 2 || !codes.includes(none)) return
+  const symptoms = codes.filter((code) => code !== none)
+  form.fill({ discomfortSymptoms: symptoms.join(',') })
+  if (!symptoms.includes(codeOf(form, OTHER))) form.fill({ symptomOther: '' })
+}
+
+const onSymptoms: Rule = (form, value) => {
+  if (value && value === codeOf(form, NO_SYMPTOMS)) form.fill({ symptomOther: '' })
+}
+
+/** An amount that is no longer asked for goes with its question. */
+const emptyUnlessShown =
+  (key: VisitKey): Rule =>
+  (form) => {
+    if (!form.shownKeys().includes(key)) form.fill({ [key]: '' })
+  }
+
+const isLeaving: Condition<'visitEffect'> = {
+  all: [
+    taken('visitEffect'),
+    { not: { key: 'visitEffect', is: '' } },
+    { not: { key: 'visitEffect', chosen: '继续随访', of: 'sfValueList' } },
+  ],
+}
+
+export const generalForm: FormTable<VisitKey> = {
+  hiddenFields: 'commonVisit',
+  cards: [
+    {
+      title: '基本信息',
+      fields: [
+        ...residentFields,
+        { kind: 'date', label: '随访日期', key: 'followupDate', marked: true, on: { change: renewNextDate } },
+        {
+          kind: 'choice',
+          label: '随访方式',
+          key: 'followupMeth',
+          options: 'sfTypeList',
+          show: taken('followupMeth'),
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '转归',
+          key: 'visitEffect',
+          options: 'sfValueList',
+          show: taken('visitEffect'),
+          marked: true,
+        },
+        { kind: 'choice', label: '转归原因', key: 'noVisitReason', options: 'sfCauseList', show: isLeaving },
+        {
+          kind: 'text',
+          label: '其他转归原因',
+          key: 'noVisitReasonOther',
+          show: { all: [isLeaving, { key: 'noVisitReason', chosen: OTHER, of: 'sfCauseList' }] },
+        },
+      ],
+    },
+    {
+      title: '体征',
+      fields: [
+        {
+          kind: 'pair',
+          label: '血压(mmHg)',
+          keys: ['systolicPressure', 'diastolicPressure'],
+          placeholders: ['收缩压', '舒张压'],
+          digitsFirst: 3,
+          measured: true,
+          marked: true,
+        },
+        {
+          kind: 'number',
+          label: '心率(次/分钟)',
+          key: 'heartRate',
+          placeholder: '当前心率',
+          measured: true,
+          marked: true,
+        },
+        { kind: 'number', label: '身高(CM)', key: 'height', marked: true },
+        { kind: 'number', label: '体重(KG)', key: 'weight', marked: true },
+        { kind: 'number', label: '腰围(CM)', key: 'waistline' },
+        {
+          kind: 'derived',
+          label: '体质指数(BMI)',
+          text: ({ record }) => String(record.bodyMassIndex || '自动计算'),
+        },
+      ],
+    },
+    {
+      title: '生活方式',
+      fields: [
+        {
+          kind: 'choice',
+          label: '吸烟情况',
+          key: 'smokingStatus',
+          options: 'smokeStatus',
+          marked: true,
+          on: { change: emptyUnlessShown('dailySmokNum') },
+        },
+        {
+          kind: 'number',
+          label: '日吸烟量(支)',
+          key: 'dailySmokNum',
+          show: { all: [taken('dailySmokNum'), { key: 'smokingStatus', chosen: '吸烟', of: 'smokeStatus' }] },
+        },
+        {
+          kind: 'choice',
+          label: '饮酒情况',
+          key: 'drinkingStatus',
+          options: 'drinkStatus',
+          marked: true,
+          on: { change: emptyUnlessShown('drinkDaily') },
+        },
+        {
+          kind: 'number',
+          label: '日饮酒量(两)',
+          key: 'drinkDaily',
+          show: {
+            all: [taken('drinkDaily'), { not: { key: 'drinkingStatus', chosen: '从不', of: 'drinkStatus' } }],
+          },
+        },
+        {
+          kind: 'choice',
+          label: '运动频率',
+          key: 'exerciseFrequency',
+          options: dictionary('phy_exer_frq', 'exerciseRate'),
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '饮食情况',
+          key: 'dietStatus',
+          options: dictionary('eating_habits', 'eatUsual'),
+          marked: true,
+        },
+        { kind: 'choice', label: '睡眠情况', key: 'sleepStatus', options: 'xinliStatusList', marked: true },
+        {
+          kind: 'choice',
+          label: '心理调整',
+          key: 'mentalState',
+          options: dictionary('psych_adjst', 'xinliStatusList'),
+          show: taken('mentalState'),
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '遵医行为',
+          key: 'obeyDoctor',
+          options: dictionary('compli_beh', 'xinliStatusList'),
+          show: taken('obeyDoctor'),
+          marked: true,
+        },
+      ],
+    },
+    {
+      title: '症状与健康指导',
+      fields: [
+        {
+          kind: 'choices',
+          label: '近期不适症状',
+          key: 'discomfortSymptoms',
+          options: 'zzList',
+          exclusive: { text: NO_SYMPTOMS, how: 'swap' },
+          marked: true,
+          wide: true,
+          on: { change: onSymptoms },
+        },
+        {
+          kind: 'text',
+          label: '其他症状',
+          key: 'symptomOther',
+          placeholder: '其他症状',
+          show: { key: 'discomfortSymptoms', chosen: OTHER, of: 'zzList' },
+          wide: true,
+        },
+        {
+          kind: 'choices',
+          label: '健康指导',
+          key: 'healthGuidance',
+          options: 'healthGuide',
+          wide: true,
+        },
+        {
+          kind: 'text',
+          label: '其他指导',
+          key: 'healthGuidanceOther',
+          placeholder: '其他指导',
+          show: { key: 'healthGuidance', chosen: OTHER, of: 'healthGuide' },
+          wide: true,
+        },
+      ],
+    },
+    {
+      title: BACKEND_SUPPORT.flupDoc ? '随访医生及下次随访时间' : '下次随访时间',
+      fields: [
+        { ...doctorField, show: taken('flupDoc') },
+        {
+          kind: 'date',
+          label: '下次随访日期',
+          key: 'nextFlupDate',
+          action: { label: '追加随访', run: appendNextDate },
+        },
+        {
+          kind: 'photo',
+          label: '拍照',
+          key: 'photo',
+          show: { all: [taken('followPhoto'), { setting: 'followPhoto' }] },
+        },
+        {
+          kind: 'signature',
+          label: '签名',
+          key: 'residentSigna',
+          show: {
+            all: [
+              { setting: 'followResidentSignaImg' },
+              { setting: 'appOptionConfig.commonFollowUpResidentSignaImg.value' },
+            ],
+          },
+        },
+      ],
+    },
+  ],
+}

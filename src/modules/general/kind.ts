@@ -1,0 +1,26 @@
+/** What sets the follow-up of a resident without a chronic disease apart, for the page that records visits of all kinds. */
+import { commonFollowUp1, commonFollowUpData } from '@/records/general'
+import type { VisitKind } from '@/visits/kind'
+import { getCommonVisitRules } from './checks'
+import { generalForm } from './form'
+import { generalImport } from './import'
+import { BACKEND_SUPPORT } from './server-fields'
+import { tellFailures } from './tell-failures'
+
+const untaken = Object.entries(BACKEND_SUPPORT).flatMap(([field, isTaken]) => (isTaken ? [] : field))
+
+export const generalVisit: VisitKind = {
+  ...generalImport,
+  name: 'general',
+  blank: commonFollowUpData,
+  completeness: commonFollowUp1.filter((key) => !untaken.includes(key === 'flupDocId' ? 'flupDoc' : key)),
+  form: generalForm,
+  state: BACKEND_SUPPORT,
+  rules: getCommonVisitRules,
+  tellFailures,
+  measured: [],
+  signature: 'residentSigna',
+  datesNewcomers: true,
+  turnsInto: ['hypertension', 'diabetes', 'copd'],
+  turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',
+}

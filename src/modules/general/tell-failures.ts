@@ -1,0 +1,49 @@
+import { isEmptyFor } from '@/common/emptiness'
+import { $toast } from '@/common/toast'
+import { type Failure, messagesOf } from '@/forms/checks'
+import type { Form } from '@/forms/types'
+import { platform } from '@/platform'
+
+/** Short names, so that many of them fit into one message. */
+const fieldLabels: Record<string, string> = {
+  residentName: '姓名',
+  certNumId: '身份证号',
+  followupDate: '随访日期',
+  followupMeth: '随访方式',
+  visitEffect: '转归',
+  nextFlupDate: '下次随访日期',
+  flupDocId: '随访医生',
+  systolicPressure: '收缩压',
+  diastolicPressure: '舒张压',
+  heartRate: '心率',
+  height: '身高',
+  weight: '体重',
+  smokingStatus: '吸烟情况',
+  drinkingStatus: '饮酒情况',
+  dailySmokNum: '日吸烟量',
+  drinkDaily: '日饮酒量',
+  exerciseFrequency: '运动频率',
+  dietStatus: '饮食情况',
+  sleepStatus: '睡眠情况',
+  mentalState: '心理调整',
+  obeyDoctor: '遵医行为',
+  discomfortSymptoms: '近期不适症状',
+}
+
+const MOST_IN_A_TOAST = 3
+
+async function tellUntilRead(title: string, lines: readonly string[]): Promise<void> {
+  await platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
+}
+
+/** What is missing comes first; what is wrong with the rest is told once the form is filled. */
+export async function tellFailures(form: Form, failures: readonly Failure[]): Promise<void> {
+  const missing = failures
+    .filter(({ key }) => isEmptyFor.locator(form.record[key]))
+    .map(({ key }) => fieldLabels[key] ?? key)
+  if (missing.length > MOST_IN_A_TOAST) return tellUntilRead('以下必填项不能为空', missing)
+  if (missing.length) return $toast(`请完善必填项：${missing.join('、')}`)
+  const messages = messagesOf(failures)
+  if (messages.length > 1) return tellUntilRead('表单校验不通过', messages)
+  $toast(messages.join())
+}
