@@ -53,4 +53,9 @@ export const pages: PageEntry[] = [
     savesOnSwitch: true,
     load: () => import('@/modules/general/page.vue'),
   },
+  {
+    path: recordKinds.general.list,
+    title: '一般人群随访列表',
+    load: () => import('@/modules/general/list.vue'),
+  },
 ]

@@ -1,0 +1,69 @@
+import { beforeEach, expect, it } from 'vitest'
+import { getCompeleteData } from '@/common/completeness'
+import { checkForm } from '@/forms/checks'
+import type { FormRecord } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { installTestPlatform } from '@/platform/testing'
+import { generalForm, keepSymptomsApart } from './form'
+import { generalVisit } from './kind'
+import { mapToUploadDTO } from './upload'
+
+let feedback: ReturnType<typeof installTestPlatform>['feedback']
+beforeEach(() => {
+  feedback = installTestPlatform().feedback
+})
+
+const open = (record: FormRecord) =>
+  useForm({ table: generalForm, record, settings: () => ({}), state: { ...generalVisit.state } })
+
+/** Of everything that the server takes. */
+const complete = Object.fromEntries(generalVisit.completeness.map((key) => [key, '1']))
+
+it('is complete without what the server does not take', () => {
+  expect(getCompeleteData(complete, generalVisit.completeness)).toBe('100')
+  expect(getCompeleteData({ ...complete, heartRate: '' }, generalVisit.completeness)).toBe('93')
+})
+
+it.each([
+  [{ heartRate: '' }, ['请完善必填项：心率'], []],
+  [
+    { heartRate: '', height: '', weight: '', dietStatus: '' },
+    [],
+    [{ title: '以下必填项不能为空', content: '心率\n身高\n体重\n饮食情况' }],
+  ],
+  [{ systolicPressure: '300' }, ['收缩压要在50-220'], []],
+  [
+    { systolicPressure: '300', diastolicPressure: '20' },
+    [],
+    [{ title: '表单校验不通过', content: '收缩压要在50-220\n舒张压要在40-160' }],
+  ],
+])('says what is wrong with %j', async (faults, toasts, questions) => {
+  const pressure = { systolicPressure: '120', diastolicPressure: '80' }
+  const form = open({ ...complete, ...pressure, ...faults })
+  const failures = checkForm(form, generalVisit.rules(form))
+  await generalVisit.tellFailures?.(form, failures)
+  expect(feedback.toasts).toEqual(toasts)
+  expect(feedback.questions).toMatchObject(questions)
+})
+
+it.each([
+  ['1,2', '2', ''],
+  ['1,25', '25', '牙痛'],
+  ['1', '1', '牙痛'],
+])('reads the symptoms "%s" as "%s"', (stored, symptoms, other) => {
+  const form = open({ discomfortSymptoms: stored, symptomOther: '牙痛' })
+  keepSymptomsApart(form)
+  expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
+})
+
+it('sends the sixteen fields that the server takes, and nothing else', () => {
+  const sent = mapToUploadDTO({
+    ...{ id: '7', residentName: '李梅', certNumId: '11010519491231002X', photo: 'data:', waistline: null },
+    ...{ followupDate: '2024-03-05 00:00:00', nextFlupDate: '', smokingStatus: '1' },
+  })
+  expect(Object.keys(sent)).toHaveLength(16)
+  expect(sent).toMatchObject({
+    ...{ idcard: '11010519491231002X', followupDate: '2024-03-05', nextFollowupDate: '' },
+    ...{ waistline: '', smokingStatus: '1' },
+  })
+})
