@@ -29,7 +29,7 @@ test('a browser that dies while writing loses nothing that was answered', async 
     const record = (lastTime: number) => ({ lastTime, data: String(lastTime).repeat(50_000) })
     await addModel(
       'profile',
-      Array.from({ length: 20 }, () => record(1)),
+      Array.from({ length: 20 }, (_, row) => ({ id: row + 1, ...record(1) })),
     )
     // With so small a cache, a part of the transaction is in the file before its end, which never comes.
     await platform.sqlite.run(connection.name, 'PRAGMA cache_size = 10')
@@ -57,3 +57,42 @@ test('a browser that dies while writing loses nothing that was answered', async 
   await context.close()
   await host.close()
 })
+
+for (const { what, at, kept, outcome } of [
+  { what: 'its name is found again', at: 0, kept: [{ id: 7 }], outcome: 'rebuilt' },
+  { what: 'its first page is replaced, not without a word', at: 4_096, kept: [], outcome: 'new' },
+])
+  test(`a database that has lost ${what}`, async ({ launchOptions }, testInfo) => {
+    const host = await startHost({ folder: await buildIfNeeded('workbench'), port: 0, allowedOrigins: [] })
+    const context = await chromium.launchPersistentContext(testInfo.outputPath('profile'), launchOptions)
+    const page = await context.newPage()
+    const open = async () => {
+      await page.goto(host.url)
+      await page.waitForFunction(() => window.workbench)
+    }
+    await open()
+    await page.evaluate(() => window.workbench.addModel('profile', { id: 7 }))
+    const empty = `${host.url}/empty`
+    await page.route(empty, (route) => route.fulfill({ contentType: 'text/html', body: '' }))
+    await page.goto(empty)
+    await page.evaluate(async (position) => {
+      const root = await navigator.storage.getDirectory()
+      const folder = await (await root.getDirectoryHandle('databases')).getDirectoryHandle('.opaque')
+      for await (const file of folder.values()) {
+        if (file.kind !== 'file' || (await file.getFile()).size < 100_000) continue
+        const writable = await file.createWritable({ keepExistingData: true })
+        await writable.write({ type: 'write', position, data: new Uint8Array(4_096) })
+        await writable.close()
+      }
+    }, at)
+
+    await open()
+    const { rows, replaced } = await page.evaluate(async () => ({
+      rows: await window.workbench.sqlModel('SELECT id FROM profile'),
+      replaced: window.workbench.platform.storage.get('replacedDatabaseFile'),
+    }))
+    expect(rows).toEqual(kept)
+    expect(replaced).toMatchObject({ outcome })
+    await context.close()
+    await host.close()
+  })

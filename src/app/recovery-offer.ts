@@ -1,9 +1,9 @@
+import { journalDaysToCheck, journalWasChecked } from '@/database/health/file-check'
 import { findMissingSnapshotRecords } from '@/database/recovery'
 import { describeCounts, recoverRecords } from '@/modules/settings/recover-records'
 import { platform } from '@/platform'
 
 const CHECK_DELAY_MS = 20_000
-const JOURNAL_DAYS = 3
 
 /** Some seconds after the start, so that it never slows the doctor's first taps. */
 export function offerLostRecords(): void {
@@ -13,8 +13,9 @@ export function offerLostRecords(): void {
 }
 
 async function checkJournal(): Promise<void> {
-  const missing = await findMissingSnapshotRecords(JOURNAL_DAYS)
-  if (!missing.length) return
+  const days = journalDaysToCheck()
+  const missing = await findMissingSnapshotRecords(days)
+  if (!missing.length) return journalWasChecked()
   const counts = new Map<string, number>()
   for (const { table } of missing) counts.set(table, (counts.get(table) ?? 0) + 1)
   const confirmed = await platform.feedback.ask({
@@ -24,10 +25,11 @@ async function checkJournal(): Promise<void> {
     cancel: '稍后处理',
   })
   if (!confirmed) return
-  await recoverRecords(JOURNAL_DAYS, {
+  await recoverRecords(days, {
     running: '找回中...',
     done: '找回完成',
     recovered: '找回',
     failed: () => '找回失败，可在设置-数据找回中重试',
   })
+  journalWasChecked()
 }

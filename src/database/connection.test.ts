@@ -1,7 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fileLogger } from '@/logging/file-logger'
 import { installTestPlatform } from '@/platform/testing'
-import { addModel, connect, delModel, editModel, findModel, initTable, pageModel } from './connection'
+import {
+  addModel,
+  connect,
+  delModel,
+  editModel,
+  findModel,
+  initTable,
+  pageModel,
+  sqlModel,
+} from './connection'
 import { journal } from './journal'
 import { toSqliteValueLiteral } from './literals'
 import type { Columns } from './schema'
@@ -65,6 +74,13 @@ it('answers how many rows a write changed, and journals what it did', async () =
   const actions = ['add', 'update', 'delete', 'update', 'physical_delete', 'physical_delete']
   const journaled = await journal.readOps()
   expect(journaled.slice(-actions.length).map(({ action }) => action)).toEqual(actions)
+})
+
+it('says that the device is full when a list finds no room', async () => {
+  const [pages] = await sqlModel('PRAGMA page_count')
+  await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
+  const rows = [{ data: 'A' }, { data: 'B'.repeat(100_000) }]
+  await expect(addModel('profile', rows)).rejects.toThrow('full')
 })
 
 it('refuses what it has no table for, and logs a write that failed', async () => {

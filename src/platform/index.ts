@@ -30,6 +30,9 @@ export type SqlInput = string | number | bigint | boolean | null | undefined
 export type SqlOutput = string | number | null | Uint8Array
 export type Row = Record<string, SqlOutput>
 
+/** Where a database is found again whose own name was lost to damage. */
+export const NAMELESS_DATABASE = 'nameless.db'
+
 export interface SqliteService {
   open(name: string, path: string): Promise<void>
   close(name: string): Promise<void>
@@ -42,6 +45,8 @@ export interface SqliteService {
   exists(path: string): Promise<boolean>
   /** Writes a consistent copy over whatever is there; fails when the source can't be read as a database. */
   copy(fromPath: string, toPath: string): Promise<void>
+  /** Writes what can still be read of a damaged file over whatever is there; answers how many rows that were. */
+  salvage(fromPath: string, toPath: string): Promise<number>
   /** A missing file is fine. */
   remove(path: string): Promise<void>
   /** Puts a database file, damaged or not, byte for byte into the documents folder. */

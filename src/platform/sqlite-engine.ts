@@ -3,7 +3,7 @@ import type { Database } from '@sqlite.org/sqlite-wasm'
 import type { Row, SqlInput, SqlOutput } from './index'
 
 /** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
-function toBind(value: SqlInput) {
+export function toBind(value: SqlInput | Uint8Array) {
   if (value === undefined) return null
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
 }
@@ -48,7 +48,22 @@ export function runStatement(
       statement.finalize()
     }
   }
-  if (valueLists.length > 1) db.savepoint(runAll)
+  if (valueLists.length > 1) inSavepoint(db, runAll)
   else runAll()
   return db.changes(true) - before
+}
+
+function inSavepoint(db: Database, work: () => void): void {
+  db.exec('SAVEPOINT many')
+  try {
+    work()
+    db.exec('RELEASE many')
+  } catch (error) {
+    try {
+      db.exec('ROLLBACK TO many; RELEASE many')
+    } catch {
+      // A full device has ended the whole transaction, and the savepoint with it. What counts is the first error.
+    }
+    throw error
+  }
 }

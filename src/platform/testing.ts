@@ -19,6 +19,7 @@ import {
   type StorageService,
 } from './index'
 import { queryRows, runStatement } from './sqlite-engine'
+import { copyReadable } from './sqlite-salvage'
 import { createScriptedBluetooth } from './testing-bluetooth'
 
 const sqlite3 = await sqlite3InitModule()
@@ -64,6 +65,19 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
         runStatement(db, 'VACUUM INTO ?', [[fileName(to)]])
       } finally {
         db.close()
+      }
+    },
+    async salvage(from, to) {
+      if (!files.has(from)) throw new Error(`${from} is missing`)
+      files.delete(to)
+      const databases = [new sqlite3.oo1.DB(fileName(from)), new sqlite3.oo1.DB(fileName(to), 'c')] as const
+      let rows = 0
+      try {
+        rows = copyReadable(...databases)
+        return rows
+      } finally {
+        for (const db of databases) db.close()
+        if (!rows) files.delete(to)
       }
     },
     remove: async (path) => void files.delete(path),

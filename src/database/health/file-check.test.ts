@@ -84,6 +84,29 @@ it.each([
   )
 })
 
+it.each([
+  ['of an index', "name = 'i' AND pagetype = 'leaf'", 2_000],
+  ['of a table', "name = 't' AND pagetype = 'leaf'", 1_990],
+  ['that leads to a part of a table', "name = 't' AND pagetype = 'internal' AND path != '/'", 1_000],
+])('loses little with one damaged page %s', async (_, page, least) => {
+  await run(
+    MAIN,
+    'PRAGMA page_size = 512',
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    'CREATE INDEX i ON t (a)',
+    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 2000)
+     INSERT INTO t SELECT n, n || ' ${'x'.repeat(200)}' FROM numbers`,
+    `UPDATE sqlite_dbpage SET data = zeroblob(512) WHERE pgno = (
+       SELECT pageno FROM dbstat WHERE ${page} ORDER BY pageno LIMIT 1 OFFSET 3
+     )`,
+  )
+  markDamage()
+  await checkDatabaseFile()
+  const left = await rows()
+  expect(Array.isArray(left) && left.length).toBeGreaterThanOrEqual(least)
+  expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('能读出的数据') }])
+})
+
 it('finishes putting a backup in place', async () => {
   await run(
     BACKUP_PATH,
@@ -118,7 +141,7 @@ it('touches nothing when the device is full', async () => {
   await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
   await loseTable()
   const remove = vi.spyOn(platform.sqlite, 'remove')
-  vi.spyOn(platform.sqlite, 'run').mockRejectedValue(new Error('database or disk is full'))
+  vi.spyOn(platform.sqlite, 'salvage').mockRejectedValue(new Error('database or disk is full'))
   await expect(checkDatabaseFile()).rejects.toThrow('full')
   expect(remove).not.toHaveBeenCalled()
   expect(device.documents.size).toBe(0)

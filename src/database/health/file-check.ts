@@ -1,8 +1,8 @@
 /** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
-import { formatDate } from '@/common/dates'
-import { platform } from '@/platform'
+import { NAMELESS_DATABASE, platform } from '@/platform'
 import { connection } from '../operations'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
+import { removePartialCopies, setAside } from './set-aside'
 import { BACKUP_PATH } from './vacuum'
 
 const CHECK = 'check'
@@ -16,6 +16,8 @@ interface Replacement {
   outcome: Outcome
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
+/** Set until the person has answered what the journal has for the new file. */
+const JOURNAL_DUE_KEY = 'journalDueForNewDatabase'
 
 const MESSAGES: Record<Outcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
@@ -52,17 +54,13 @@ async function examine(path: string, check?: 'quick_check' | 'integrity_check'):
 
 const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) === 'sound'
 
-/** When only indexes or free pages are damaged, which is common, no record is lost. */
-const backUpWhatIsReadable = () =>
-  withFile(connection.path, async () => {
-    await platform.sqlite.run(CHECK, 'REINDEX')
-    await platform.sqlite.copy(connection.path, BACKUP_PATH)
-    return true
-  })
-
-async function prepareReplacement(): Promise<Outcome> {
+async function prepareReplacement(damaged: string): Promise<Outcome> {
   if (await isBackupSound()) return 'restored'
-  return (await backUpWhatIsReadable()) && (await isBackupSound()) ? 'rebuilt' : 'new'
+  const rows = await platform.sqlite.salvage(damaged, BACKUP_PATH).catch((error) => {
+    if (isCorruption(error)) return 0
+    throw error
+  })
+  return rows && (await isBackupSound()) ? 'rebuilt' : 'new'
 }
 
 async function tellPerson(): Promise<void> {
@@ -72,7 +70,7 @@ async function tellPerson(): Promise<void> {
   const { original, outcome } = replacement
   const wantsFile = await feedback.ask({
     title: '数据文件异常',
-    content: `${MESSAGES[outcome]}\n原数据文件已保留。如需找回未上传的数据，请导出原文件并联系管理员。`,
+    content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件并联系管理员。`,
     confirm: '导出原文件',
     cancel: '知道了',
   })
@@ -80,13 +78,12 @@ async function tellPerson(): Promise<void> {
   storage.remove(REPLACEMENT_KEY)
 }
 
-async function mend(): Promise<void> {
+async function mend(damaged: string): Promise<void> {
   const { sqlite, files, storage } = platform
-  const original = `damaged/korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`
-  await sqlite.saveToDocuments(connection.path, original)
+  const original = await setAside(damaged)
   let outcome: Outcome
   try {
-    outcome = await prepareReplacement()
+    outcome = await prepareReplacement(damaged)
   } catch (error) {
     // The file is still in its place, and each further start would leave another copy.
     await files.remove(original)
@@ -94,18 +91,22 @@ async function mend(): Promise<void> {
   }
   // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
   storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? { original, outcome })
+  storage.set(JOURNAL_DUE_KEY, true)
   await storage.flush().catch(() => {})
   if (outcome === 'new') await sqlite.remove(connection.path)
   else await sqlite.copy(BACKUP_PATH, connection.path)
+  if (damaged !== connection.path) await sqlite.remove(damaged)
 }
 
 /** Fails, and leaves the file as it is, when it can't be told whether the file is damaged. */
 export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
+  await removePartialCopies()
   const hasBackup = await sqlite.exists(BACKUP_PATH)
   const suspected = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
   const condition = await examine(connection.path, hasBackup ? 'quick_check' : suspected)
-  if (condition === 'damaged') await mend()
+  if (condition === 'damaged') await mend(connection.path)
+  else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE))) await mend(NAMELESS_DATABASE)
   // An earlier start was ended while it put the backup in place.
   else if (condition !== 'sound' && (await isBackupSound())) await sqlite.copy(BACKUP_PATH, connection.path)
   // Whatever was written since the backup is in the file that has just passed.
@@ -113,3 +114,12 @@ export async function checkDatabaseFile(): Promise<void> {
   clearDatabaseCorruptionMarker()
   void tellPerson()
 }
+
+const USUAL_JOURNAL_DAYS = 3
+const ALL_JOURNAL_DAYS = 30
+
+/** How far back the journal may hold what the database lacks: a new file lacks more than what a crash cost. */
+export const journalDaysToCheck = (): number =>
+  platform.storage.get(JOURNAL_DUE_KEY) ? ALL_JOURNAL_DAYS : USUAL_JOURNAL_DAYS
+
+export const journalWasChecked = (): void => platform.storage.remove(JOURNAL_DUE_KEY)

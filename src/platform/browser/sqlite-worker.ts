@@ -5,8 +5,9 @@ import sqlite3InitModule, {
   type sqlite3_io_methods,
   type WasmPointer,
 } from '@sqlite.org/sqlite-wasm'
-import type { SqliteService } from '../index'
+import { NAMELESS_DATABASE, type SqliteService } from '../index'
 import { queryRows, runStatement } from '../sqlite-engine'
+import { copyReadable } from '../sqlite-salvage'
 import { writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
@@ -15,11 +16,33 @@ const FOLDER = 'databases'
 const FILES = 10
 const RELEASE_MS = 10_000
 
+const fileName = (path: string) => `/${path}`
+
 // When the pool can't open one of its files, it tidies up by deleting its folder with every database in it.
 const { removeEntry } = FileSystemDirectoryHandle.prototype
 FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
   if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
   return removeEntry.call(this, name)
+}
+
+/** Before its content each file of the pool has a page with its name, and behind the name what kind of file it is. */
+const NAME_PAGE = 4_096
+const LONGEST_NAME = 512
+const MAIN_DATABASE = 0x100
+
+/** The pool empties a file whose name it can't read. A database gets one before that. */
+function nameAgain(file: FileSystemSyncAccessHandle): void {
+  const start = new Uint8Array(NAME_PAGE + 15)
+  file.read(start, { at: 0 })
+  const [name, content] = [start.subarray(0, LONGEST_NAME), start.subarray(NAME_PAGE)].map((bytes) =>
+    new TextDecoder().decode(bytes),
+  )
+  if (content !== 'SQLite format 3' || /^[!-~]+\0+$/.test(name!)) return
+  const page = new Uint8Array(NAME_PAGE)
+  new TextEncoder().encodeInto(fileName(NAMELESS_DATABASE), page)
+  new DataView(page.buffer).setUint32(LONGEST_NAME, MAIN_DATABASE)
+  file.write(page, { at: 0 })
+  file.flush()
 }
 
 /** After a reload the earlier page's worker still holds the files for a moment. */
@@ -32,7 +55,9 @@ async function waitForFiles(): Promise<void> {
     if (file.kind !== 'file') continue
     for (;;) {
       try {
-        ;(await file.createSyncAccessHandle()).close()
+        const handle = await file.createSyncAccessHandle()
+        nameAgain(handle)
+        handle.close()
         break
       } catch (error) {
         if (Date.now() > deadline) throw error
@@ -85,8 +110,6 @@ const ready = openPool()
 const connections = new Map<string, { path: string; db: Database }>()
 let filesCorrected = false
 
-const fileName = (path: string) => `/${path}`
-
 async function connect(path: string): Promise<Database> {
   const { sqlite3, pool } = await ready
   const db = new pool.OpfsSAHPoolDb(fileName(path))
@@ -138,6 +161,20 @@ const service: SqliteService = {
       throw error
     } finally {
       if (!open) db.close()
+    }
+  },
+  async salvage(fromPath, toPath) {
+    await mustExist(fromPath)
+    await service.remove(toPath)
+    const [from, to] = [await connect(fromPath), await connect(toPath)]
+    let rows = 0
+    try {
+      rows = copyReadable(from, to)
+      return rows
+    } finally {
+      from.close()
+      to.close()
+      if (!rows) await service.remove(toPath)
     }
   },
   async remove(path) {

@@ -1,0 +1,43 @@
+/** Damaged database files that were set aside: they are large, and nobody but the person can say when they may go. */
+import { ref } from 'vue'
+import { formatBytes } from '@/common/text'
+import { exportSetAside, filesSetAside, removeSetAside } from '@/database/health/set-aside'
+import { type FileEntry, platform } from '@/platform'
+
+async function decide({ name, size }: FileEntry): Promise<void> {
+  const { feedback } = platform
+  const choice = await feedback.decide({
+    title: '损坏的原数据文件',
+    content: `${name}（${formatBytes(size)}）`,
+    options: [
+      { answer: 'export', label: '导出文件', tip: '交给管理员，尝试找回未上传的数据', tone: 'primary' },
+      { answer: 'remove', label: '删除文件', tip: '释放存储空间，删除后无法找回', tone: 'warning' },
+    ],
+  })
+  if (choice === 'export') await exportSetAside(name)
+  if (choice !== 'remove') return
+  const isSure = await feedback.ask({
+    title: '删除原数据文件',
+    content: '删除后无法找回，是否删除？',
+    confirm: '删除',
+  })
+  if (isSure) await removeSetAside(name)
+}
+
+export function useDamagedFiles() {
+  const files = ref<FileEntry[]>([])
+  const read = async () => {
+    files.value = await filesSetAside()
+  }
+  async function offer(file: FileEntry): Promise<void> {
+    try {
+      await decide(file)
+      await read()
+    } catch (error) {
+      console.error('处理原数据文件失败', error)
+      platform.feedback.toast({ text: '操作失败，请重试' })
+    }
+  }
+  read().catch((error) => console.error('读取原数据文件失败', error))
+  return { files, offer }
+}
