@@ -3,7 +3,7 @@ import { latestMoment } from '@/common/row-id'
 import { recordSoftDeleteAudit } from './audit/operations'
 import type { BusinessTableName } from './business-tables'
 import { editModel } from './connection'
-import type { Values } from './operations'
+import type { Tx, Values } from './operations'
 
 /** Why rows were deleted and whose they were; kept with them and in the audit log. */
 export interface DeletionNote {
@@ -18,14 +18,15 @@ export function notDeletedCondition(alias = ''): string {
   return `(${flag} IS NULL OR ${flag} = '' OR (${flag} != 1 AND ${flag} != '1'))`
 }
 
-/** Answers how many rows met the condition. */
+/** Answers how many rows met the condition. Inside a transaction it works with the operations of that transaction. */
 export function softDeleteModel(
   table: BusinessTableName,
   where: string,
   note?: DeletionNote,
   values: Values = [],
+  writes: Pick<Tx, 'editModel'> = { editModel },
 ): Promise<number> {
   const marks = { is_deleted: 1, delete_time: latestMoment(), log_data: note ? JSON.stringify(note) : '' }
   void recordSoftDeleteAudit(table, where, values, marks, note)
-  return editModel(table, where, marks, values)
+  return writes.editModel(table, where, marks, values)
 }

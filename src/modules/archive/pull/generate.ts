@@ -1,0 +1,205 @@
+/** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
+import { getCompeleteData } from '@/common/completeness'
+import { addMonths, dayToTime } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
+import { $toast } from '@/common/toast'
+import { recordsOf } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { findModel } from '@/database/connection'
+import { logDataOp } from '@/database/journal'
+import type { Tx } from '@/database/operations'
+import type { TableRow } from '@/database/schema'
+import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { profile } from '@/records/archive'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
+import { joinVisit } from '@/visits/page/join-visits'
+import { dayOf } from '@/visits/stored-visits'
+import { type Checkup, suffersFrom } from './checkups'
+import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
+
+const MONTHS_TO_NEXT_VISIT = 3
+
+const text = (value: unknown) => String(value ?? '')
+const upperCase = (certNumId: unknown) => text(certNumId).toUpperCase()
+const idNumbers = (checkups: readonly Checkup[]) => checkups.flatMap(({ certNumId }) => anyCase(certNumId))
+
+const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
+
+function toArchiveRow({ basicInfoVO }: Checkup) {
+  const archive = { ...basicInfoVO, compeleteRate: getCompeleteData(basicInfoVO, profile) }
+  const columns = [
+    'infoNum',
+    'certNumId',
+    'barcodeNum',
+    'residentName',
+    'divisionId',
+    'specPopClass',
+  ] as const
+  return {
+    id: generateLocalRowId(),
+    ...Object.fromEntries(columns.map((column) => [column, text(basicInfoVO[column])])),
+    ...notSent(),
+    compeleteRate: archive.compeleteRate,
+    data: JSON.stringify(archive),
+  }
+}
+
+/** The old archives go in the same moment in which the new ones come. */
+const replaceArchives = (checkups: readonly Checkup[], old: readonly number[]): Promise<void> =>
+  runInTransaction(async (tx) => {
+    await tx.addModel('profile', checkups.map(toArchiveRow))
+    if (!old.length) return
+    const note = { action: 'replace_by_pull', table: 'profile', count: old.length } as const
+    await softDeleteModel('profile', `id ${IN_LIST}`, note, [old], tx)
+  })
+
+/** What was measured, what is taken, and nothing in place of what wasn't measured. */
+function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): StoredRecord {
+  const taken = recordsOf(checkup.checkListMainDrugUseList)
+  return {
+    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, checkup[name] ?? ''])),
+    specPopClass: checkup.basicInfoVO.specPopClass ?? '',
+    ...(taken.length && { [drugs]: taken.map(withoutIdentity) }),
+  }
+}
+
+/** A drug belongs to one visit. */
+const withoutIdentity = ({ id, medicineId, followId, examNum, ...drug }: StoredRecord): StoredRecord => drug
+
+interface KnownVisit extends TableRow<'followUp'> {
+  id: number
+}
+
+/** A visit of this day, which goes on from the last one, or from a blank one. */
+function newVisit(kind: GeneratedKind, last: StoredRecord | undefined, checkup: Checkup): StoredRecord {
+  const { signBookData, userInfo } = useAppStore()
+  const { residentName } = checkup.basicInfoVO
+  const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
+  const start = last ?? {
+    ...kind.blank,
+    certNumId: checkup.certNumId,
+    residentName,
+    flupDoc: name,
+    flupDocId: doctorNo,
+  }
+  return {
+    ...start,
+    ...Object.fromEntries(kind.own.map((key) => [key, ''])),
+    visitUnit: signBookData.hosNameCode ?? '',
+    [kind.drugs]: recordsOf(start[kind.drugs]).map(withoutIdentity),
+    ...valuesOf(kind, checkup),
+  }
+}
+
+async function generateVisit(
+  tx: Tx,
+  kind: GeneratedKind,
+  {
+    checkup,
+    followupDate,
+    visits,
+  }: { checkup: Checkup; followupDate: string; visits: readonly KnownVisit[] },
+): Promise<void> {
+  const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
+  const stored = sameDay && readRecord(sameDay.data)
+  // What the doctor has entered that day stays where the check-up says nothing.
+  const record: StoredRecord = stored
+    ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
+    : newVisit(kind, readRecord(visits[0]?.data), checkup)
+  record.followupDate = followupDate
+  record.nextFlupDate = addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
+  record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
+  record.compeleteRate = getCompeleteData(record, kind.completeness)
+  const row = {
+    certNumId: text(record.certNumId),
+    residentName: text(record.residentName),
+    divisionId: text(record.divisionId),
+    followupDate: dayToTime(followupDate, 'utc'),
+    nextFlupDate: dayToTime(text(record.nextFlupDate), 'utc'),
+    type: kind.type,
+    ...notSent(),
+    syncOrphanRevertedToNotUploadedAt: null,
+    compeleteRate: text(record.compeleteRate),
+    data: JSON.stringify(record),
+  }
+  if (!sameDay) await tx.addModel('followUp', { id: generateLocalRowId(), ...row })
+  else {
+    // The journal knows what was there.
+    logDataOp('followUp', 'update', sameDay)
+    await tx.editRow('followUp', sameDay.id, row)
+  }
+}
+
+/** All visits of a kind are written or none. Answers whose they are. */
+const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<string[]> =>
+  runInTransaction(async (tx) => {
+    const known = await tx.sqlModel<KnownVisit>(
+      `SELECT * FROM followUp WHERE certNumId ${IN_LIST} AND type = ? AND ${notDeletedCondition()}
+       ORDER BY followupDate DESC, id DESC`,
+      [idNumbers(checkups), kind.type],
+    )
+    const written: string[] = []
+    for (const checkup of checkups) {
+      const followupDate = day || text(checkup.followupDate).slice(0, 10)
+      // Nobody knows when that was.
+      if (!followupDate) continue
+      const visits = known.filter(({ certNumId }) => upperCase(certNumId) === upperCase(checkup.certNumId))
+      await generateVisit(tx, kind, { checkup, followupDate, visits })
+      written.push(checkup.certNumId)
+    }
+    return written
+  })
+
+export interface Generated {
+  /** The step, for the line that tells what was done. */
+  step: string
+  /** What is said beside each of these residents. */
+  status: string
+  certNumIds: readonly string[]
+}
+
+/** Tells of each step when it is done; one that fails has told the doctor, and is not called done. */
+export async function generateFromCheckups(
+  chosen: readonly Checkup[],
+  /** The empty text takes the day of each check-up. */
+  day: string,
+  tell: (generated: Generated) => void,
+): Promise<void> {
+  // One archive and one visit a resident, from the check-up that was chosen last.
+  const checkups = [...new Map(chosen.map((checkup) => [upperCase(checkup.certNumId), checkup])).values()]
+  let old: { id: number }[]
+  try {
+    const condition = `certNumId ${IN_LIST} AND ${notDeletedCondition()}`
+    old = await findModel('profile', condition, [idNumbers(checkups)])
+  } catch (error) {
+    console.error('查询个人档案失败', error)
+    return $toast('查询个人档案失败了')
+  }
+
+  const run = async (write: () => Promise<Generated>, failure: string) => {
+    try {
+      const generated = await write()
+      if (generated.certNumIds.length) tell(generated)
+    } catch (error) {
+      console.error(failure, error)
+      $toast(failure)
+    }
+  }
+  const oldIds = old.map(({ id }) => id)
+  await run(async () => {
+    await replaceArchives(checkups, oldIds)
+    const certNumIds = checkups.map(({ certNumId }) => certNumId)
+    return { step: '1.更新个档', status: '已更新个档', certNumIds }
+  }, '保存新建的个档失败了')
+  for (const kind of generatedKinds) {
+    const ill = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
+    if (!ill.length) continue
+    await run(
+      async () => ({ step: kind.step, status: kind.done, certNumIds: await generateVisits(kind, ill, day) }),
+      '批量新增随访失败了',
+    )
+  }
+}

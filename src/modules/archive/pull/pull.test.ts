@@ -1,0 +1,188 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { addModel, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { platform } from '@/platform'
+import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import { useAppStore } from '@/store/app'
+import type { Checkup } from './checkups'
+import { generateFromCheckups } from './generate'
+import { readParts, savePart } from './resident-parts'
+
+const certNumId = '33010619610914002X'
+const itemId = '1734567890123456789'
+const day = Date.UTC(2026, 4, 1)
+
+let feedback: TestFeedback
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  feedback = installTestPlatform().feedback
+  setActivePinia(createPinia())
+  await prepareDatabase()
+  feedback.toasts.length = 0
+  useAppStore().setUserInfo({ doctorInfo: { name: '周明慧', doctorNo: 'D1' } })
+  return () => vi.restoreAllMocks()
+})
+
+const rowsOf = async (table: 'profile' | 'followUp') =>
+  (await sqlModel(`SELECT * FROM ${table} WHERE is_deleted IS NOT 1 ORDER BY id`)).map(
+    ({ data, ...row }) => ({
+      ...row,
+      data: JSON.parse(String(data)),
+    }),
+  )
+
+/** The next record can't be stored. */
+function failOnce(table: string) {
+  const { run } = platform.sqlite
+  const spy = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
+    if (!/^INSERT/.test(sql) || !sql.includes(table)) return run(name, sql, values)
+    spy.mockImplementation(run)
+    throw new Error('disk is full')
+  })
+}
+
+const visit = { id: itemId, certNumId, followupDate: '2026-05-01', hyptensSymptoms: '1' }
+const partOf = (type: number, name: string, form: object) =>
+  readParts([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
+const hypertension = () => partOf(2, 'hyptensFollowUpVO', visit)
+const archive = () => partOf(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
+
+it.each([
+  {
+    what: 'a visit of that day',
+    part: hypertension,
+    table: 'followUp',
+    known: { type: 1, certNumId: certNumId.toLowerCase(), followupDate: day },
+    question: '已有 2026-05-01 的随访，是否覆盖',
+  },
+  {
+    what: 'the same visit with another day',
+    part: hypertension,
+    table: 'followUp',
+    known: { type: 1, certNumId, followupDate: 1, itemId },
+    question: '已有 2026-05-01 的随访，是否覆盖',
+  },
+  {
+    what: 'an archive of the resident',
+    part: archive,
+    table: 'profile',
+    known: { certNumId: certNumId.toLowerCase() },
+    question: '已有个档，是否覆盖',
+  },
+] as const)(
+  'asks before $what is replaced, and keeps it when that fails',
+  async ({ part, table, known, question }) => {
+    await addModel(table, { ...known, id: 5, data: '{"photo":"data:a"}' })
+    feedback.answers.push(false)
+    expect(await savePart(part())).toBe(false)
+    expect(feedback.questions.map(({ content }) => content)).toEqual([question])
+
+    failOnce(table)
+    feedback.answers.push(true)
+    expect(await savePart(part())).toBe(false)
+    expect(await rowsOf(table)).toMatchObject([{ id: 5 }])
+
+    feedback.answers.push(true)
+    expect(await savePart(part())).toBe(true)
+    expect(await rowsOf(table)).toMatchObject([
+      { uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
+    ])
+  },
+)
+
+it('files a visit under the list that it came in, and tells what can be stored', async () => {
+  const parts = readParts([
+    { code: 200, body: { type: 3, diabatesFollowUpVO: { ...visit, followupDate: '2024-5-3' } } },
+    { code: 404, msg: '没有个人档案', body: { type: 1 } },
+    { code: 200 },
+  ])
+  expect(parts).toMatchObject([
+    { name: '档案', isThere: false, msg: '没有个人档案' },
+    { name: '糖尿病', isThere: true },
+  ])
+  expect(await savePart(parts[1]!)).toBe(true)
+  expect(feedback.toasts).toEqual(['糖尿病插入成功'])
+  expect(await rowsOf('followUp')).toMatchObject([{ type: 2, followupDate: new Date(2024, 4, 3).getTime() }])
+})
+
+const checkup = (changes: object = {}): Checkup => ({
+  certNumId,
+  followupDate: '2026-05-01',
+  height: '160',
+  weight: '60',
+  systolicPress: '150',
+  diastolicPress: '90',
+  basicInfoVO: {
+    certNumId,
+    residentName: '王秀英',
+    divisionId: 'g1',
+    basicInfoHistoryList: [{ historyName: '0202', value: ['有'] }],
+  },
+  ...changes,
+})
+
+async function generate(checkups: Checkup[], chosenDay = ''): Promise<string[]> {
+  const told: string[] = []
+  await generateFromCheckups(checkups, chosenDay, ({ step }) => told.push(step))
+  return told
+}
+
+const stored = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
+const drugs = [{ id: 'm1', drugName: '氨氯地平' }]
+
+it.each([
+  {
+    what: "a resident's first visit is the doctor's",
+    rows: [{ itemId: null, data: { flupDoc: '周明慧', systolicPress: '150', divisionId: 'g1' } }],
+  },
+  {
+    what: 'a later visit goes on from the last one',
+    known: { followupDate: day - 30 * 86_400_000 },
+    rows: [
+      { id: 5, uploadStatus: '已上传' },
+      {
+        itemId: null,
+        uploadStatus: '未上传',
+        data: {
+          ...{ flupDoc: '李医生', hyptensSymptoms: '3', photo: '', systolicPress: '150', id: '' },
+          hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
+        },
+      },
+    ],
+  },
+  {
+    what: 'a visit of that day takes the measurements and keeps the rest',
+    known: { followupDate: day, syncOrphanRevertedToNotUploadedAt: 1 },
+    rows: [
+      {
+        ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null },
+        data: { ...stored, systolicPress: '150', hyptensFollowUpCurdrugstatList: drugs },
+      },
+    ],
+  },
+])('$what', async ({ known, rows }) => {
+  if (known) {
+    const data = JSON.stringify({ ...stored, certNumId, hyptensFollowUpCurdrugstatList: drugs })
+    const row = { id: 5, itemId, type: 1, certNumId: certNumId.toLowerCase(), uploadStatus: '已上传', data }
+    await addModel('followUp', { ...row, ...known })
+  }
+  for (let round = 0; round < 2; round++) {
+    expect(await generate([checkup(), checkup()])).toEqual(['1.更新个档', '2.新建/更新高血压'])
+    expect(await rowsOf('followUp')).toMatchObject(rows)
+    expect(await rowsOf('profile')).toMatchObject([{ residentName: '王秀英', uploadStatus: '未上传' }])
+  }
+})
+
+it('dates the visits as the doctor says', async () => {
+  await generate([checkup()], '2024-11-30')
+  const dates = { followupDate: '2024-11-30', nextFlupDate: '2025-02-28' }
+  expect(await rowsOf('followUp')).toMatchObject([{ followupDate: Date.UTC(2024, 10, 30), data: dates }])
+})
+
+it('calls nothing generated that was not written', async () => {
+  failOnce('followUp')
+  expect(await generate([checkup()])).toEqual(['1.更新个档'])
+  expect(feedback.toasts).toEqual(['批量新增随访失败了'])
+})

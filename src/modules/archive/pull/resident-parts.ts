@@ -1,0 +1,144 @@
+/** What the server has of one resident, in parts, and how a part takes the place of what is stored here. */
+import dayjs from 'dayjs'
+import { errorText } from '@/common/errors'
+import { generateLocalRowId } from '@/common/row-id'
+import { $toast } from '@/common/toast'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { findModel } from '@/database/connection'
+import { type DeletionNote, notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
+import { findLocalArchives } from '@/sync/download/archives'
+import { toFollowUp, toProfile } from '@/sync/download/to-rows'
+
+const PARTS = {
+  1: { name: '档案', form: 'basicInfoVO' },
+  2: { name: '高血压', form: 'hyptensFollowUpVO', visitType: 1 },
+  3: { name: '糖尿病', form: 'diabatesFollowUpVO', visitType: 2 },
+} as const
+
+type PartType = keyof typeof PARTS
+
+export interface ResidentPart {
+  type: PartType
+  name: string
+  form: StoredRecord
+  /** The server has it. */
+  isThere: boolean
+  msg: string
+}
+
+/** In the order in which they are shown. A later part of one type counts. */
+export function readParts(reply: unknown): ResidentPart[] {
+  const parts = recordsOf(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
+    const type = isRecord(body) ? Number(body.type) : 0
+    if (!isRecord(body) || !(type in PARTS)) return []
+    const { name, form } = PARTS[type as PartType]
+    const record = readRecord(body[form])
+    const isThere = String(code) === '200' && record !== undefined
+    return [{ type: type as PartType, name, form: record ?? {}, isThere, msg: String(msg ?? '') }]
+  })
+  const byType = new Map(parts.map((part) => [part.type, part]))
+  return [...byType.values()].sort((one, other) => one.type - other.type)
+}
+
+/** Milliseconds. A day begins where the device is. */
+function toLocalTime(value: unknown): number | undefined {
+  if (isBlank(value)) return undefined
+  const time = typeof value === 'number' ? value : dayjs(String(value).trim()).valueOf()
+  return Number.isNaN(time) ? undefined : time
+}
+
+interface Incoming {
+  table: 'profile' | 'followUp'
+  row: { data: string; [column: string]: unknown }
+  /** Which rows are this record already. */
+  where: string
+  values: unknown[]
+  question: string
+  note: Omit<DeletionNote, 'action' | 'table'>
+  done: string
+  failed: string
+}
+
+/** Answers whether the record is stored. The old one goes in the same moment in which the new one comes. */
+async function take({ table, row, where, values, question, note, done, failed }: Incoming): Promise<boolean> {
+  let known: { id: number; data: string | null }[]
+  try {
+    known = await findModel(table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
+  } catch (error) {
+    $toast(`保存失败：${errorText(error) || '数据库查询异常'}`)
+    return false
+  }
+  if (known.length && !(await platform.feedback.ask({ title: '提示', content: question }))) return false
+
+  const form = readRecord(row.data) ?? {}
+  const data = JSON.stringify(addPreservedFields(table, form, readRecord(known[0]?.data) ?? {}))
+  try {
+    await runInTransaction(async (tx) => {
+      const ids = known.map(({ id }) => id)
+      if (ids.length) {
+        await softDeleteModel(table, `id ${IN_LIST}`, { action: 'overwrite', table, ...note }, [ids], tx)
+      }
+      await tx.addModel(table, { ...row, id: generateLocalRowId(), data })
+    })
+  } catch (error) {
+    console.error('拉取的数据保存失败', error)
+    $toast(known.length ? '覆盖失败，请重试' : failed)
+    return false
+  }
+  $toast(done)
+  return true
+}
+
+const takeArchive = (form: StoredRecord): Promise<boolean> =>
+  take({
+    table: 'profile',
+    row: toProfile(form, undefined),
+    // An empty ID number names nobody.
+    where: `certNumId != '' AND certNumId ${IN_LIST} OR itemId = ?`,
+    values: [anyCase(form.certNumId ?? ''), form.id],
+    question: '已有个档，是否覆盖',
+    note: { certNumId: form.certNumId },
+    done: '档案插入成功',
+    failed: '档案插入失败了',
+  })
+
+async function takeVisit(name: string, type: 1 | 2, form: StoredRecord): Promise<boolean> {
+  if (!Object.keys(form).length) {
+    $toast('随访数据为空，无法保存')
+    return false
+  }
+  const { certNumId, id, nextFlupDate } = form
+  const followupDate = toLocalTime(form.followupDate)
+  if (followupDate === undefined) {
+    console.warn('随访日期无法识别', form.followupDate)
+    $toast('随访日期无效，无法保存')
+    return false
+  }
+  const archiveOf = await findLocalArchives([certNumId])
+  const day = dayjs(followupDate)
+  return take({
+    table: 'followUp',
+    row: {
+      ...toFollowUp(type)(form, archiveOf(certNumId)),
+      followupDate,
+      nextFlupDate: isBlank(nextFlupDate) ? '' : (toLocalTime(nextFlupDate) ?? null),
+    },
+    where: `type = ? AND (certNumId != '' AND certNumId ${IN_LIST} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
+    values: [type, anyCase(certNumId ?? ''), day.startOf('day').valueOf(), day.endOf('day').valueOf(), id],
+    question: `已有 ${form.followupDate} 的随访，是否覆盖`,
+    note: { certNumId, followupDate, type },
+    done: `${name}插入成功`,
+    failed: `${name}档案插入失败了`,
+  })
+}
+
+/** Answers whether the part is stored now. The doctor has been told, and asked before anything was replaced. */
+export function savePart({ type, name, form }: ResidentPart): Promise<boolean> {
+  const part = PARTS[type]
+  return 'visitType' in part ? takeVisit(name, part.visitType, form) : takeArchive(form)
+}

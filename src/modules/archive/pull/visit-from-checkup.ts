@@ -1,0 +1,88 @@
+/** What a check-up tells a visit for a chronic disease. */
+import { texts } from '@/records/blank'
+import { followUp2, followUpData2 } from '@/records/diabetes'
+import { followUp1, followUpData1 } from '@/records/hypertension'
+import { recordKinds } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+
+export interface GeneratedKind {
+  type: 1 | 2
+  disease: string
+  /** What a resident's first visit starts from. */
+  blank: StoredRecord
+  completeness: readonly string[]
+  /** The keys of the visit, and what they are called in a check-up. */
+  measurements: Readonly<Record<string, string>>
+  drugs: string
+  /** What a new visit doesn't take over from the last one: its identity, signature and measurements. */
+  own: readonly string[]
+  step: string
+  done: string
+}
+
+const IDENTITY = ['id', 'visitId', 'examNum', 'photo']
+
+/** Fields that a blank visit doesn't have, so that they don't count against its completeness. */
+const without = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
+  Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
+
+const added = texts('id', 'removeMedicineRecordIds', 'photo', 'exam_num', 'visit_id', 'visitUnit')
+
+export const generatedKinds: readonly GeneratedKind[] = [
+  {
+    type: recordKinds.hypertension.type,
+    disease: recordKinds.hypertension.disease.code,
+    blank: {
+      ...without(
+        followUpData1,
+        ...['status', 'isDeleted', 'versionNo', 'height', 'weight', 'targetWeight', 'bodyMassIndex'],
+        ...['targetBmi', 'rate', 'dailySmokingNum', 'targetSmokeCount', 'dailySmk', 'targetDrinkCount'],
+        ...['exerDura', 'targetTrainMinute', 'motionFrequency', 'targetTrainTimesWeek'],
+      ),
+      ...added,
+    },
+    completeness: followUp1,
+    measurements: {
+      height: 'height',
+      weight: 'weight',
+      bodyMassIndex: 'bodyMassIndex',
+      rate: 'heartRate',
+      systolicPress: 'systolicPress',
+      diastolicPress: 'diastolicPress',
+    },
+    drugs: 'hyptensFollowUpCurdrugstatList',
+    own: [...IDENTITY, 'systolicPress', 'diastolicPress', 'residentSigna'],
+    step: '2.新建/更新高血压',
+    done: '高血压已生成',
+  },
+  {
+    type: recordKinds.diabetes.type,
+    disease: recordKinds.diabetes.disease.code,
+    blank: {
+      ...without(
+        followUpData2,
+        ...['status', 'isDeleted', 'versionNo', 'bloodPressure', 'bloodPressureTwo', 'height', 'fasBdGluMg'],
+        ...['currentWeight', 'targtWeight', 'currentBodMasIndx', 'targtBodMasIndx', 'dailySmokingNum'],
+        ...['exerDura', 'targtDailySmok', 'currentDailyClclCon', 'targtDailyAlclCon', 'exerTimes'],
+        ...['targtMovTimes', 'currentExeMin', 'targtMovMin', 'currentStapleFood', 'targtStapleFood'],
+      ),
+      ...added,
+      ...texts('ydstype', 'ydsfre', 'ydstype2', 'ydsfre2', 'ydstype3', 'ydsfre3', 'treatmentOther'),
+    },
+    completeness: followUp2,
+    measurements: {
+      height: 'height',
+      currentWeight: 'weight',
+      currentBodMasIndx: 'bodyMassIndex',
+      rate: 'heartRate',
+      bloodPressure: 'systolicPress',
+      bloodPressureTwo: 'diastolicPress',
+      fasBdGluMg: 'fastingBloodGlucose',
+      posBdGluMg: 'postprandialBloodGlucose',
+    },
+    drugs: 'diabatesFollowUpCurdrugstatList',
+    own: [...IDENTITY, 'fasBdGluMg', 'posBdGluMg', 'residentSignaImg'],
+    step: '3.新建/更新糖尿病',
+    done: '糖尿病已生成',
+  },
+]
