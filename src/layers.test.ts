@@ -21,6 +21,7 @@ const LAYERS = [
   'upload',
   'lists',
   'visits',
+  'contracts',
   'diagnostics',
   'modules',
   'app',

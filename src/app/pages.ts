@@ -4,6 +4,7 @@ import { recordKinds } from '@/records/kinds'
 
 /** The module of the home page whose menu these pages show. */
 const FOLLOW_UPS = '/followvisit'
+const CONTRACTS = '/householdsign'
 
 export const pages: PageEntry[] = [
   { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
@@ -57,5 +58,16 @@ export const pages: PageEntry[] = [
     path: recordKinds.general.list,
     title: '一般人群随访列表',
     load: () => import('@/modules/general/list.vue'),
+    path: recordKinds.contract.page,
+    title: '个人签约',
+    detailTitle: '签约',
+    module: CONTRACTS,
+    savesOnSwitch: true,
+    load: () => import('@/modules/contract/page.vue'),
+  },
+  {
+    path: recordKinds.contract.list,
+    title: '个人签约列表',
+    load: () => import('@/modules/contract/list.vue'),
   },
 ]

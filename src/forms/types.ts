@@ -36,6 +36,10 @@ interface FieldBase<K extends string> {
   /** The form's hidden-field setting can hide this field. */
   hideable?: true
   placeholder?: string
+  /** Said under the field; nothing while the text is empty. */
+  note?: (form: Form) => string
+  /** A way on beside the label. */
+  link?: { label: string; run: (form: Form) => void; show?: Condition<K> }
   /** Takes the whole width on a tablet. */
   wide?: true
   on?: { input?: Rule; change?: Rule; blur?: Rule }

@@ -1,0 +1,92 @@
+import { beforeEach, expect, it } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
+import { partten } from '@/dictionary'
+import { installTestPlatform } from '@/platform/testing'
+import {
+  isWholeGroupChosen,
+  offeredItems,
+  packagesFor,
+  resolveFamilySigningMemberPopClassAfterServiceConfirm,
+  sanitizeFamilySigningSelectedServiceNumbers,
+  toggleGroup,
+} from './service-items'
+import { contractDoctors, doctorsOfTeam } from './teams'
+
+const services = (popClass: string, ...numbers: string[]) => ({
+  popClass,
+  popClassName: '',
+  hdoctorSerItemList: numbers.map((serNo) => ({ serNo, servItemName: `服务${serNo}` })),
+})
+const packages = [
+  services('00,05', '1', '2'),
+  services('05', '3'),
+  services('06,05', '3', '4'),
+  services('15'),
+]
+
+beforeEach(() => {
+  installTestPlatform()
+  partten.spopClassMap = { '05': '高血压' }
+  setCachedConfig('serviceData', { ccspList: packages })
+})
+
+const numbers = (items: readonly { serNo: string }[]) => items.map(({ serNo }) => serNo).join()
+
+it.each([
+  ['05,06', '1,2,3,4'],
+  ['06', '1,2,3,4'],
+  ['15', '1,2'],
+  ['', ''],
+])('offers people of class "%s" the items %s', (classes, items) => {
+  expect(numbers(offeredItems(classes))).toBe(items)
+})
+
+it('widens the classes by what is chosen, never by what is for everybody alone', () => {
+  expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', ['4'])).toBe('06,05')
+  expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('00', [])).toBe('00')
+  expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('15', ['1'])).toBe('15,05')
+})
+
+it('groups the packages for somebody, and chooses a whole group with one tap', () => {
+  const groups = packagesFor('05', [])
+  expect(groups.map(({ name, items }) => [name, numbers(items)])).toEqual([
+    ['通用服务包', '1,2'],
+    ['高血压', '3,4'],
+  ])
+  expect(packagesFor('', [])).toEqual([])
+  const [, hypertension] = groups
+  const chosen = toggleGroup(hypertension!, ['3', '9'])
+  expect(chosen).toEqual(['3', '9', '4'])
+  expect(isWholeGroupChosen(hypertension!, chosen)).toBe(true)
+  expect(toggleGroup(hypertension!, chosen)).toEqual(['9'])
+})
+
+it('drops services that are gone, unless no package is here', () => {
+  expect(sanitizeFamilySigningSelectedServiceNumbers('3, 9,,3,1')).toEqual(['3', '1'])
+  setCachedConfig('serviceData', {})
+  expect(sanitizeFamilySigningSelectedServiceNumbers(['9', 9])).toEqual(['9'])
+})
+
+it('lists each doctor once, those of the team first', () => {
+  const doctor = (doctorCode: string) => ({ doctorCode, doctorName: `医生${doctorCode}` })
+  setCachedConfig('serviceData', {
+    doctorTeamList: [
+      { teamNo: 'A', teamName: '一队', hds: [doctor('7'), doctor('9')] },
+      { teamNo: 'B', teamName: '二队', hds: [doctor('9'), doctor('12')] },
+      { teamNo: 'C', teamName: '三队', hds: [] },
+    ],
+  })
+  setCachedConfig('doctorList', [
+    { doctorNo: '12', name: '医生12' },
+    { doctorNo: '30', name: '医生30' },
+  ])
+  const everybody = contractDoctors()
+  expect(everybody.map(({ key, teamName }) => key + teamName)).toEqual([
+    '7一队',
+    '9一队',
+    '12二队',
+    '30未分组',
+  ])
+  expect(doctorsOfTeam(everybody, 'B').map(({ key }) => key)).toEqual(['12'])
+  expect(doctorsOfTeam(everybody, 'C')).toHaveLength(4)
+})

@@ -1,0 +1,117 @@
+/**
+ * The services that a contract promises. Packages are made for classes of the population, so the classes of a resident
+ * say what is offered, and what is chosen widens the classes.
+ */
+import { getServiceData } from '@/config/cache'
+import type { ServicePackages } from '@/config/records'
+import { partten } from '@/dictionary'
+
+export interface ServiceItem {
+  serNo: string
+  servItemName: string
+}
+
+export interface ServiceGroup {
+  name: string
+  items: readonly ServiceItem[]
+}
+
+/** A package for everybody, and the class of people without any other. */
+const GENERAL = '00'
+
+/** Codes or numbers from a list or from a text joined by commas, each once. */
+export function splitFamilySigningServiceNumbers(value: unknown): string[] {
+  const parts = Array.isArray(value) ? value : String(value ?? '').split(',')
+  return [...new Set(parts.map((part) => String(part ?? '').trim()).filter(Boolean))]
+}
+
+const packages = (): ServicePackages[] => getServiceData().ccspList ?? []
+
+const itemsOf = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
+  hdoctorSerItemList.map(({ serNo, servItemName }) => ({ serNo: String(serNo ?? ''), servItemName }))
+
+const onceEach = (items: readonly ServiceItem[]): ServiceItem[] =>
+  items.filter(({ serNo }, i) => serNo && items.findIndex((other) => other.serNo === serNo) === i)
+
+/** The items that people of a class are offered; a package for everybody counts for nobody in particular. */
+const itemsForClass = (code: string): ServiceItem[] =>
+  packages().flatMap((one) => {
+    const codes = splitFamilySigningServiceNumbers(one.popClass)
+    return (codes.includes(GENERAL) ? code === GENERAL : codes.includes(code)) ? itemsOf(one) : []
+  })
+
+/** The classes that the chosen items are made for. */
+const classesOfItems = (numbers: readonly string[]): string[] =>
+  numbers.flatMap((number) =>
+    packages()
+      .filter((one) => itemsOf(one).some(({ serNo }) => serNo === number))
+      .flatMap((one) => splitFamilySigningServiceNumbers(one.popClass)),
+  )
+
+export const serviceNames = (): ReadonlyMap<string, string> =>
+  new Map(packages().flatMap((one) => itemsOf(one).map(({ serNo, servItemName }) => [serNo, servItemName])))
+
+export const classNames = (codes: unknown): string[] =>
+  splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
+
+/** All classes of both, without the general one; the first list as it is when nothing is left. */
+export function mergeClasses(own: unknown, others: readonly string[]): string {
+  const codes = [...splitFamilySigningServiceNumbers(own), ...others].filter((code) => code !== GENERAL)
+  return [...new Set(codes)].join(',') || String(own ?? '').trim()
+}
+
+export const mergeFamilySigningMemberPopClassWithProfile = (own: unknown, ofArchive: unknown): string =>
+  mergeClasses(own, splitFamilySigningServiceNumbers(ofArchive))
+
+export const resolveFamilySigningMemberPopClassAfterServiceConfirm = (
+  own: unknown,
+  numbers: readonly string[],
+): string => mergeClasses(own, classesOfItems(numbers))
+
+/** Numbers that no package has any more are dropped, unless no package is here at all. */
+export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown): string[] {
+  const known = serviceNames()
+  const numbers = splitFamilySigningServiceNumbers(selection)
+  return known.size ? numbers.filter((number) => known.has(number)) : numbers
+}
+
+/** What a resident is offered: first what is for everybody, then what is for each of their classes. */
+export const offeredItems = (classes: unknown): ServiceItem[] => {
+  const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
+  return classes ? onceEach([GENERAL, ...codes].flatMap(itemsForClass)) : []
+}
+
+/** Every package by itself. */
+export const allPackages = (): ServiceGroup[] =>
+  packages()
+    .map((one) => ({
+      name: partten.spopClassMap[one.popClass] || one.popClassName || '服务包',
+      items: itemsOf(one),
+    }))
+    .filter(({ items }) => items.length)
+
+/** One group for everybody and one for each class; empty for somebody without a class. */
+export function packagesFor(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
+  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfItems(chosen)])]
+  if (!codes.length) return []
+  return [GENERAL, ...codes.filter((code) => code !== GENERAL)]
+    .map((code) => ({
+      name: partten.spopClassMap[code] || (code === GENERAL ? '通用服务包' : '未知人群服务包'),
+      items: onceEach(itemsForClass(code)),
+    }))
+    .filter(({ items }) => items.length)
+}
+
+export const isWholeGroupChosen = ({ items }: ServiceGroup, chosen: readonly string[]): boolean =>
+  items.length > 0 && items.every(({ serNo }) => chosen.includes(serNo))
+
+export function toggleGroup(group: ServiceGroup, chosen: readonly string[]): string[] {
+  const numbers = group.items.map(({ serNo }) => serNo)
+  return isWholeGroupChosen(group, chosen)
+    ? chosen.filter((number) => !numbers.includes(number))
+    : [...new Set([...chosen, ...numbers])]
+}
+
+export const isFamilySigningServiceSelectionChanged = (one: unknown, other: unknown): boolean =>
+  splitFamilySigningServiceNumbers(one).sort().join('|') !==
+  splitFamilySigningServiceNumbers(other).sort().join('|')

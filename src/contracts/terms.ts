@@ -1,0 +1,10 @@
+/** How long a contract runs. */
+import dayjs from 'dayjs'
+
+/** The same day that many years later; 29 February becomes the 28th where there is none. */
+export const addYears = (day: unknown, years: unknown): string => {
+  const date = dayjs(String(day ?? '').slice(0, 10) || null)
+  return date.isValid() ? date.add(Number(years) || 0, 'year').format('YYYY-MM-DD') : ''
+}
+
+export const TERMS = ['1', '2', '3', '4', '5']

@@ -1,0 +1,127 @@
+/** The contract of one resident with a family doctor. */
+import { classNames, offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { teamOptions } from '@/contracts/teams'
+import { addYears, TERMS } from '@/contracts/terms'
+import { type Rules, required } from '@/forms/checks'
+import type { Form, FormTable, Rule } from '@/forms/types'
+import type { Resident } from '@/widgets/residents'
+import { selectSigningTeam, teamHint } from './last-choices'
+
+const renewEnd: Rule = (form) => {
+  const { signaTime, validTerm } = form.record
+  if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
+}
+
+const services = (form: Form) =>
+  offeredItems(form.record.residentType).map(({ serNo, servItemName }) => ({
+    value: serNo,
+    text: servItemName,
+  }))
+
+/** A new contract promises everything that the resident is offered; the doctor takes away what isn't wanted. */
+export function chooseOfferedItems(form: Form): void {
+  if (form.state.editing) return
+  const chosen = splitFamilySigningServiceNumbers(form.record.serverPackage)
+  const offered = offeredItems(form.record.residentType).map(({ serNo }) => serNo)
+  form.fill({ serverPackage: [...new Set([...chosen, ...offered])].join(',') })
+}
+
+export const contractForm = (page: {
+  chosen: (resident: Resident) => void
+  chooseServices: () => void
+}): FormTable => ({
+  cards: [
+    {
+      title: '个人信息',
+      fields: [
+        {
+          kind: 'resident',
+          label: '姓名',
+          key: 'residentName',
+          by: 'residentName',
+          typedIsNew: true,
+          marked: true,
+          settle: (_form, found) => void (typeof found === 'object' && page.chosen(found)),
+        },
+        {
+          kind: 'resident',
+          label: '身份证号',
+          key: 'certNumId',
+          by: 'certNumId',
+          typedIsNew: true,
+          placeholder: '请输入身份证号',
+          marked: true,
+          settle: (_form, found) => void (typeof found === 'object' && page.chosen(found)),
+        },
+        { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList', marked: true },
+        { kind: 'date', label: '出生日期', key: 'birthday', marked: true },
+        { kind: 'text', label: '居民电话', key: 'phone' },
+        { kind: 'text', label: '居民手机', key: 'mobilePhone' },
+      ],
+    },
+    {
+      title: '签约信息',
+      fields: [
+        {
+          kind: 'choice',
+          label: '有效年限',
+          key: 'validTerm',
+          options: () => TERMS.map((term) => ({ value: term, text: term })),
+          marked: true,
+          on: { change: renewEnd },
+        },
+        { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: renewEnd } },
+        { kind: 'date', label: '到期日期', key: 'validTermYear', marked: true, enable: { state: 'never' } },
+        {
+          kind: 'select',
+          label: '签约团队',
+          key: 'signingTeamNo',
+          options: teamOptions,
+          searchable: true,
+          marked: true,
+          note: teamHint,
+          on: { change: (form, value) => selectSigningTeam(form, value, true) },
+        },
+        { kind: 'slot', label: '签约医生', name: 'doctor', key: 'contractDocId', marked: true },
+        { kind: 'text', label: '团队电话', key: 'signingTeamTele' },
+        { kind: 'text', label: '联系电话', key: 'contract' },
+        { kind: 'text', label: '甲方确认', key: 'assesDocName', marked: true },
+        { kind: 'text', label: '乙方确认', key: 'partybName', marked: true },
+        {
+          kind: 'derived',
+          label: '人群分类',
+          marked: true,
+          text: ({ record }) => classNames(record.residentType).join('\n'),
+        },
+        {
+          kind: 'choices',
+          label: '服务包',
+          key: 'serverPackage',
+          options: services,
+          marked: true,
+          wide: true,
+          link: {
+            label: '重新自选',
+            show: { setting: 'personSignSelfServicePackage' },
+            run: page.chooseServices,
+          },
+        },
+      ],
+    },
+  ],
+})
+
+export const contractRules: Rules = {
+  residentName: required('姓名不能为空'),
+  certNumId: required('身份证不能为空'),
+  sex: required('请选择性别'),
+  validTerm: required('有效年限不能为空'),
+  signaTime: required('签约日期不能为空'),
+  validTermYear: required('到期日期不能为空'),
+  signingTeamNo: required('签约团队不能为空'),
+  contractDocId: required('签约医生不能为空'),
+  assesDocName: required('甲方确认不能为空'),
+  partybName: required('乙方确认不能为空'),
+  residentType: required('人群分类不能为空'),
+  serverPackage: required('服务包不能为空'),
+}

@@ -1,0 +1,99 @@
+/** The contracts of single residents. */
+
+import { getAnalysisIdCard } from '@/common/id-card'
+import { $toast } from '@/common/toast'
+import type { TableRow } from '@/database/schema'
+import PersonCell from '@/lists/cells/ResidentCell.vue'
+import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import { readPage, type WithForm } from '@/lists/query/page-query'
+import type { ListConfig } from '@/lists/types'
+import {
+  ANY,
+  allOf,
+  hasUploadStatus,
+  isInGrid,
+  isNamed,
+  isWithin,
+  uploadStatusList,
+} from '@/lists/usual-filters'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { recordKinds } from '@/records/kinds'
+import { uploadKind } from '@/upload/upload'
+import ContractCell from './ContractCell.vue'
+
+const { page, table, name } = recordKinds.contract
+
+const COLUMNS = [
+  'id',
+  'residentName',
+  'certNumId',
+  'signaTime',
+  'validTermYear',
+  'uploadStatus',
+  'reason',
+  'lastTime',
+] as const
+
+export type ContractRow = WithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
+  age: number | ''
+}
+
+const NO_DAYS: readonly string[] = []
+const filters = { searchText: '', divisionId: '', uploadStatus: ANY, signaTime: NO_DAYS }
+
+/** What the server has given a number is changed there. */
+const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '已上传' && Boolean(form.no)
+
+const open = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
+  $goLevel2(page, certNumId ?? '', 'navigateTo', { type, id })
+
+export const contractList: ListConfig<ContractRow, typeof filters> = {
+  buttons: [
+    { path: 'batchUpload', name: '批量上传' },
+    { path: 'handleCreate1', name: '新建签约', location: 'toolbar', type: 'primary', icon: 'plus' },
+    { path: 'handleEdit', name: '编辑' },
+    { path: 'handleCreate', name: '新建' },
+    { path: 'handleDel', name: '删除' },
+  ],
+  filters,
+  controls: [
+    { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
+    { control: 'days', field: 'signaTime', label: '签约日期' },
+  ],
+  async load({ searchText, divisionId, uploadStatus, signaTime }, window) {
+    const { rows, ...counts } = await readPage<ContractRow>(
+      {
+        table,
+        conditions: allOf(
+          isNamed(searchText),
+          isInGrid(divisionId),
+          hasUploadStatus(table, uploadStatus),
+          isWithin('signaTime', signaTime),
+        ),
+        columns: COLUMNS,
+        formFields: ['no'],
+        order: ['lastTime'],
+      },
+      window,
+    )
+    return { rows: rows.map((row) => ({ ...row, age: getAnalysisIdCard(row.certNumId, 'age') })), ...counts }
+  },
+  countText: (total) => `共 ${total} 份签约`,
+  columns: [
+    { title: '姓名', cell: PersonCell, card: 'left' },
+    { title: '操作时间', cell: SavedTimeCell, onDemand: true },
+    { title: '签约', cell: ContractCell },
+  ],
+  toolbar: {
+    handleCreate1: () => $goLevel2(page, '', 'navigateTo', { type: 'create1' }),
+  },
+  actions: {
+    handleEdit: (row) => (isUploaded(row) ? $toast('已上传的数据不可编辑') : open('edit', row)),
+    handleCreate: (row) => open('create', row),
+    handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
+  },
+  ticks: { accepts: (row) => !isUploaded(row), refusal: () => '请不要选择已上传过的数据' },
+  upload: (rows, inputter) => uploadKind('contract', rows, { inputter, deviceId: false }),
+  emptyHint: '请先同步数据，或新建一份签约',
+}

@@ -1,0 +1,91 @@
+/** What a contract's page begins with: a stored contract, a copy of an earlier one, or a blank one. */
+import { today } from '@/common/dates'
+import { getAnalysisIdCard } from '@/common/id-card'
+import { splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { addYears } from '@/contracts/terms'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { PageQuery } from '@/platform'
+import { findArchive } from '@/records/archive'
+import { personSignData } from '@/records/contracts'
+import { readRecord, type StoredRecord } from '@/records/stored'
+
+/** Its message is for the doctor, who is led back to the list. */
+export class CannotOpenContract extends Error {}
+
+export interface OpenedContract {
+  record: StoredRecord
+  /** The row that a save changes; none for a new contract. */
+  id?: number
+  /** It was filled from an earlier contract. */
+  fromHistory?: true
+  notice?: string
+}
+
+interface ContractRow {
+  id: number
+  uploadStatus: string | null
+  data: string | null
+}
+
+const text = (value: unknown) => String(value ?? '')
+
+const newDates = ({ validTerm }: StoredRecord): StoredRecord => ({
+  signaTime: today(),
+  validTermYear: validTerm ? addYears(today(), validTerm) : '',
+})
+
+/** In the form's words: codes are texts, chosen services one text. */
+const toFields = (record: StoredRecord): StoredRecord => ({
+  ...personSignData,
+  ...record,
+  validTerm: text(record.validTerm),
+  contractDocId: text(record.contractDocId),
+  serverPackage: splitFamilySigningServiceNumbers(record.serverPackage).join(','),
+})
+
+/** What a contract takes from the resident. An ID number that can't be right says neither age nor sex. */
+export function residentFields({
+  residentName,
+  certNumId,
+  specPopClass,
+}: Partial<Record<'residentName' | 'certNumId' | 'specPopClass', unknown>>): StoredRecord {
+  const known = getAnalysisIdCard(certNumId, 'info')
+  return {
+    residentName: text(residentName),
+    partybName: text(residentName),
+    certNumId: text(certNumId),
+    residentType: text(specPopClass),
+    ...(known && { birthday: known.birthDate, sex: known.sex }),
+  }
+}
+
+export async function openContract(query: PageQuery): Promise<OpenedContract> {
+  if (query.type !== 'edit' && !query.id) {
+    const blank = query.residentName ? { ...personSignData, ...residentFields(query) } : personSignData
+    return { record: toFields({ ...blank, ...newDates(personSignData) }) }
+  }
+  const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${notDeletedCondition()}`, [query.id])
+  if (!row) throw new CannotOpenContract('找不到这份签约记录，可能已被删除')
+  const record = readRecord(row.data)
+
+  if (query.type === 'edit') {
+    if (!record) throw new CannotOpenContract('该签约记录数据已损坏，无法编辑')
+    if (row.uploadStatus === '已上传' && record.no) throw new CannotOpenContract('已上传的数据不可编辑')
+    return { record: toFields(record), id: row.id }
+  }
+
+  if (!record) {
+    return {
+      record: toFields({ ...personSignData, ...newDates(personSignData) }),
+      notice: '带出历史签约失败：记录数据已损坏',
+    }
+  }
+  const archive = await findArchive(record.certNumId)
+  const residentType = archive?.specPopClass || record.residentType
+  return {
+    record: toFields({ ...record, ...newDates(record), residentType, id: '', no: '' }),
+    fromHistory: true,
+    notice: archive?.specPopClass ? '本次为新建签约，已带入上次签约信息' : '未找到个人档案',
+  }
+}

@@ -1,0 +1,41 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, test } from './support/app'
+import { logIn, synchronise } from './support/login'
+
+test.use(phone)
+
+const top = (page: Page) => page.locator('main').last()
+
+test('a resident’s next contract begins with the last one, and leaves it as it is', async ({
+  page,
+  sample,
+}) => {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案', '个人签约'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+
+  const rows = top(page).getByRole('row').filter({ hasText: '签约日期' })
+  const name = await rows.first().locator('strong').first().innerText()
+  await rows.first().getByRole('button', { name: '新建' }).tap()
+  const field = (label: string) => top(page).getByRole('group', { name: label, exact: true })
+  await expect(field('姓名').getByRole('combobox')).toHaveValue(name)
+  await field('有效年限').getByRole('radio', { name: '3' }).tap()
+  const year = new Date().getFullYear()
+  await expect(field('到期日期')).toContainText(String(year + 3))
+  await field('甲方确认').getByRole('textbox').fill('')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await expect(field('甲方确认').getByRole('alert')).toHaveText('甲方确认不能为空')
+  await top(page).getByRole('button', { name: '选上次' }).tap()
+  await expect(page.getByRole('status').filter({ hasText: '暂无上次选择的医生' })).toBeVisible()
+  await field('甲方确认').getByRole('textbox').fill('王医生')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+
+  // Back in the list the new contract stands above the old one, and goes to the server by itself.
+  await expect(rows.first()).toContainText('未上传')
+  await expect(rows.nth(1)).toContainText('已上传')
+  await expect(rows.nth(1).locator('strong').first()).toHaveText(name)
+  await rows.first().getByRole('checkbox').tap()
+  await top(page).getByRole('button', { name: '批量上传' }).tap()
+  await expect(rows.first()).toContainText('已上传')
+})
