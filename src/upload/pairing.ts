@@ -4,14 +4,17 @@ import type { StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { getItemData, isFailItem, type UploadResultItem } from './results'
 
+/** The letter at its end may be small or capital. */
+const normalized = (certNumId: unknown) => String(certNumId).trim().toUpperCase()
+
 /** Nothing without an ID number, which identifies nobody when it is empty. */
 export const buildProfileBusinessKey = (certNumId: unknown): string | undefined =>
-  isBlank(certNumId) ? undefined : `cert:${certNumId}`
+  isBlank(certNumId) ? undefined : `cert:${normalized(certNumId)}`
 
 export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unknown): string | undefined {
   if (isBlank(certNumId)) return undefined
   const day = formatLocalSyncDateKey(followupDate)
-  return day ? `fu:${certNumId}|${day}` : `fu:${certNumId}`
+  return day ? `fu:${normalized(certNumId)}|${day}` : `fu:${normalized(certNumId)}`
 }
 
 export interface Pairable {

@@ -1,18 +1,15 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { digestOf } from '@/api/credentials'
 import { dayToTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
-import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
-import { prepareDatabase } from '@/database/ready'
-import { parseExactly } from '@/platform/exact-json'
-import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
 import { type Sample, startSample } from '../../sample/main'
+import { installDeviceAt } from './testing'
 import { uploadKind } from './upload'
 
 const PEOPLE = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
@@ -23,7 +20,7 @@ const FOLLOW_UPS = '4'
 const LOST = '网络请求失败，请检查网络连接后重试'
 
 let sample: Sample
-let device: ReturnType<typeof installTestPlatform>
+let device: Awaited<ReturnType<typeof installDeviceAt>>
 /** Happens between a request and its answer. */
 let meanwhile: () => Promise<unknown>
 let isServerAway: boolean
@@ -41,23 +38,13 @@ beforeEach(async () => {
   meanwhile = async () => {}
   heard = (reply) => reply
   isServerAway = false
-  device = installTestPlatform(async ({ url, method, body: sent }) => {
+  device = await installDeviceAt(sample, async (address, answer) => {
     if (isServerAway) throw new Error('request:fail')
-    const reply = await fetch(url, { method, body: JSON.stringify(sent) }).catch((error) => {
-      throw new Error(`request:fail ${error}`)
-    })
-    const body = await reply.text()
-    if (!url.includes(UPLOAD)) return { status: reply.status, data: parseExactly(body) }
+    const text = await answer()
+    if (!address.includes(UPLOAD)) return text
     await meanwhile()
-    return { status: reply.status, data: parseExactly(heard(body)) }
+    return heard(text)
   })
-  setActivePinia(createPinia())
-  invalidateBigDataCache()
-  const { account, password, url } = sample
-  setCachedConfig('sysWebUrl', url)
-  setCachedConfig('loginInfo', { account, passwordMd5: digestOf({ account, password, passwordMd5: '' }) })
-  await prepareDatabase()
-  device.feedback.toasts.length = 0
   await fault({ reset: true })
   return () => vi.restoreAllMocks()
 })

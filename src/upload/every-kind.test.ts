@@ -1,0 +1,150 @@
+/** Each kind of record goes to the sample server, which refuses what a strict one would, and comes back. */
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
+import { addModel, findModel } from '@/database/connection'
+import { platform } from '@/platform'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import type { Picks, SyncConflict } from '@/sync/conflicts/types'
+import { type Sample, startSample } from '../../sample/main'
+import { installDeviceAt } from './testing'
+import { type UploadKindName, uploadKind } from './upload'
+
+const certNumId = '330106195203080016'
+const who = { residentName: '王秀英', certNumId }
+const day = Date.parse('2026-05-06')
+
+let sample: Sample
+
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await fetch(`${sample.url}/__control`, { method: 'POST', body: '{"reset":true}' })
+  await installDeviceAt(sample)
+  setCachedConfig('signBookData', { hosNameCode: 'H1' })
+  return () => vi.restoreAllMocks()
+})
+
+async function onServer(kind: string): Promise<StoredRecord[]> {
+  const reply = await fetch(`${sample.url}/__records?kind=${kind}&certNumId=${certNumId}`)
+  return reply.json()
+}
+
+const members = (...names: string[]) =>
+  names.map((residentName) => ({ residentName, certNumId: residentName, relationship: '02' }))
+const head = { headResidentName: who.residentName, headCertNum: certNumId, houseNum: 'H7' }
+const household = { ...head, familyMemberList: members('王秀英', '李强') }
+
+it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, server: string, StoredRecord]>([
+  [
+    'profile',
+    'profile',
+    { infoNum: '' },
+    {
+      basicInfoHistoryList: [
+        { historyName: '0202', value: ['0202'] },
+        { historyName: '0203', value: [] },
+      ],
+    },
+    'archive',
+    { basicInfoHistoryList: [{ historyName: '0202' }] },
+  ],
+  [
+    'general',
+    'commonFollowUp',
+    { followupDate: day },
+    { followupDate: day, nextFlupDate: '2026-8-6' },
+    'general',
+    { followupDate: '2026-05-06', nextFollowupDate: '2026-08-06' },
+  ],
+  [
+    'copd',
+    'followUp',
+    { type: 4, followupDate: day },
+    {
+      followupDate: '2026-05-06',
+      dqdydLow: 30,
+      dqdydHigh: 60,
+      copdFollowUpCurdrugstatList: [{ drugName: '茶碱', drugFreq: 2, visitId: '5' }],
+    },
+    'copd',
+    {
+      visitDate: '2026-05-06',
+      dqdyd: '低强度:30分钟/周,高强度:60分钟/周',
+      copdDrugList: [{ drugNames: '茶碱', everyDayTime: 2 }],
+    },
+  ],
+  [
+    'contract',
+    'personSign',
+    { signaTime: day, validTermYear: day, contractDocId: 'D1' },
+    { signaTime: '2026-05-06' },
+    'contract',
+    { signaTime: '2026-05-06', contractDocId: 'D1' },
+  ],
+  ['household', 'familyFile', head, household, 'family', { houseNum: 'H7' }],
+])('uploads a record and its correction: %s', async (kind, table, columns, form, server, expected) => {
+  const id = 5
+  const named = 'headCertNum' in columns ? columns : { ...who, ...columns }
+  const row = { id, uploadStatus: '未上传', data: JSON.stringify({ ...who, ...form }), ...named }
+  await addModel(table, row)
+  expect(await uploadKind(kind, [{ id }])).toMatchObject({ success: 1, written: 1, fail: 0, failed: [] })
+  const [sent, ...others] = await onServer(server)
+  expect(others).toEqual([])
+  expect(sent).toMatchObject(expected)
+
+  const [stored] = await findModel(table, 'id = ?', [id])
+  expect(stored).toMatchObject({ uploadStatus: '已上传', reason: '' })
+  expect(readRecord(stored!.data)).toMatchObject({ id: sent!.id })
+  await uploadKind(kind, [{ id }])
+  expect(await onServer(server)).toMatchObject([{ id: sent!.id }])
+})
+
+it.each([
+  ['hypertensionArchive', 'gxyMindList', { managerOrg: 'H1', manaDoctorId: 'D1' }],
+  ['diabetesArchive', 'tnbMindList', { orgId: 'H1' }],
+] as const)('uploads special archives from their list: %s', async (kind, key, expected) => {
+  const other = { residentName: '陈静', certNumId: '33010619610914003X', respDoc: 'D1' }
+  platform.storage.set(key, JSON.stringify([{ ...who, respDoc: 'D1' }, other]))
+  expect((await uploadKind(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
+  expect(await onServer(kind)).toMatchObject([expected])
+  expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])
+})
+
+it('sends only the newest of several archives of one resident', async () => {
+  const archives = [9, 5, 9].map((lastTime, i) => ({
+    id: i + 1,
+    certNumId: i === 1 ? certNumId.toLowerCase() : ` ${certNumId}`.slice(i % 2),
+    lastTime,
+    data: JSON.stringify({ ...who, phoneNum: String(i) }),
+  }))
+  await addModel('profile', archives)
+  const { success, failed } = await uploadKind('profile', archives)
+  expect([success, failed.map(({ id }) => id)]).toEqual([1, [2, 3]])
+  expect(await onServer('archive')).toMatchObject([{ phoneNum: '0' }])
+})
+
+it.each([
+  ['the device’s people stay', 0, 2, '未上传', '1户保留本机数据待重新上传'],
+  ['the server’s people come', 1, 1, '已上传', '1户已按您的选择采用服务器成员'],
+])('asks about members whom the server lacks: %s', async (_what, choice, count, uploadStatus, told) => {
+  await addModel('familyFile', { id: 5, ...head, data: JSON.stringify(household) })
+  const familyMemberList = members('王秀英')
+  const body = { code: 200, data: [{ code: '0', data: { ...household, id: '77', familyMemberList } }] }
+  const rule = { path: 'appUploadFamform', answer: 'reply', body }
+  await fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+  let asked: SyncConflict[] = []
+  const ask = async (conflicts: SyncConflict[]): Promise<Picks> => {
+    asked = conflicts
+    return Object.fromEntries(conflicts.map((one) => [one.conflictId, one.choices[choice]!.key]))
+  }
+  expect((await uploadKind('household', [{ id: 5 }], { ask })).message).toBe(`上传成功，${told}`)
+  expect(asked[0]?.conflictDetailText).toContain('服务器缺少：李强。')
+  const [row] = await findModel('familyFile', 'id = 5')
+  expect(row).toMatchObject({ itemId: '77', uploadStatus })
+  expect(readRecord(row!.data)?.familyMemberList).toHaveLength(count)
+})
