@@ -1,11 +1,11 @@
 /** Makes the records that are to be sent, and holds back what would do harm on the server. */
 import { isBlank } from '@/common/values'
 import type { StoredEntry } from './store'
+import { SUPERSEDED } from './table-rows'
 import type { FailedRow, RowId, SentRecord, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'
 const INCOMPLETE = '表单内容不完整，请补填并保存后再上传'
-const OLDER = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
 
 function whyHeld({ form, refusal }: StoredEntry): string | undefined {
   if (!form) return UNREADABLE
@@ -54,7 +54,8 @@ export function prepare(
 ): { records: SentRecord[]; held: FailedRow[] } {
   const reasons = new Map(entries.map((entry) => [entry.row, whyHeld(entry) ?? unclear.get(entry.row.id)]))
   const sound = entries.filter(({ row }) => !reasons.get(row))
-  if (kind.onePerResident) for (const row of findOlder(sound.map(({ row }) => row))) reasons.set(row, OLDER)
+  if (kind.onePerResident)
+    for (const row of findOlder(sound.map(({ row }) => row))) reasons.set(row, SUPERSEDED)
   return {
     records: sound.filter(({ row }) => !reasons.get(row)).map((entry) => toRecord(kind, entry)),
     held: entries.flatMap(({ row }) => {

@@ -15,7 +15,7 @@ export interface StoredEntry {
 }
 
 export interface RecordStore {
-  read(ids: readonly RowId[]): Promise<StoredEntry[]>
+  read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
   /** Says at each row why it wasn't sent, or no longer says so. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>
   /** Writes all answers or none. Answers the rows that another one keeps from being what the server says. */

@@ -17,7 +17,8 @@ import type { Answer, FailedRow, StoredRow, UploadKind } from './types'
 /** The screen answers between two chunks. */
 const CHUNK_SIZE = 25
 
-export const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
+export const SUPERSEDED = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
+const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
 
 /** A row as the answer leaves it. One that was changed since it was sent keeps the changes and is still to be sent. */
 function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer): StoredRow {
@@ -62,6 +63,14 @@ export async function findSharing(
   )
 }
 
+/** The server has a newer record of the same resident, which this one would replace there. */
+export const supersededCondition = (table: string, row: string): string =>
+  `EXISTS (
+    SELECT 1 FROM ${table} AS newer
+    WHERE ${row}.certNumId != '' AND newer.certNumId IN (${row}.certNumId, upper(${row}.certNumId), lower(${row}.certNumId))
+      AND newer.lastTime > ${row}.lastTime AND ifnull(newer.itemId, '') != '' AND ${notDeletedCondition('newer')}
+  )`
+
 export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   const { table, itemId: hasItemId } = entry
 
@@ -97,14 +106,20 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   }
 
   return {
-    async read(ids) {
+    async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
-      const sharing = new Set((await findSharing(entry, type, rows)).map(({ id }) => id))
-      return rows.map((row) => ({
-        row,
-        form: readRecord(row.data),
-        ...(sharing.has(row.id) && { refusal: SHARED_IDENTIFIER }),
-      }))
+      const sharing = await findSharing(entry, type, rows)
+      const superseded = onePerResident
+        ? await sqlModel<StoredRow>(
+            `SELECT id FROM ${table} AS one WHERE id ${IN_LIST} AND ${supersededCondition(table, 'one')}`,
+            [ids],
+          )
+        : []
+      const refusals = new Map([
+        ...superseded.map(({ id }) => [id, SUPERSEDED] as const),
+        ...sharing.map(({ id }) => [id, SHARED_IDENTIFIER] as const),
+      ])
+      return rows.map((row) => ({ row, form: readRecord(row.data), refusal: refusals.get(row.id) }))
     },
 
     setReasons: (rows) =>

@@ -31,7 +31,7 @@ async function run(
   const store = storeOf(name)
   await reachServer()
   const unclear = await settleLostAnswers(name, kind, ids)
-  const { records, held } = prepare(kind, await store.read(ids), unclear)
+  const { records, held } = prepare(kind, await store.read(ids, kind), unclear)
   // The reason of a refusal stays until the next answer; any other one no longer holds.
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])

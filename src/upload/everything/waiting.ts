@@ -5,6 +5,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { parseSpecialArchiveStorageRows } from '@/records/special-archives'
 import { findOlder } from '../prepare'
+import { supersededCondition } from '../table-rows'
 import type { StoredRow } from '../types'
 
 /** In the order in which the doctor reads them. */
@@ -34,7 +35,8 @@ const WAITING = `uploadStatus = '未上传' AND ${notDeletedCondition()}`
 /** One a resident, as the server takes them. */
 async function waitingArchives(): Promise<StoredRow[]> {
   const rows = await sqlModel<StoredRow>(
-    `SELECT id, certNumId, lastTime FROM profile WHERE ${WAITING} ORDER BY id`,
+    `SELECT id, certNumId, lastTime FROM profile AS one
+     WHERE ${WAITING} AND NOT ${supersededCondition('profile', 'one')} ORDER BY id`,
   )
   const older = findOlder(rows)
   return rows.filter((row) => !older.has(row))

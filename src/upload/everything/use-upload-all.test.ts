@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { addModel } from '@/database/connection'
+import { platform } from '@/platform'
+import { type Sample, startSample } from '../../../sample/main'
+import { failedUploads } from '../failures'
+import { installDeviceAt } from '../testing'
+import { useUploadAll } from './use-upload-all'
+
+const [first, second] = ['330106195203080016', '33010619610914003X']
+
+let sample: Sample
+let device: Awaited<ReturnType<typeof installDeviceAt>>
+
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+
+const control = (rule: object) =>
+  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+
+let nextId = 1
+const store = (table: string, certNumId: string | undefined, columns: object = {}) => {
+  const data = { certNumId, residentName: '王秀英', followupDate: '2026-05-06' }
+  return addModel(table, {
+    id: nextId++,
+    certNumId,
+    uploadStatus: '未上传',
+    data: JSON.stringify(data),
+    ...columns,
+  })
+}
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  await control({ reset: true })
+  device = await installDeviceAt(sample)
+  await store('profile', first, { lastTime: 1 })
+  await store('profile', first, { lastTime: 2 })
+  await store('profile', second, { uploadStatus: '已上传' })
+  const archives = [{ certNumId: first }, { certNumId: second }]
+  platform.storage.set('gxyMindList', JSON.stringify(archives))
+  for (const day of ['2026-02-06', '2026-05-06']) {
+    await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 })
+  }
+  await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, uploadStatus: '上传失败' })
+  return () => vi.restoreAllMocks()
+})
+
+const sentPaths = () => device.requests.flatMap(({ url }) => /upload\/\w+\/(\w+)/.exec(url)?.[1] ?? [])
+
+async function open() {
+  const all = useUploadAll()
+  await all.search()
+  const total = ({ total }: { total: number }) => total
+  expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 1, 0, 1, 0])
+  all.uploadAllType.value = [1, 2, 3, 4, 5]
+  return all
+}
+
+it('sends the latest of what waits, and counts again afterwards', async () => {
+  const { uploadAll, uploadAllInfo, current, isNoData } = await open()
+  await uploadAll({ inputter: '周明慧', inputterId: 'D2' })
+  expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis', 'appUploadHyptensFollowUp'])
+  expect(device.requests.every(({ body }) => !body || !('deviceId' in (body as object)))).toBe(true)
+  expect(uploadAllInfo).toMatchObject({
+    profile: { success: 1, fail: 0 },
+    hypertensionArchive: { total: 0, success: 1 },
+    hypertension: { total: 0, success: 1 },
+  })
+  expect([current.value, isNoData.value]).toEqual([100, true])
+})
+
+it('ends with a kind that the server does not take, and keeps what was counted before', async () => {
+  await control({ path: 'appUploadHyptensFirsVis', answer: 'refuse', msg: '系统维护中' })
+  const { uploadAll, uploadAllInfo, loading } = await open()
+  await uploadAll()
+  expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis'])
+  expect(uploadAllInfo).toMatchObject({ profile: { success: 1 }, hypertension: { total: 1, success: 0 } })
+  expect([loading.value, device.feedback.toasts]).toEqual([false, ['系统维护中']])
+})
+
+it('names who was refused, and why', async () => {
+  await control({ path: 'appUploadHyptensFollowUp', answer: 'refuse', certNumId: first, msg: '居民已迁出' })
+  const { uploadAll, uploadAllInfo } = await open()
+  await uploadAll()
+  expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 1 })
+  expect(device.feedback.toasts).toEqual(['有部分上传失败'])
+  expect(failedUploads()).toMatchObject([{ kind: 'hypertension', certNumId: first, reason: '居民已迁出' }])
+})
