@@ -25,6 +25,12 @@ it('keeps one entry a resident, the newest first', () => {
   expect(stored()[0].certNumId).toBe('1')
 })
 
+it('knows a resident whose number ends in a small letter', () => {
+  upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002X', year: 1 })
+  upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002x', year: 2 })
+  expect(stored()).toEqual([{ certNumId: '11010519491231002x', year: 2 }])
+})
+
 it('takes no entry without an ID number for another', () => {
   upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'a' })
   upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'b' })

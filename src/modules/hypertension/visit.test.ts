@@ -220,6 +220,14 @@ describe('an open visit', () => {
     expect((await rows())[0]!.form).toMatchObject({ ...fromServer, weight: '71' })
   })
 
+  it('keeps identifiers exact that are stored as numbers', async () => {
+    const data = JSON.stringify({ ...lastVisit, id: 'ID' }).replace('"ID"', '1305008430055772160')
+    await editModel('followUp', 'id = ?', { data }, [1])
+    const visit = await open({ type: 'edit', id: 1 })
+    await visit.save()
+    expect((await rows())[0]!.form.id).toBe('1305008430055772160')
+  })
+
   it('is not saved into a row that was deleted meanwhile', async () => {
     const visit = await open({ type: 'edit', id: 1 })
     await editModel('followUp', 'id = ?', { is_deleted: 1 }, [1])

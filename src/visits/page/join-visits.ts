@@ -36,9 +36,18 @@ export function joinRows({ stored, seen, now }: Lists): { rows: FormRecord[]; re
   return { rows: [...kept, ...left.filter((row) => !removed.includes(row))], removed }
 }
 
+interface Joining {
+  /** Keys of lists whose rows are joined. */
+  lists: readonly string[]
+  /** What a visit holds before anybody wrote into it. */
+  blank: FormRecord
+}
+
 /** The stored visit with what another one has to say: what is empty there leaves the stored value alone. */
-export function joinVisit(stored: FormRecord, values: FormRecord, lists: readonly string[]): FormRecord {
-  const given = Object.entries(values).filter(([, value]) => !isEmptyFor.required(value))
+export function joinVisit(stored: FormRecord, values: FormRecord, { lists, blank }: Joining): FormRecord {
+  const given = Object.entries(values).filter(
+    ([key, value]) => !isEmptyFor.required(value) && value !== blank[key],
+  )
   const joined = lists.map((key) => [key, joinRows({ stored: stored[key], seen: [], now: values[key] }).rows])
   return { ...values, ...stored, ...Object.fromEntries(given), ...Object.fromEntries(joined) }
 }

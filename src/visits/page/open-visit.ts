@@ -7,8 +7,7 @@ import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { newVisitDates, storedVisitDates } from '../form/dates'
 import { newMedicationRows } from '../form/medication/copied-rows'
-import type { VisitKind } from '../kind'
-import { visitSource } from '../kind'
+import { type VisitKind, visitSource } from '../kind'
 import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { joinVisit } from './join-visits'
 import { VisitRefusal } from './refusal'
@@ -129,7 +128,7 @@ export async function openVisit(
     return {
       record: {
         ...kind.blank,
-        ...joinVisit(record, converted, [...lists, 'dietaryList']),
+        ...joinVisit(record, converted, { lists: [...lists, 'dietaryList'], blank: {} }),
         ...visitUnit,
       },
       id: Number(sameDay.id),

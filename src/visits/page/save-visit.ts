@@ -7,8 +7,7 @@ import { generateLocalRowId } from '@/common/row-id'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form, FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
-import type { VisitKind } from '../kind'
-import { visitSource } from '../kind'
+import { type VisitKind, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { dayOf, formOf, type StoredVisit, visitWithId } from '../stored-visits'
 import { joinRows, joinVisit } from './join-visits'
@@ -128,7 +127,7 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const isMerged = open.id === undefined && !!visit
     const { firstFollowUp, ...stored } = (visit && formOf(kind, visit)) ?? {}
     const record: FormRecord = {
-      ...(isMerged ? joinVisit(stored, now, ['dietaryList']) : now),
+      ...(isMerged ? joinVisit(stored, now, { lists: ['dietaryList'], blank: kind.blank }) : now),
       ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : open.record)),
       ...serverValues(kind, now, stored, open.record),
     }

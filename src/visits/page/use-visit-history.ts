@@ -3,8 +3,7 @@ import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord } from '@/forms/types'
-import type { VisitKind } from '../kind'
-import { visitSource } from '../kind'
+import { type VisitKind, visitSource } from '../kind'
 import { formOf, type HistoryItem, readVisitDates, visitWithId } from '../stored-visits'
 
 export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
