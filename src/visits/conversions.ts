@@ -44,7 +44,7 @@ const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
   ['dailySmk', 'currentDailyClclCon'],
   ['targetDrinkCount', 'targtDailyAlclCon'],
   ['motionFrequency', 'exerTimes'],
-  // Diabetes keeps a second duration, which its form shows and which wins.
+  // The others have a second key for the duration. Their forms show this one, so it comes last and wins.
   ['exerDura', 'currentExeMin'],
   ['targetTrainTimesWeek', 'targtMovTimes'],
   ['targetTrainMinute', 'targtMovMin'],

@@ -1,4 +1,4 @@
-/** What was measured at a resident's last visit, for a visit of another kind that follows at once. */
+/** What a hypertension visit has measured, for the diabetes visit of the same resident that follows at once. */
 import { isRecord } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'

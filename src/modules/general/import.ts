@@ -13,7 +13,7 @@ const places: Places = {
   dailySmoke: 'dailySmokNum',
   drinkStatus: 'drinkingStatus',
   dailyDrink: 'drinkDaily',
-  // A choice; other kinds count times a week.
+  // Chosen from a list here. Other kinds hold a number, which has no place in that list.
   exerciseFreq: codes('exerciseFrequency', 'exerciseRate'),
   symptoms: codes('discomfortSymptoms', 'zzList'),
   symptomsOther: 'symptomOther',

@@ -30,7 +30,7 @@ const OWN: Rules = {
   followupClass: required('此次随访分类不能为空'),
 }
 
-/** The platforms call high blood pressure "height", in this name as in the key of the settings. */
+/** The server calls high blood pressure "height", in this name as in the key of the settings. */
 export function getHeightVisitRules(form: Form): Rules {
   const { record } = form
   const switched = switchesOf(form, 'heightVisitRules')

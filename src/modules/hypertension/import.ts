@@ -25,7 +25,7 @@ const places: Places = {
   targetExerciseDuration: 'targetTrainMinute',
   saltIntake: 'sltIntake',
   symptoms: codes('hyptensSymptoms', 'sfZzList'),
-  // Other kinds call their other signs so.
+  // In visits of other kinds this key holds something else: other signs.
   symptomsOther: 'other',
   auxiliaryExam: 'auxiExam',
   drugList: 'hyptensFollowUpCurdrugstatList',

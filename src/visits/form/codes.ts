@@ -15,6 +15,6 @@ export const OTHER = '99'
 const LOST_FOR_NOW = '2'
 const NO_LONGER_LOOKED_AFTER = '3'
 
-/** Otherwise there is little to fill in. */
+/** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
 export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
   ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))

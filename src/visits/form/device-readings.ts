@@ -20,7 +20,7 @@ export const takeGlucoseReadings = (form: Form, key: string) =>
  * chosen the class of the visit.
  */
 function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): void {
-  /** It takes a while to measure, and the doctor may be looking at an earlier visit by then. */
+  /** Came while the form was locked, and is taken once it isn't. */
   let waiting: DeviceReading | undefined
 
   function take(reading: DeviceReading) {

@@ -1,4 +1,4 @@
-/** Whom a visit is about: the first two fields of every form that follows a chronic disease. */
+/** Whom a visit is about: the first two fields of its form, whatever its kind. */
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord, ResidentField } from '@/forms/types'
 import { findPage } from '@/navigation/registry'

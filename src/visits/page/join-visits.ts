@@ -1,7 +1,4 @@
-/**
- * What becomes of a stored visit when others are written over it: nothing that a doctor didn't see is emptied or
- * removed.
- */
+/** Writes into a stored visit without emptying or removing what the doctor didn't see. */
 import { isEmptyFor } from '@/common/emptiness'
 import { isRecord } from '@/common/values'
 import type { FormRecord } from '@/forms/types'

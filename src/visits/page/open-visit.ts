@@ -1,15 +1,13 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { today } from '@/common/dates'
-import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
-import { settingAt } from '@/forms/conditions'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
-import { newVisitDates, storedVisitDates } from '../form/dates'
-import { newMedicationRows } from '../form/medication/copied-rows'
+import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { joinVisit } from './join-visits'
+import { copyOf, datesOfToday, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { VisitRefusal } from './refusal'
 
 export interface OpenedVisit {
@@ -22,21 +20,11 @@ export interface OpenedVisit {
   isConverted?: true
 }
 
-export interface Surroundings {
-  settings: SetOptions
-  signBookData: SignBookData
-  userInfo: UserInfo
-}
+type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Promise<OpenedVisit>
 
 const unreadable = () => new VisitRefusal('数据解析失败')
 
 const text = (value: unknown) => String(value ?? '')
-
-function readForm(kind: VisitKind, visit: StoredVisit): FormRecord {
-  const form = formOf(kind, visit)
-  if (!form) throw unreadable()
-  return form
-}
 
 /**
  * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit
@@ -46,108 +34,85 @@ function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: Form
   return { record, isFirst: firstFollowUp === true }
 }
 
-/** What a form hides is not handed on from one visit to the next. */
-const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
-  noVisitReason: ['noVisitReason', 'noVisitReasonOtherNot'],
-  glyHemo: ['glyHemo'],
+function readForm(kind: VisitKind, visit: StoredVisit) {
+  const form = formOf(kind, visit)
+  if (!form) throw unreadable()
+  return takeFirstMark(form)
 }
 
-export async function openVisit(
-  kind: VisitKind,
-  query: PageQuery,
-  { settings, signBookData, userInfo }: Surroundings,
-): Promise<OpenedVisit> {
-  const emptied = (keys: readonly string[]) =>
-    Object.fromEntries(keys.map((key) => [key, kind.blank[key] ?? '']))
-  const hidden = settingAt(settings, kind.form.hiddenFields ?? '') as Record<string, unknown> | undefined
+/** Who was named by the page before, and what is known of somebody without earlier visits. */
+function newcomer({ measuredLately }: VisitKind, query: PageQuery): FormRecord {
+  const certNumId = text(query.certNumId)
+  return { residentName: text(query.residentName), certNumId, ...measuredLately?.(certNumId) }
+}
+
+const blank: Opening = async (kind, query, around) => ({
+  record: firstVisit(kind, around, newcomer(kind, query)),
+  isFirst: true,
+})
+
+const edit: Opening = async (kind, query, around) => {
+  const visit = await visitWithId(visitSource(kind.name), query.id)
+  if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
+  const { record, isFirst } = readForm(kind, visit)
+  return {
+    record: { ...record, ...unitOf(kind, around), ...storedVisitDates(record) },
+    id: Number(visit.id),
+    isFirst,
+  }
+}
+
+/** A copy of the visit with this id, else of the resident's last one. */
+const create: Opening = async (kind, query, around) => {
   const source = visitSource(kind.name)
-  const visitUnit = kind.notesUnit && { visitUnit: text(signBookData.hosNameCode) }
-  const lists = kind.drugs ? [kind.drugs.list] : []
-  const resident = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
-  const doctor = { flupDoc: text(userInfo.doctorInfo?.name), flupDocId: text(userInfo.doctorInfo?.doctorNo) }
-  const newcomer = { ...resident, ...kind.measuredLately?.(resident.certNumId) }
-  const datesOfToday = (): FormRecord => {
-    const dates = newVisitDates()
-    if (!fieldWith(kind.form, 'checkDate')) return dates
-    return { ...dates, checkDate: hidden?.checkDate === true ? '' : dates.followupDate }
-  }
-
-  const firstVisit = (values: FormRecord = newcomer): OpenedVisit => ({
-    record: { ...kind.blank, ...doctor, ...visitUnit, ...values, ...datesOfToday() },
-    isFirst: true,
-  })
-
-  /** What stays true of the resident from one visit to the next. */
-  const copyOf = (form: FormRecord): FormRecord => ({
-    ...kind.blank,
-    ...form,
-    ...emptied([...kind.measured, 'photo', kind.signature]),
-    ...emptied(
-      Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) => (hidden?.[key] === true ? keys : [])),
-    ),
-    ...Object.fromEntries(lists.map((key) => [key, newMedicationRows(form[key])])),
-    ...visitUnit,
-  })
-
-  async function edit(): Promise<OpenedVisit> {
-    const visit = await visitWithId(source, query.id)
-    if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
-    const { record, isFirst } = takeFirstMark(readForm(kind, visit))
-    return { record: { ...record, ...visitUnit, ...storedVisitDates(record) }, id: Number(visit.id), isFirst }
-  }
-
-  async function create(): Promise<OpenedVisit> {
-    const chosen = query.id ? await visitWithId(source, query.id) : undefined
-    const template = chosen ?? (await visitsOf(source, resident.certNumId))[0]
-    if (!template) {
-      const isNamed = Boolean(query.id || resident.certNumId)
-      const dates = kind.datesNewcomers && datesOfToday()
-      return { record: { ...kind.blank, ...visitUnit, ...newcomer, ...dates }, isFirst: isNamed }
-    }
-    const { record, isFirst } = takeFirstMark(readForm(kind, template))
-    return { record: { ...copyOf(record), ...datesOfToday() }, isFirst }
-  }
-
-  async function convert(): Promise<OpenedVisit> {
-    const other = readRecord(query.data)
-    if (!other) throw unreadable()
-    const { residentName = '', certNumId = '' } = other
-    if (!kind.convert) return firstVisit({ residentName, certNumId })
-    const converted = kind.convert(other, settings)
-    const visits = await visitsOf(source, text(certNumId))
-    const [latest] = visits
-    if (!latest) return firstVisit(converted)
-
-    // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-    const followupDate = text(other.followupDate).slice(0, 10) || today()
-    const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
-    const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
-    if (!sameDay) {
-      return { record: { ...copyOf(record), followupDate, ...converted }, isFirst, isConverted: true }
-    }
+  const chosen = query.id ? await visitWithId(source, query.id) : undefined
+  const template = chosen ?? (await visitsOf(source, text(query.certNumId)))[0]
+  if (!template) {
+    const dates = kind.datesNewcomers && datesOfToday(kind, around)
     return {
-      record: {
-        ...kind.blank,
-        ...joinVisit(record, converted, { lists: [...lists, 'dietaryList'], blank: {} }),
-        ...visitUnit,
-      },
-      id: Number(sameDay.id),
-      isFirst,
-      isConverted: true,
+      record: { ...kind.blank, ...unitOf(kind, around), ...newcomer(kind, query), ...dates },
+      isFirst: Boolean(query.id || query.certNumId),
     }
   }
-
-  /** For a resident who was named on the page, in place of another one. */
-  async function beginAgain(): Promise<OpenedVisit> {
-    const [latest] = await visitsOf(source, resident.certNumId)
-    return latest ? create() : firstVisit()
-  }
-
-  const openings: Record<string, (() => Promise<OpenedVisit>) | undefined> = {
-    edit,
-    create,
-    beginAgain,
-    switch: convert,
-  }
-  return openings[text(query.type)]?.() ?? firstVisit()
+  const { record, isFirst } = readForm(kind, template)
+  return { record: { ...copyOf(kind, around, record), ...datesOfToday(kind, around) }, isFirst }
 }
+
+/** For a resident who was named on the page, in place of another one. */
+const beginAgain: Opening = async (kind, query, around) => {
+  const [latest] = await visitsOf(visitSource(kind.name), text(query.certNumId))
+  return latest ? create(kind, query, around) : blank(kind, query, around)
+}
+
+/** From a visit of another kind, over the one of that day or a copy of the last one. */
+const convert: Opening = async (kind, query, around) => {
+  const other = readRecord(query.data)
+  if (!other) throw unreadable()
+  const { residentName = '', certNumId = '' } = other
+  const converted = kind.convert?.(other, around.settings) ?? { residentName, certNumId }
+  const visits = kind.convert ? await visitsOf(visitSource(kind.name), text(certNumId)) : []
+  const [latest] = visits
+  if (!latest) return { record: firstVisit(kind, around, converted), isFirst: true }
+
+  // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
+  const followupDate = text(other.followupDate).slice(0, 10) || today()
+  const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
+  const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
+  if (!sameDay) {
+    const copy = copyOf(kind, around, record)
+    return { record: { ...copy, followupDate, ...converted }, isFirst, isConverted: true }
+  }
+  const lists = [...(kind.drugs ? [kind.drugs.list] : []), 'dietaryList']
+  const joined = joinVisit(record, converted, { lists, blank: {} })
+  return {
+    record: { ...kind.blank, ...joined, ...unitOf(kind, around) },
+    id: Number(sameDay.id),
+    isFirst,
+    isConverted: true,
+  }
+}
+
+const openings: Record<string, Opening | undefined> = { edit, create, beginAgain, switch: convert }
+
+export const openVisit: Opening = (kind, query, around) =>
+  (openings[text(query.type)] ?? blank)(kind, query, around)

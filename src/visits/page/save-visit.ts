@@ -38,7 +38,7 @@ const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'input
 
 /**
  * The stored visit keeps what the server calls it, and a new one has no such names yet, whatever the form brings
- * along from another visit or from before an upload. What the doctor has said since counts: who enters the visit.
+ * along from another visit or from before an upload. Only who enters it can have been chosen on the page.
  */
 const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord, seen: FormRecord) =>
   Object.fromEntries(

@@ -26,7 +26,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   async function returnToOpenVisit(): Promise<void> {
     if (!setAside) return
     form.load(setAside)
-    // What watches the record mustn't take its return for something that the doctor did.
+    // Whatever watches the record runs now, while the form still counts as locked.
     await nextTick()
     setAside = undefined
     viewedId.value = undefined
