@@ -33,15 +33,16 @@ export function joinRows({ stored, seen, now }: Lists): { rows: FormRecord[]; re
   return { rows: [...kept, ...left.filter((row) => !removed.includes(row))], removed }
 }
 
-interface Joining {
-  /** Keys of lists whose rows are joined. */
-  lists: readonly string[]
-  /** What a visit holds before anybody wrote into it. */
-  blank: FormRecord
-}
-
-/** The stored visit with what another one has to say: what is empty there leaves the stored value alone. */
-export function joinVisit(stored: FormRecord, values: FormRecord, { lists, blank }: Joining): FormRecord {
+/**
+ * The stored visit with what another one has to say: what is empty there leaves the stored value alone, and so does what
+ * a blank visit holds, too. The rows of the named lists are joined.
+ */
+export function joinVisit(
+  stored: FormRecord,
+  values: FormRecord,
+  lists: readonly string[],
+  blank: FormRecord = {},
+): FormRecord {
   const given = Object.entries(values).filter(
     ([key, value]) => !isEmptyFor.required(value) && value !== blank[key],
   )

@@ -103,7 +103,7 @@ const convert: Opening = async (kind, query, around) => {
     return { record: { ...copy, followupDate, ...converted }, isFirst, isConverted: true }
   }
   const lists = [...(kind.drugs ? [kind.drugs.list] : []), 'dietaryList']
-  const joined = joinVisit(record, converted, { lists, blank: {} })
+  const joined = joinVisit(record, converted, lists)
   return {
     record: { ...kind.blank, ...joined, ...unitOf(kind, around) },
     id: Number(sameDay.id),

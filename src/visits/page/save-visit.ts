@@ -127,7 +127,7 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const isMerged = open.id === undefined && !!visit
     const { firstFollowUp, ...stored } = (visit && formOf(kind, visit)) ?? {}
     const record: FormRecord = {
-      ...(isMerged ? joinVisit(stored, now, { lists: ['dietaryList'], blank: kind.blank }) : now),
+      ...(isMerged ? joinVisit(stored, now, ['dietaryList'], kind.blank) : now),
       ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : open.record)),
       ...serverValues(kind, now, stored, open.record),
     }

@@ -23,7 +23,7 @@ const nameOf = ({ residentName, certNumId }: FormRecord) =>
 function askWhatBecomesOfIt(before: FormRecord, now: FormRecord, isSaved: boolean) {
   const begin = {
     answer: 'new',
-    label: `为${nameOf(now)}新建随访`,
+    label: `为${now.residentName || now.certNumId}新建随访`,
     tip: isSaved ? '从其上次随访开始，已保存的随访不变' : '从其上次随访开始，刚才填写的内容不保留',
     tone: isSaved ? 'primary' : 'warning',
   } as const
