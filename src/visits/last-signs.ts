@@ -1,4 +1,5 @@
 /** What a hypertension visit has measured, for the diabetes visit of the same resident that follows at once. */
+import { isSameIdNumber } from '@/common/id-card'
 import { isRecord } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
@@ -14,5 +15,5 @@ export function rememberSigns(record: FormRecord): void {
 export function recentSigns(certNumId: string): FormRecord {
   const signs = platform.storage.get(KEY)
   const isFresh = isRecord(signs) && Date.now() - Number(signs.time ?? 0) <= FRESH_MS
-  return isFresh && certNumId && signs.certNumId === certNumId ? signs : {}
+  return isFresh && isSameIdNumber(certNumId, signs.certNumId) ? signs : {}
 }

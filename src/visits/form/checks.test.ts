@@ -2,10 +2,10 @@ import { expect, it } from 'vitest'
 import type { Rules } from '@/forms/checks'
 import type { Form, FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { getCopdVisitRules } from './copd/checks'
-import { getDiabetesVisitRules } from './diabetes/checks'
-import { getCommonVisitRules } from './general/checks'
-import { getHeightVisitRules } from './hypertension/checks'
+import { getCopdVisitRules } from '@/modules/copd/checks'
+import { getDiabetesVisitRules } from '@/modules/diabetes/checks'
+import { getCommonVisitRules } from '@/modules/general/checks'
+import { getHeightVisitRules } from '@/modules/hypertension/checks'
 
 type Settings = Record<string, unknown>
 
