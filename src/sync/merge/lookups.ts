@@ -66,8 +66,14 @@ async function findKnownRows(
 async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[]): Promise<number> {
   const { linkKey, table } = entry
   const owner = linkKey?.columns[0]
-  const linkable = records.filter((record) => record.itemId && linkKeyOf(entry, record))
-  if (!owner || !linkable.length) return 0
+  if (!owner) return 0
+  // Few rows lack an identifier, and reading every visit of these residents would take longer than storing them.
+  const loose = await tx.sqlModel(`SELECT ${owner} FROM ${table} WHERE itemId IS NULL OR itemId = ''`)
+  const owners = new Set(loose.map((row) => String(row[owner]).toUpperCase()))
+  const linkable = records.filter(
+    (record) => record.itemId && owners.has(String(record[owner]).toUpperCase()) && linkKeyOf(entry, record),
+  )
+  if (!linkable.length) return 0
 
   const columns = ['id', 'itemId', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
   const found = await tx.sqlModel<LocalRow>(
