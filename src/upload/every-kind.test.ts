@@ -5,6 +5,8 @@ import { addModel, findModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import type { Picks, SyncConflict } from '@/sync/conflicts/types'
+import { restoreSyncForm } from '@/sync/sync-form'
+import { synchronise } from '@/sync/synchronise'
 import { type Sample, startSample } from '../../sample/main'
 import { installDeviceAt } from './testing'
 import { type UploadKindName, uploadKind } from './upload'
@@ -113,6 +115,28 @@ it.each([
   expect((await uploadKind(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
   expect(await onServer(kind)).toMatchObject([expected])
   expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])
+})
+
+it('knows a contract again whose upload was not answered, once the device is synchronised', async () => {
+  const form = { ...who, signaTime: '2026-05-06', contractDocId: 'D1' }
+  const row = {
+    id: 5,
+    ...who,
+    signaTime: day,
+    validTermYear: day,
+    contractDocId: 'D1',
+    uploadStatus: '未上传',
+  }
+  await addModel('personSign', { ...row, data: JSON.stringify(form) })
+  const rule = { path: 'appUploadPerform', answer: 'lose', times: 1 }
+  await fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+  await uploadKind('contract', [row])
+  expect((await uploadKind('contract', [row])).message).toContain('请先同步数据')
+
+  const { account, password, url } = sample
+  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: ['5'] })
+  expect((await uploadKind('contract', [row])).message).toBe('成功：1条，失败：0条')
+  expect(await onServer('contract')).toHaveLength(1)
 })
 
 it('sends only the newest of several archives of one resident', async () => {

@@ -38,7 +38,7 @@ async function send(
   options: UploadOptions,
 ): Promise<UploadResultItem[] | Refusal> {
   const { deviceId } = await platform.runtime.systemInfo()
-  const fields = { [options.list ?? kind.list]: items, ...(options.deviceId !== false && { deviceId }) }
+  const fields = { [kind.list]: items, ...(options.deviceId !== false && { deviceId }) }
   let refusal: Refusal = { why: 'no-answer', message: '' }
   const tell = (message: string, why: Failure) => {
     refusal = { why, message }

@@ -55,8 +55,6 @@ export interface UploadOptions {
   replacesInputter?: boolean
   /** The server learns which device it was; yes when left out. */
   deviceId?: boolean
-  /** Another name for the list of records than the kind's own. */
-  list?: string
   /** Failures are told by the caller alone, and leave no notice for the doctor. */
   silent?: boolean
   /** What the caller does in another way than the kind. */

@@ -20,7 +20,8 @@ interface Kept {
 /** A row with the identifier under which the server knows its record. */
 export interface IdentifiedRow {
   id: number
-  itemId: unknown
+  /** Some tables have no column for it. */
+  itemId?: unknown
   data: unknown
 }
 
@@ -69,11 +70,22 @@ export function identify({ id, data }: { id: number; data?: unknown }, itemId: u
   return { id, itemId, data: form ? JSON.stringify({ ...form, id: itemId }) : data }
 }
 
-export function settle({ table, headKey }: SyncedTable, record: ServerRow, local?: StoredRow): Decision {
+/** Nothing when the row says already what the server calls its record. */
+function identifiedBy(entry: SyncedTable, record: ServerRow, local: StoredRow): IdentifiedRow | undefined {
+  if (entry.itemId) {
+    const isKnown = isBlank(record.itemId) || sameVal(local.itemId, record.itemId)
+    return isKnown ? undefined : identify(local, record.itemId)
+  }
+  const form = readRecord(local.data)
+  const serverId = form && isBlank(form.id) ? readRecord(record.data)?.id : undefined
+  return isBlank(serverId) ? undefined : { id: local.id, data: JSON.stringify({ ...form, id: serverId }) }
+}
+
+export function settle(entry: SyncedTable, record: ServerRow, local?: StoredRow): Decision {
+  const { table, headKey } = entry
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   const { data, isSame, hasMore } = compare(table, local, record)
-  const isIdentified = isBlank(record.itemId) || sameVal(local.itemId, record.itemId)
-  const identified = isIdentified ? undefined : identify(local, record.itemId)
+  const identified = identifiedBy(entry, record, local)
   if (local.uploadStatus !== '已上传' && !local.isTurnedBack) {
     // A signature that was added here is still to be sent, though all else is the same.
     return { outcome: 'kept', confirmed: isSame && !hasMore ? local.id : undefined, identified }
