@@ -111,7 +111,7 @@ it.each([
   ['diabetesArchive', 'tnbMindList', { orgId: 'H1' }],
 ] as const)('uploads special archives from their list: %s', async (kind, key, expected) => {
   const other = { residentName: '陈静', certNumId: '33010619610914003X', respDoc: 'D1' }
-  platform.storage.set(key, JSON.stringify([{ ...who, respDoc: 'D1' }, other]))
+  platform.storage.set(key, JSON.stringify([{ ...who, respDoc: 'D1', reason: '居民已迁出' }, other]))
   expect((await uploadKind(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
   expect(await onServer(kind)).toMatchObject([expected])
   expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])

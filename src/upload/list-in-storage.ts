@@ -9,6 +9,9 @@ import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from './results'
 import type { RecordStore } from './store'
 
+/** The reason is the upload's own note. */
+const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content
+
 export function listInStorage(key: SpecialArchiveKey): RecordStore {
   const entries = () => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
 
@@ -39,7 +42,7 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
       const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
       change((entry) => {
         const answer = byId.get(String(entry.certNumId))
-        if (!answer || !deepEqual(answer.sent.form, entry)) return entry
+        if (!answer || !deepEqual(contentOf(answer.sent.form), contentOf(entry))) return entry
         if (!isFailItem(answer.result)) return undefined
         return { ...entry, reason: extractUploadFailMsg(answer.result), uploadStatusTxt: '未上传' }
       })

@@ -32,7 +32,7 @@ export function buildUnmatchedFailMsgToastText(reasons: readonly string[]): stri
 
 const text = (value: unknown) => String(value ?? '')
 
-const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
+export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,
   residentName: text(row.residentName || row.headResidentName),
   certNumId: text(row.certNumId || row.headCertNum),

@@ -285,7 +285,11 @@ it.each([
   const earlier = await record(first)
   isServerAway = isAway
   if (!isAway) await fault({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
-  await uploadKind('hypertension', [{ id: earlier }])
+  expect(await uploadKind('hypertension', [{ id: earlier }])).toMatchObject({
+    isAnswered: false,
+    isOffline: isAway,
+    failed: [{ id: earlier, certNumId: first, reason: isAway ? LOST : '系统维护中' }],
+  })
   isServerAway = false
   // Of two visits, the server shows the later one alone.
   await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { keepFailures } from './failures'
 import { type UploadKindName, uploadKinds } from './kinds'
 import { settleLostAnswers } from './lost-answers'
-import { summarise, type UploadOutcome, usualWords } from './outcome'
+import { summarise, toFailedRecord, type UploadOutcome, usualWords } from './outcome'
 import { prepare } from './prepare'
 import { storeOf } from './store'
 import { transfer } from './transfer'
@@ -51,16 +51,21 @@ async function uploadRows(
   ids: readonly RowId[],
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const none = { success: 0, written: 0, fail: ids.length, isAnswered: false, isOffline: false, failed: [] }
+  const none = async (message: string, isOffline = false): Promise<UploadOutcome> => {
+    const entries = await storeOf(name)
+      .read(ids, uploadKinds[name])
+      .catch(() => [])
+    const failed = entries.map(({ row }) => toFailedRecord({ row, reason: message }))
+    return { success: 0, written: 0, fail: ids.length, isAnswered: false, isOffline, failed, message }
+  }
   const { account, passwordMd5 } = getLoginInfo()
-  if (!account || !passwordMd5) return { ...none, message: '用户信息缺失，请重新登录' }
+  if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
   try {
     return await run(name, ids, options)
   } catch (error) {
     console.error('上传失败', error)
-    const isOffline = isNetworkError(error)
     const reason = translateError(error)
-    return { ...none, isOffline, message: isOffline ? reason : `出错了,${reason}` }
+    return isNetworkError(error) ? none(reason, true) : none(`出错了,${reason}`)
   }
 }
 
