@@ -63,6 +63,8 @@ test('a visit reaches the platform once, however often the connection breaks', a
   await host.stop()
   await upload(page, certNumId)
   await toast(page, '网络请求失败，请检查网络连接后重试')
+  // The next failure has the same words.
+  await expect(page.getByRole('status').filter({ hasText: '网络请求失败' })).toBeHidden()
   await host.start()
   await disturb(page, sample, { answer: 'lose' })
   await upload(page, certNumId)
