@@ -263,10 +263,11 @@ describe('an open visit', () => {
     feedback.answers = [answer]
     const [, number] = residentFields
     number!.settle?.(visit.form, ZHANG.certNumId)
-    await vi.waitFor(() => expect(visit.form.state.locked).toBe(false))
-    await vi.waitFor(() => expect(visit.record.weight).toBe(weight))
-    expect(feedback.questions).toHaveLength(questions)
-    expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
+    await vi.waitFor(() => {
+      expect(feedback.questions).toHaveLength(questions)
+      expect(visit.record.certNumId).toBe(answer === 'new' ? ZHANG.certNumId : LI.certNumId)
+      expect(visit.record.weight).toBe(weight)
+    })
   })
 
   it('keeps an empty next date, so that nobody is due who is no longer looked after', async () => {

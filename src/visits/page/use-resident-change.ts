@@ -7,20 +7,35 @@ import { buildChangeSignature } from '@/common/change-signature'
 import { isSameIdNumber } from '@/common/id-card'
 import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
+import { findArchive } from '@/records/archive'
 import { isAboutThePerson, personIn } from '../form/resident-fields'
 import type { OpenVisit } from './save-visit'
+
+interface Named {
+  residentName: string
+  certNumId: string
+}
 
 interface ResidentChange {
   form: Form
   open: Ref<OpenVisit>
-  /** Puts a new visit of the resident who is named now into the form. */
-  beginAgain: () => Promise<void>
+  /** Puts a new visit of this resident into the form. */
+  beginAgain: (resident: Named) => Promise<void>
 }
 
-const nameOf = ({ residentName, certNumId }: FormRecord) =>
+/** The form may still have the former name beside a number that was typed a moment ago. */
+async function whoIs({ residentName, certNumId }: FormRecord): Promise<Named> {
+  const archive = await findArchive(certNumId).catch(() => undefined)
+  return {
+    residentName: archive?.residentName || String(residentName ?? ''),
+    certNumId: archive?.certNumId || String(certNumId),
+  }
+}
+
+const nameOf = ({ residentName, certNumId }: FormRecord | Named) =>
   residentName ? `${residentName}（${certNumId}）` : String(certNumId)
 
-function askWhatBecomesOfIt(before: FormRecord, now: FormRecord, isSaved: boolean) {
+function askWhatBecomesOfIt(before: FormRecord, now: Named, isSaved: boolean) {
   const begin = {
     answer: 'new',
     label: `为${now.residentName || now.certNumId}新建随访`,
@@ -59,12 +74,14 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
     if (!isSomebodyElse()) return true
     const { id, isFirst, record } = open.value
     const isSaved = id !== undefined
-    const answer =
-      isSaved || wasEdited() ? await askWhatBecomesOfIt(record, { ...form.record }, isSaved) : 'new'
+    const now = await whoIs(form.record)
+    const answer = isSaved || wasEdited() ? await askWhatBecomesOfIt(record, now, isSaved) : 'new'
     if (answer === 'cancel') form.fill(personIn(record))
-    if (answer === 'new') await beginAgain()
-    if (answer === 'same') open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
-    return answer === 'same'
+    if (answer === 'new') await beginAgain(now)
+    if (answer !== 'same') return false
+    form.fill({ ...now })
+    open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
+    return true
   }
 
   let latest: Promise<boolean> | undefined

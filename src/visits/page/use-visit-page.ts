@@ -18,10 +18,9 @@ export function useVisitPage(kind: VisitKind) {
   const isStillTheSame = useResidentChange({
     form,
     open,
-    async beginAgain() {
-      const { residentName, certNumId } = form.record
-      await visit.begin({ type: 'beginAgain', residentName, certNumId }, page.captureSnapshot)
-      $toast(`已换成${form.record.residentName || certNumId}的随访`)
+    async beginAgain(resident) {
+      await visit.begin({ type: 'beginAgain', ...resident }, page.captureSnapshot)
+      $toast(`已换成${resident.residentName || resident.certNumId}的随访`)
     },
   })
   const { root, save } = useSaving(kind, visit, isStillTheSame)
