@@ -1,7 +1,7 @@
 /** Makes the records that are to be sent, and holds back what would do harm on the server. */
 import { isBlank } from '@/common/values'
-import type { StoredEntry } from './store'
-import { SUPERSEDED } from './table-rows'
+import type { StoredEntry } from './stores/store'
+import { SUPERSEDED } from './stores/table-rows'
 import type { FailedRow, RowId, SentRecord, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'

@@ -2,8 +2,8 @@
 import type { ServerCall } from '@/api/endpoints'
 import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
-import type { Pairable, pairUploadResults } from './pairing'
-import type { UploadResultItem } from './results'
+import type { Pairable, pairUploadResults } from './answers/pairing'
+import type { UploadResultItem } from './answers/results'
 
 /** A row's id; in a list in storage the resident's ID number. */
 export type RowId = number | string

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { parseSpecialArchiveStorageRows } from '@/records/special-archives'
 import { findOlder } from '../prepare'
-import { supersededCondition } from '../table-rows'
+import { supersededCondition } from '../stores/table-rows'
 import type { StoredRow } from '../types'
 
 /** In the order in which the doctor reads them. */

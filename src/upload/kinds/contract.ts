@@ -1,6 +1,6 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { pairByPosition } from '../pairing'
+import { pairByPosition } from '../answers/pairing'
 import type { UploadKind } from '../types'
 import { pickGiven } from './common'
 

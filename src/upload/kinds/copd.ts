@@ -1,7 +1,7 @@
 import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey } from '../pairing'
+import { buildFollowUpBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
 import { takeFields } from './common'
 

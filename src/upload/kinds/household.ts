@@ -14,8 +14,8 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { pairByKeyOrPosition } from '../pairing'
-import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '../results'
+import { pairByKeyOrPosition } from '../answers/pairing'
+import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '../types'
 
 const LONGEST_REASON = 200

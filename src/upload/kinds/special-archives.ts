@@ -1,6 +1,6 @@
 import { uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
 import { getSignBookData } from '@/config/cache'
-import { buildProfileBusinessKey } from '../pairing'
+import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
 
 const institution = () => getSignBookData().hosNameCode ?? ''

@@ -3,7 +3,7 @@ import { followUp2 } from '@/records/diabetes'
 import { followUp1 } from '@/records/hypertension'
 import type { StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
-import { buildFollowUpBusinessKey } from '../pairing'
+import { buildFollowUpBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
 import { takeFields } from './common'
 

@@ -10,9 +10,9 @@ import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
 import { deepEqual } from '@/sync/merge/compare'
-import { extractUploadFailMsg, getItemData, isFailItem } from './results'
+import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
+import type { Answer, FailedRow, StoredRow, UploadKind } from '../types'
 import type { RecordStore } from './store'
-import type { Answer, FailedRow, StoredRow, UploadKind } from './types'
 
 /** The screen answers between two chunks. */
 const CHUNK_SIZE = 25

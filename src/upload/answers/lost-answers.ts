@@ -14,8 +14,8 @@ import {
   UNTIL_SYNCHRONISED,
   unansweredAttempts,
 } from '@/sync/unanswered'
-import { findSharing } from './table-rows'
-import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from './types'
+import { findSharing } from '../stores/table-rows'
+import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../types'
 
 const REQUESTS_AT_ONCE = 5
 

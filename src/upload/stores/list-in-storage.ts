@@ -6,7 +6,7 @@ import {
   type SpecialArchiveKey,
 } from '@/records/special-archives'
 import { deepEqual } from '@/sync/merge/compare'
-import { extractUploadFailMsg, isFailItem } from './results'
+import { extractUploadFailMsg, isFailItem } from '../answers/results'
 import type { RecordStore } from './store'
 
 /** The reason is the upload's own note. */

@@ -1,7 +1,8 @@
 /** What became of an upload, for the doctor and for whoever started it. */
+
+import type { Transfer } from '../transfer'
+import type { FailedRecord, FailedRow, SentRecord, Words } from '../types'
 import { extractUploadFailMsg, isFailItem } from './results'
-import type { Transfer } from './transfer'
-import type { FailedRecord, FailedRow, SentRecord, Words } from './types'
 
 export interface UploadOutcome {
   /** Records that the server has taken. */

@@ -2,9 +2,9 @@
 import { businessTables } from '@/database/business-tables'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
+import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from '../types'
 import { listInStorage } from './list-in-storage'
 import { tableRows } from './table-rows'
-import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from './types'
 
 export interface StoredEntry {
   row: StoredRow
