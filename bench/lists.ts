@@ -1,12 +1,14 @@
-/** The first page of a list of 200,000 visits: its statements alone, and as the list reads it. */
+/** The first pages of the longest lists: their statements alone, and as the lists read them. */
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
+import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { type VisitFilters, visitFilters } from '@/visits/list/filters'
+import { visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/rows'
 import { middle } from './middle'
 
+const ARCHIVES = 100_000
 const RESIDENTS = 5_000
 const VISITS = 40
 const CHUNK = 500
@@ -40,62 +42,111 @@ async function fillVisits(): Promise<void> {
   }
 }
 
+async function fillArchives(): Promise<void> {
+  await platform.sqlite.run(connection.name, 'DELETE FROM profile')
+  for (let first = 0; first < ARCHIVES; first += CHUNK) {
+    const rows = Array.from({ length: CHUNK }, (_, row) => {
+      const resident = first + row
+      return {
+        residentName: `王秀英${resident}`,
+        certNumId: `330106195203${String(resident).padStart(6, '0')}`,
+        lastTime: 1_700_000_000_000 + resident * 60_000,
+        compeleteRate: resident % 10 ? '100.00' : '87',
+        uploadStatus: '已上传',
+        specPopClass: resident % 4 ? '' : '02,05',
+        divisionId: `4399210010${resident % 12}`,
+        is_deleted: 0,
+        data: JSON.stringify({ phoneNum: '', text: '一般情况良好，按时服药。'.repeat(60) }),
+      }
+    })
+    await addModel('profile', rows)
+  }
+}
+
+const FIRST_PAGE = { number: 1, size: 20 }
+
+interface MeasuredList {
+  table: string
+  fill: () => Promise<void>
+  /** By what is asked of it. */
+  reads: Readonly<Record<string, () => Promise<unknown>>>
+}
+
+const readVisitPage = (asked: Partial<typeof visitFilters>) => () =>
+  readVisits(recordKinds.hypertension, { ...visitFilters, ...asked }, FIRST_PAGE)
+const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
+  readArchives({ ...archiveFilters, ...asked }, FIRST_PAGE)
+
+const lists: Readonly<Record<string, MeasuredList>> = {
+  '200,000 visits': {
+    table: 'followUp',
+    fill: fillVisits,
+    reads: {
+      'no filter': readVisitPage({}),
+      '未随访-本季度': readVisitPage({ quarterComplete: '2' }),
+      'part of an ID number': readVisitPage({ searchText: '3301061952' }),
+    },
+  },
+  '100,000 archives': {
+    table: 'profile',
+    fill: fillArchives,
+    reads: {
+      'no filter': readArchivePage({}),
+      高血压或糖尿病: readArchivePage({ specPopClass: '3' }),
+      缺项: readArchivePage({ ziliaoStatus: '2' }),
+    },
+  },
+}
+
 /** Without a write in between, the list would answer from memory. */
-const touch = () =>
+const touch = (table: string) =>
   platform.sqlite.run(
     connection.name,
-    'UPDATE followUp SET reason = NULL WHERE id = (SELECT min(id) FROM followUp)',
+    `UPDATE ${table} SET reason = NULL WHERE id = (SELECT min(id) FROM ${table})`,
   )
-
-const readFirstPage = (filters: VisitFilters) =>
-  readVisits(recordKinds.hypertension, filters, { number: 1, size: 20 })
 
 /** What the list asks the database for. */
 async function recordStatements(
-  filters: VisitFilters,
+  table: string,
+  read: () => Promise<unknown>,
 ): Promise<[sql: string, values: readonly SqlInput[]][]> {
   const { sqlite } = platform
   const { query } = sqlite
   const statements: [string, readonly SqlInput[]][] = []
   sqlite.query = (name, sql, values = []) => {
-    if (sql.includes('followUp')) statements.push([sql, values])
+    if (sql.includes(table)) statements.push([sql, values])
     return query(name, sql, values)
   }
-  await touch()
-  await readFirstPage(filters)
+  await touch(table)
+  await read()
   sqlite.query = query
   return statements
 }
 
-async function time(work: () => Promise<unknown>): Promise<number> {
-  await touch()
+async function time(table: string, work: () => Promise<unknown>): Promise<number> {
+  await touch(table)
   const start = performance.now()
   await work()
   return performance.now() - start
 }
 
 /** In milliseconds, the middle one of several rounds in turn. */
-async function measure(filters: VisitFilters): Promise<{ bare: number; list: number }> {
-  const statements = await recordStatements(filters)
+async function measure(table: string, read: () => Promise<unknown>): Promise<{ bare: number; list: number }> {
+  const statements = await recordStatements(table, read)
   const bare: number[] = []
   const list: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    bare.push(await time(() => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
-    list.push(await time(() => readFirstPage(filters)))
+    bare.push(await time(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
+    list.push(await time(table, read))
   }
   return { bare: middle(bare), list: middle(list) }
 }
 
-const asked = {
-  'no filter': {},
-  '未随访-本季度': { quarterComplete: '2' },
-  'part of an ID number': { searchText: '3301061952' },
-} satisfies Record<string, Partial<VisitFilters>>
-
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
-  await fillVisits()
   const times: Record<string, { bare: number; list: number }> = {}
-  for (const [name, filters] of Object.entries(asked))
-    times[name] = await measure({ ...visitFilters, ...filters })
+  for (const [name, { table, fill, reads }] of Object.entries(lists)) {
+    await fill()
+    for (const [asked, read] of Object.entries(reads)) times[`${name}, ${asked}`] = await measure(table, read)
+  }
   return times
 }

@@ -52,11 +52,11 @@ console.table({
   'merge 10,000 archives, none changed': row(merges.unchanged, merges.bare),
   ...Object.fromEntries(
     Object.entries(firstPages).flatMap(([asked, { bare, list }]) => [
-      [`first page of 200,000 visits, ${asked}, bare`, row(bare)],
-      [`first page of 200,000 visits, ${asked}, list`, row(list, bare)],
+      [`first page of ${asked}, bare`, row(bare)],
+      [`first page of ${asked}, list`, row(list, bare)],
     ]),
   ),
-  'tap to rows, 200,000 visits': row(tap),
+  'tap to rows, 100,000 archives': row(tap),
   'start to usable page, offline': row(start),
   [`first synchronisation, ${download.rows} records`]: {
     ...row(download.ms),

@@ -1,4 +1,4 @@
-/** From the tap on the home page to the rows of the list, with the visits that the workbench has left. */
+/** From the tap on the home page to the rows of the list, with the archives that the workbench has left. */
 import type { BrowserContext } from '@playwright/test'
 import { middle } from './middle'
 

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, test } from './support/app'
-import { logIn, synchronise } from './support/login'
+import { expect, test } from './support/app'
+import { openList } from './support/lists'
 
 const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
 const top = (page: Page) => page.locator('main').last()
@@ -11,10 +11,7 @@ const toast = (page: Page, text: string) =>
   expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 
 test('one examination makes both visits of a resident with two diseases', async ({ page, sample }) => {
-  await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
-  await logIn(page, sample)
-  await button(page, '随访').tap()
+  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
 
   const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today }).first()
   const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, type Sample, test } from './support/app'
-import { logIn, synchronise } from './support/login'
+import { expect, phone, type Sample, test } from './support/app'
+import { openList } from './support/lists'
 
 const top = (page: Page) => page.locator('main').last()
 const rows = (page: Page) => top(page).locator('tbody tr')
@@ -12,16 +12,13 @@ const total = async (page: Page) => Number(/\d+/.exec(await top(page).getByText(
 const expectTotal = (page: Page, count: number) =>
   expect(top(page).getByText('总人数')).toHaveText(`总人数：${count} 人`)
 
-async function openList(page: Page, sample: Sample): Promise<void> {
-  await openApp(page)
-  await synchronise(page, sample, ['系统数据', '随访数据'])
-  await logIn(page, sample)
-  await page.getByRole('button', { name: '随访', exact: true }).tap()
+async function openVisits(page: Page, sample: Sample): Promise<void> {
+  await openList(page, sample, '高血压随访', ['系统数据', '随访数据'])
   await expect(rows(page)).toHaveCount(20)
 }
 
 test('finds visits by name, quarter and next date, page by page', async ({ page, sample }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   const all = await total(page)
   const first = await nameOf(page)
   await button(page, '下一页').tap()
@@ -55,7 +52,7 @@ test('finds visits by name, quarter and next date, page by page', async ({ page,
 })
 
 test('deletes a visit after a question', async ({ page, sample }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   await button(page, '查看历史').tap()
   await expect.poll(() => total(page)).toBeGreaterThan(100)
   const all = await total(page)
@@ -83,7 +80,7 @@ test('a late answer never shows under another resident', async ({ page, sample }
     await page.getByRole('menuitem', { name: '检查' }).tap()
     await expect(info).toBeVisible()
   }
-  await openList(page, sample)
+  await openVisits(page, sample)
   await disturb({ answer: 'late', ms: 1_000, times: 1 })
   const answered = page.waitForResponse((response) => decodeURIComponent(response.url()).includes(path))
   await ask(1)
@@ -98,7 +95,7 @@ test.describe('on a phone', () => {
   test.use(phone)
 
   test('a changed visit waits among those to be uploaded, which go all at once', async ({ page, sample }) => {
-    await openList(page, sample)
+    await openVisits(page, sample)
     const name = await nameOf(page)
     await button(page, '编辑').first().tap()
     await button(page, '保存').tap()

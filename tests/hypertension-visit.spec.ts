@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, type Sample, test } from './support/app'
+import { expect, phone, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
-import { logIn, synchronise } from './support/login'
+import { openList } from './support/lists'
 
 const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
 const form = (page: Page) => page.locator('main').last()
@@ -10,12 +10,8 @@ const toast = (page: Page, text: string) =>
   expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).tap()
 
-async function openList(page: Page, sample: Sample): Promise<void> {
-  await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
-  await logIn(page, sample)
-  await page.getByRole('button', { name: '随访', exact: true }).tap()
-}
+const openVisits = (page: Page, sample: Sample) =>
+  openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
 
 /** Of a resident who was visited before today, so that the new visit has that one to begin with. */
 async function startVisit(page: Page): Promise<string> {
@@ -27,7 +23,7 @@ async function startVisit(page: Page): Promise<string> {
 }
 
 test('a routine visit needs little more than the new blood pressure', async ({ page, sample, host }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   const name = await startVisit(page)
 
   const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
@@ -66,7 +62,7 @@ test('nothing typed is lost without a question, and a glance at an earlier visit
   page,
   sample,
 }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   await startVisit(page)
   const systolic = field(page, '血压(mmHg)').getByRole('textbox').first()
   await systolic.fill('151')
@@ -148,7 +144,7 @@ test.describe('on a phone', () => {
     page,
     sample,
   }) => {
-    await openList(page, sample)
+    await openVisits(page, sample)
     await form(page).getByRole('button', { name: '编辑' }).first().tap()
     const drugs = field(page, '用药用量')
     await drugs.getByRole('button', { name: '添加' }).tap()

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { Page } from '@playwright/test'
-import { expect, openApp, type Sample, test } from './support/app'
+import { expect, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
-import { logIn, synchronise } from './support/login'
+import { openList } from './support/lists'
+import { synchronise } from './support/login'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
 const dayBefore = (days: number) =>
@@ -15,12 +16,7 @@ const rowOf = (page: Page, certNumId: string) => top(page).getByRole('row').filt
 const toast = (page: Page, text: string) =>
   expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 
-async function openList(page: Page, sample: Sample): Promise<void> {
-  await openApp(page)
-  await synchronise(page, sample, KINDS)
-  await logIn(page, sample)
-  await page.getByRole('button', { name: '随访', exact: true }).tap()
-}
+const openVisits = (page: Page, sample: Sample) => openList(page, sample, '高血压随访', KINDS)
 
 /** Records today's visit of somebody who had none since yesterday, and answers the ID number. */
 async function visitSomebody(page: Page): Promise<string> {
@@ -57,7 +53,7 @@ test('a visit reaches the platform once, however often the connection breaks', a
   sample,
 }) => {
   test.slow()
-  await openList(page, sample)
+  await openVisits(page, sample)
   const certNumId = await visitSomebody(page)
 
   await host.stop()
@@ -89,7 +85,7 @@ test('a visit reaches the platform once, however often the connection breaks', a
 
 test('each visit gets its own answer, whatever their order', async ({ page, sample }) => {
   test.slow()
-  await openList(page, sample)
+  await openVisits(page, sample)
   const accepted = await visitSomebody(page)
   const refused = await visitSomebody(page)
   await disturb(

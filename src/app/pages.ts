@@ -37,6 +37,7 @@ export const pages: PageEntry[] = [
   { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
 
   record('profile', '个人信息档案', () => import('@/modules/archive/page.vue'), { detailTitle: '个人档案' }),
+  list('profile', '个人档案列表', () => import('@/modules/archive/list.vue')),
 
   record('hypertension', '高血压随访', () => import('@/modules/hypertension/page.vue')),
   list('hypertension', '高血压随访列表', () => import('@/modules/hypertension/list.vue')),

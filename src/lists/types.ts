@@ -95,6 +95,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** What the buttons do, by their key; those of the tool bar get the ticked rows. Others are not shown. */
   toolbar: Readonly<Record<string, (ticked: readonly Row[]) => unknown>>
   actions: Readonly<Record<string, (row: Row) => unknown>>
+  /** Offers a glance at the resident's last check-up and constitution record. */
+  hasCheckups?: boolean
   /** Rows can be ticked, for the buttons of the tool bar. */
   ticks?: {
     accepts?: (row: Row) => boolean

@@ -79,6 +79,7 @@ export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: 
       }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
+    hasCheckups: true,
     ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
     upload: upload && ((rows, inputter) => uploadKind(upload, rows, { inputter })),
     emptyHint: '请先同步数据，或新建一条随访',

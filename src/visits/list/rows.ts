@@ -1,7 +1,7 @@
 /** What the lists of visits show of a stored visit. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
-import { partten } from '@/dictionary'
+import { populationTags } from '@/dictionary/population-tags'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
 import type { RecordKind } from '@/records/kinds'
@@ -43,19 +43,13 @@ export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number
   return { addFollowUpTime: times[position] ?? 0, followupQuarter: position + 1 }
 }
 
-/** The codes are joined by commas. */
-const tagsOf = (specPopClass: unknown): string[] =>
-  String(specPopClass ?? '')
-    .split(',')
-    .flatMap((code) => partten.spopClassIcons[code] ?? [])
-
 function toVisitRow({ form, ...row }: StoredRow) {
   const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
   return {
     ...row,
     form,
     age: getAnalysisIdCard(row.certNumId, 'age'),
-    specClassIcons: tagsOf(form.specPopClass),
+    specClassIcons: populationTags(form.specPopClass),
     followupQuarter,
     addFollowUpTimeShow: '★'.repeat(addFollowUpTime),
   }

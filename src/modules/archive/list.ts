@@ -1,0 +1,80 @@
+/** The list of the residents' health archives. */
+import { $toast } from '@/common/toast'
+import { isBlank } from '@/common/values'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import PopulationTags from '@/lists/cells/PopulationTags.vue'
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import type { ListConfig } from '@/lists/types'
+import { uploadStatusList } from '@/lists/usual-filters'
+import { findPage } from '@/navigation/registry'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { recordKinds } from '@/records/kinds'
+import ArchiveStatusCell from './ArchiveStatusCell.vue'
+import {
+  type ArchiveFilters,
+  archiveFilters,
+  type ListedArchive,
+  readArchives,
+  specPopClassList,
+  ziliaoStatusList,
+} from './list-rows'
+
+const { page, buttons } = recordKinds.profile
+const contractPage = recordKinds.contract.page
+
+/** A new contract goes on from the resident's last one. */
+async function goPersonSign({ certNumId, residentName, specPopClass }: ListedArchive) {
+  const condition = `certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()}`
+  try {
+    const [last] = certNumId
+      ? await findModel<{ id: number }>(
+          'personSign',
+          `${condition} ORDER BY lastTime DESC, id DESC LIMIT 1`,
+          [certNumId],
+        )
+      : []
+    const params = last
+      ? { type: 'create', id: last.id }
+      : { type: 'create1', certNumId, residentName, specPopClass }
+    await $goLevel2(contractPage, certNumId ?? '', 'navigateTo', params)
+  } catch (error) {
+    console.error('查询个人签约失败', error)
+    $toast('跳转出错了')
+  }
+}
+
+export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
+  pageCode: buttons,
+  filters: archiveFilters,
+  controls: [
+    { control: 'choice', field: 'specPopClass', options: specPopClassList },
+    { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
+    { control: 'choice', field: 'ziliaoStatus', options: ziliaoStatusList },
+  ],
+  load: readArchives,
+  columns: [
+    { title: '姓名', cell: ResidentCell, card: 'left' },
+    { title: '人群', cell: PopulationTags, card: 'right' },
+    { title: '状态', cell: ArchiveStatusCell },
+    { title: '操作时间', cell: SavedTimeCell, card: 'left' },
+  ],
+  toolbar: {
+    gotoCreat: () => $goLevel2(page, '', 'navigateTo', { mode: 'info', type: 'create' }),
+  },
+  actions: {
+    handleEdit: ({ id, certNumId }) =>
+      $goLevel2(page, certNumId ?? '', 'navigateTo', { mode: 'info', type: 'edit', id }),
+    handleDel: (row) => deleteRecords({ table: 'profile', row, question: deletionOf(row, '的个人档案') }),
+    ...(findPage(contractPage) && { goPersonSign }),
+  },
+  hasCheckups: true,
+  ticks: {
+    accepts: ({ form: { compeleteRate } }) =>
+      isBlank(compeleteRate) || Number.parseInt(String(compeleteRate), 10) === 100,
+    refusal: () => '请选择档案完整情况=100%',
+  },
+  emptyHint: '请先同步个人档案，或新建一份',
+}
