@@ -85,7 +85,7 @@ test('nothing typed is lost without a question, and a glance at an earlier visit
 })
 
 test('a resident has one visit a day, and none is written over another', async ({ page, sample }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   await startVisit(page)
   const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
   await systolic!.fill('142')
@@ -121,7 +121,7 @@ test('a resident has one visit a day, and none is written over another', async (
 })
 
 test('nobody gets the values of the resident whose visit was open before', async ({ page, sample }) => {
-  await openList(page, sample)
+  await openVisits(page, sample)
   const other = form(page).getByRole('row').nth(4)
   const [certNumId] = /\d{17}[\dX]/.exec(await other.innerText())!
   await startVisit(page)

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { openApp, type Sample } from './app'
+import { expect, openApp, type Sample } from './app'
 import { logIn, synchronise } from './login'
 
 /** From a new device to one of the lists of residents, by its name in the menu. */
@@ -9,4 +9,5 @@ export async function openList(page: Page, sample: Sample, name: string, kinds?:
   await logIn(page, sample)
   await page.getByRole('button', { name: '随访', exact: true }).tap()
   await page.getByRole('button', { name, exact: true }).tap()
+  await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
 }
