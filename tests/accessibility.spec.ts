@@ -23,6 +23,8 @@ test('home, list, form and popups keep nobody out, and a visit needs no finger',
   expect(await barriers(page)).toEqual([])
 
   await page.getByRole('button', { name: '随访', exact: true }).press('Enter')
+  await page.getByRole('button', { name: '高血压随访', exact: true }).press('Enter')
+  await expect(page).toHaveTitle(/^高血压随访列表/)
   const row = top(page).getByRole('row').nth(1)
   await expect(row).toBeVisible()
   expect(await barriers(page)).toEqual([])

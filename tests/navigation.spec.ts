@@ -4,6 +4,7 @@ import type { Page } from '@playwright/test'
 import { compressFiles } from '../scripts/compress'
 import { startHost } from '../server/host'
 import { expect, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import { goToList, openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
 
 const shown = (page: Page) => page.locator('main:visible')
@@ -22,10 +23,10 @@ test.describe('on a phone', () => {
     await openApp(page)
     await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
     await logIn(page, sample)
-    await expect(cards(page)).toHaveText(['随访', '心电衣', '设置'])
+    await expect(cards(page)).toHaveText(['随访', '家医签约', '心电衣', '设置'])
     await expect(shown(page)).toContainText('demo | 周明慧')
 
-    await button(page, '随访').tap()
+    await goToList(page, '高血压随访')
     await expect(shown(page).locator('[aria-current=page]')).toHaveText('高血压随访')
     // An impatient doctor gets one copy of the record all the same, so that one step back leads to the list.
     const edit = shown(page).getByRole('button', { name: '编辑' }).first()
@@ -66,10 +67,7 @@ test.describe('on a phone', () => {
 })
 
 test('the header knows whom the open record is about, and leads back to it', async ({ page, sample }) => {
-  await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
-  await logIn(page, sample)
-  await button(page, '随访').tap()
+  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
 
   // A visit that was begun for one resident becomes that of another.
   const rows = shown(page).getByRole('row')

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
+import { goToList } from './support/lists'
 import { logIn, synchronise } from './support/login'
 
 test.use(phone)
@@ -18,7 +19,7 @@ test('a deleted visit comes back, and the journal has nothing to add', async ({ 
   await dialog(page, '当前没有可恢复的已删除数据').getByRole('button', { name: '知道了' }).tap()
   await top(page).getByRole('button', { name: '返回' }).tap()
 
-  await card(page, '随访').tap()
+  await goToList(page, '高血压随访')
   const rows = top(page).locator('tbody tr')
   await expect(rows).toHaveCount(20)
   await top(page).getByRole('button', { name: '查看历史' }).tap()
@@ -43,7 +44,7 @@ test('a deleted visit comes back, and the journal has nothing to add', async ({ 
   await dialog(page, '恢复完成').getByRole('button', { name: '确定' }).tap()
 
   await top(page).getByRole('button', { name: '返回' }).tap()
-  await card(page, '随访').tap()
+  await goToList(page, '高血压随访')
   await expect(total).toHaveText(before)
 })
 

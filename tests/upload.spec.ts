@@ -121,7 +121,7 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
     const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
     return reply.json()
   }
-  await openList(page, sample)
+  await openVisits(page, sample)
 
   const corrected = await visitSomebody(page)
   const before = await visitsOf(corrected)

@@ -2,12 +2,17 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, type Sample } from './app'
 import { logIn, synchronise } from './login'
 
-/** From a new device to one of the lists of residents, by its name in the menu. */
+/** From the home page to one of the lists of residents, by its name in the menu. */
+export async function goToList(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: '随访', exact: true }).tap()
+  await page.getByRole('button', { name, exact: true }).tap()
+  await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
+}
+
+/** The same from a new device. */
 export async function openList(page: Page, sample: Sample, name: string, kinds?: string[]): Promise<void> {
   await openApp(page)
   await synchronise(page, sample, kinds)
   await logIn(page, sample)
-  await page.getByRole('button', { name: '随访', exact: true }).tap()
-  await page.getByRole('button', { name, exact: true }).tap()
-  await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
+  await goToList(page, name)
 }

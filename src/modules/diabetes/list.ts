@@ -2,9 +2,8 @@ import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/config'
 
 export const diabetesList = visitList({
-  kind: recordKinds.diabetes,
+  name: 'diabetes',
   filterStorageKey: 'sugar_follow_filters',
-  upload: 'diabetes',
   opens: {
     diabetesDiagnose: `${recordKinds.diabetesArchive.page}?type=create`,
     diabetesVisit: recordKinds.diabetes.page,

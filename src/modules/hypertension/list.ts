@@ -2,9 +2,8 @@ import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/config'
 
 export const hypertensionList = visitList({
-  kind: recordKinds.hypertension,
+  name: 'hypertension',
   filterStorageKey: 'highblood_follow_filters',
-  upload: 'hypertension',
   opens: {
     heightDiagnose: `${recordKinds.hypertensionArchive.page}?type=create`,
     heightVisit: recordKinds.hypertension.page,

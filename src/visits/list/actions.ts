@@ -6,8 +6,8 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
-import type { DiseaseVisit } from '../kind'
-import type { ListedKind, VisitRow } from './rows'
+import type { DiseaseVisit, VisitSource } from '../kind'
+import type { VisitRow } from './rows'
 
 export const FAMILY_PAGE = recordKinds.household.page
 
@@ -16,7 +16,7 @@ export const goToVisit = (kind: RecordKind, type: 'create' | 'edit', { id, certN
 
 /** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
 export async function handleSwitch(
-  { table, type }: ListedKind,
+  { table, type }: VisitSource,
   turnsInto: readonly DiseaseVisit[],
   { id, certNumId }: VisitRow,
 ) {

@@ -9,17 +9,16 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { type UploadKindName, uploadKind } from '@/upload/upload'
 import { openKinds } from '../choose-other-kind'
-import type { DiseaseVisit } from '../kind'
+import { type DiseaseVisit, type VisitName, visitSource } from '../kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
-import { isComplete, type ListedKind, readVisits, type VisitRow } from './rows'
+import { isComplete, readVisits, type VisitRow } from './rows'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
 interface VisitList {
-  kind: ListedKind
+  name: VisitName & UploadKindName
   filterStorageKey: string
-  upload?: UploadKindName
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** What a visit can be turned into, for residents who have the disease. */
@@ -35,7 +34,8 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
 
 export type VisitListConfig<Row extends VisitRow = VisitRow> = ListConfig<Row, VisitFilters>
 
-export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: VisitList): VisitListConfig {
+export function visitList({ name, filterStorageKey, opens, turnsInto }: VisitList): VisitListConfig {
+  const kind = visitSource(name)
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }
   return {
@@ -81,7 +81,7 @@ export function visitList({ kind, filterStorageKey, upload, opens, turnsInto }: 
     },
     hasCheckups: true,
     ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
-    upload: upload && ((rows, inputter) => uploadKind(upload, rows, { inputter })),
+    upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
     emptyHint: '请先同步数据，或新建一条随访',
   }
 }

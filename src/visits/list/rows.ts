@@ -4,14 +4,9 @@ import type { TableRow } from '@/database/schema'
 import { populationTags } from '@/dictionary/population-tags'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
-import type { RecordKind } from '@/records/kinds'
 import { hasTakenPlace } from '../form/codes'
+import type { VisitSource, VisitTable } from '../kind'
 import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
-
-/** A kind of visit that has a list. */
-export interface ListedKind extends RecordKind {
-  table: 'followUp' | 'commonFollowUp'
-}
 
 const COLUMNS = [
   'id',
@@ -28,7 +23,7 @@ const COLUMNS = [
 
 const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
 
-type StoredRow = WithForm<Pick<TableRow<ListedKind['table']>, (typeof COLUMNS)[number]>>
+type StoredRow = WithForm<Pick<TableRow<VisitTable>, (typeof COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -59,7 +54,7 @@ export type VisitRow = ReturnType<typeof toVisitRow>
 
 /** `known` are expressions for what other tables know about a visit. */
 export async function readVisits<Known extends object = object>(
-  { table, type }: ListedKind,
+  { table, type }: VisitSource,
   filters: VisitFilters,
   page: PageWindow,
   known: readonly string[] = [],
