@@ -61,11 +61,12 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     if (query !== latestQuery) return false
     loading.value = false
     hasFailed.value = !page
-    if (page) {
-      listData.value = page.rows
-      totalRowCount.value = page.total
-      listedCount.value = page.listed
-    } else $toast('查询失败，请重试')
+    if (!page) $toast('查询失败，请重试')
+    if (page || config.emptiesOnFailure) {
+      listData.value = page?.rows ?? []
+      totalRowCount.value = page?.total ?? 0
+      listedCount.value = page?.listed ?? 0
+    }
     return !!page
   }
 

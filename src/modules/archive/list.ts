@@ -12,6 +12,7 @@ import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
+import { uploadKind } from '@/upload/upload'
 import ArchiveStatusCell from './ArchiveStatusCell.vue'
 import {
   type ArchiveFilters,
@@ -76,5 +77,6 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
       isBlank(compeleteRate) || Number.parseInt(String(compeleteRate), 10) === 100,
     refusal: () => '请选择档案完整情况=100%',
   },
+  upload: (rows, inputter) => uploadKind('profile', rows, { inputter }),
   emptyHint: '请先同步个人档案，或新建一份',
 }

@@ -32,9 +32,12 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
       .map(([key, address]) => [key, () => $goLevel2(address)]),
   )
 
-export type VisitListConfig<Row extends VisitRow = VisitRow> = ListConfig<Row, VisitFilters>
-
-export function visitList({ name, filterStorageKey, opens, turnsInto }: VisitList): VisitListConfig {
+export function visitList({
+  name,
+  filterStorageKey,
+  opens,
+  turnsInto,
+}: VisitList): ListConfig<VisitRow, VisitFilters> {
   const kind = visitSource(name)
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }

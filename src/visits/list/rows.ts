@@ -2,7 +2,7 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import { populationTags } from '@/dictionary/population-tags'
-import { readPage, type WithForm } from '@/lists/query/page-query'
+import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
 import { hasTakenPlace } from '../form/codes'
 import type { VisitSource, VisitTable } from '../kind'
@@ -52,20 +52,21 @@ function toVisitRow({ form, ...row }: StoredRow) {
 
 export type VisitRow = ReturnType<typeof toVisitRow>
 
-/** `known` are expressions for what other tables know about a visit. */
-export async function readVisits<Known extends object = object>(
+/** `more` is what a list shows besides: columns, and fields of the stored form. */
+export async function readVisits<More extends object = object>(
   { table, type }: VisitSource,
   filters: VisitFilters,
   page: PageWindow,
-  known: readonly string[] = [],
-): Promise<ListPage<VisitRow & Known>> {
-  const { rows, ...counts } = await readPage<StoredRow & Known>(
+  more: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
+): Promise<ListPage<VisitRow & More>> {
+  const { columns = [], formFields = [] } = more
+  const { rows, ...counts } = await readPage<StoredRow & More>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
       conditions: visitConditions(table, filters),
-      columns: [...COLUMNS, ...known],
-      formFields: FORM_FIELDS,
+      columns: [...COLUMNS, ...columns],
+      formFields: [...FORM_FIELDS, ...formFields],
       order: ['lastTime', 'followupDate'],
       latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
     },
