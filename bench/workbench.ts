@@ -6,6 +6,9 @@ import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
 import { prepareDatabase } from '@/database/ready'
 import { runInTransaction } from '@/database/write-queue'
+import { bindDevice, findDevice } from '@/devices/binding'
+import { kinds } from '@/devices/kinds'
+import { startDevices } from '@/devices/start'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
 import { measureInserts } from './inserts'
@@ -28,6 +31,10 @@ const workbench = {
   platform,
   runInTransaction,
   sqlModel,
+  bindDevice,
+  findDevice,
+  kinds,
+  startDevices,
   measureInserts,
   measureMerges,
   measureFirstPages,

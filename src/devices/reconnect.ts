@@ -29,6 +29,9 @@ const EAGER_MS = 1_000
 const SILENT_SCANS = 2
 const EAGER_BUT_SILENT_MS = 10_000
 
+/** Asking for it costs nothing, and browsers don't tell by themselves when it is back. */
+const BLUETOOTH_OFF_MS = 3_000
+
 const AFTER_LOSS_FOR_MS = 8_000
 const WANTED_FOR_MS = 3 * 60_000
 const NOBODY_WAITS_FOR_MS = 10 * 60_000
@@ -135,7 +138,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     const state = await platform.bluetooth.state()
     if (state === 'unsupported') return setStatusDetail('此浏览器不支持蓝牙设备')
     if (state === 'off') {
-      schedule()
+      retry = setTimeout(attemptReconnect, BLUETOOTH_OFF_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
     const chosen = await platform.bluetooth.chosen()
@@ -219,7 +222,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       void attemptReconnect(true)
     },
 
-    /** The application is in front again, or Bluetooth has been switched on. */
+    /** The application is in front again. */
     onAppShow(): void {
       idleSince = 0
       void attemptReconnect()

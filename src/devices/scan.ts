@@ -6,9 +6,14 @@ import { pause } from './timing'
 const LONGEST_CHOICE_MS = 35_000
 
 let choice: Promise<unknown> = Promise.resolve()
+/** It is nearby, or it couldn't have been chosen: the next search for it ends at once. */
+let justChosen: BluetoothPeripheral | undefined
 
 export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined> {
-  const chosen = platform.bluetooth.choose(request)
+  const chosen = platform.bluetooth.choose(request).then((device) => {
+    justChosen = device
+    return device
+  })
   choice = chosen.catch(() => {})
   return chosen
 }
@@ -31,6 +36,11 @@ interface Search {
 
 /** The wanted devices nearby; nothing where the browser can't hear any. */
 export async function scan(search: Search): Promise<BluetoothPeripheral[] | undefined> {
+  if (justChosen && search.isBest(justChosen)) {
+    const device = justChosen
+    justChosen = undefined
+    return [device]
+  }
   const found = new Map<string, BluetoothPeripheral>()
   let end = () => {}
   const ended = new Promise<void>((resolve) => {

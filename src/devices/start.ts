@@ -19,8 +19,5 @@ export function resumeDevices(): void {
 export function startDevices(): void {
   tellWhatIsBound()
   platform.events.on('bindListChanged', tellWhatIsBound)
-  platform.bluetooth.onState((isOn) => {
-    if (isOn) resumeDevices()
-  })
   for (const [, { reconnect }] of entries) reconnect.start()
 }

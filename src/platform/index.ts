@@ -259,8 +259,6 @@ export interface BluetoothLink {
 export interface BluetoothService {
   /** `off` also stands for a device without Bluetooth: a browser doesn't tell the two apart. */
   state(): Promise<'on' | 'off' | 'unsupported'>
-  /** Answers the function that stops listening. */
-  onState(listener: (on: boolean) => void): () => void
   /** Opens the browser's window, which it allows only right after a tap. Nothing when the person chose nothing. */
   choose(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined>
   /** The devices that can be connected without asking. Many browsers forget them when the application closes. */

@@ -26,7 +26,6 @@ const HEARD_EVERY_MS = 1_000
 
 export function createScriptedBluetooth() {
   const devices: ScriptedDevice[] = []
-  const stateListeners = new Set<(on: boolean) => void>()
   const links = new Map<ScriptedDevice, () => void>()
   const listeners = new Map<ScriptedDevice, Map<string, (bytes: Uint8Array) => void>>()
 
@@ -44,7 +43,6 @@ export function createScriptedBluetooth() {
     switchTo(state: 'on' | 'off') {
       central.state = state
       if (state === 'off') for (const drop of [...links.values()]) drop()
-      for (const listener of [...stateListeners]) listener(state === 'on')
     },
 
     add(id: string, name: string, services: ScriptedDevice['services']): ScriptedDevice {
@@ -98,10 +96,6 @@ export function createScriptedBluetooth() {
 
   const service: BluetoothService = {
     state: async () => central.state,
-    onState(listener) {
-      stateListeners.add(listener)
-      return () => stateListeners.delete(listener)
-    },
     async choose(request) {
       central.requests.push(request)
       if (central.choice instanceof Error) throw central.choice

@@ -88,12 +88,6 @@ export function createBluetooth(): BluetoothService {
       return (await api.getAvailability()) ? 'on' : 'off'
     },
 
-    onState(listener) {
-      const changed = (event: Event & { value?: boolean }) => listener(event.value === true)
-      api?.addEventListener('availabilitychanged', changed)
-      return () => api?.removeEventListener('availabilitychanged', changed)
-    },
-
     async choose({ services = [], names = [], use }) {
       if (!api) throw new Error('此浏览器不支持蓝牙设备，请使用 Chrome 或 Edge')
       const filters = [
