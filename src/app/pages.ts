@@ -48,6 +48,9 @@ export const pages: PageEntry[] = [
   record('general', '一般人群随访', () => import('@/modules/general/page.vue')),
   list('general', '一般人群随访列表', () => import('@/modules/general/list.vue')),
 
+  record('household', '家庭档案详情', () => import('@/modules/household/page.vue'), { detailTitle: '家庭档案', module: CONTRACTS }),
+  list('household', '家庭档案管理', () => import('@/modules/household/list.vue')),
+
   record('contract', '个人签约', () => import('@/modules/contract/page.vue'), { detailTitle: '签约', module: CONTRACTS }),
   list('contract', '个人签约列表', () => import('@/modules/contract/list.vue')),
 ]

@@ -9,12 +9,14 @@ export interface Disease {
   /** In the history of a resident's archive. */
   code: string
   name: string
+  /** The class of the population that its patients belong to. */
+  popClass: string
 }
 
 export const DISEASES = {
-  hypertension: { code: '0202', name: '高血压' },
-  diabetes: { code: '0203', name: '糖尿病' },
-  copd: { code: '0204', name: '慢阻肺' },
+  hypertension: { code: '0202', name: '高血压', popClass: '05' },
+  diabetes: { code: '0203', name: '糖尿病', popClass: '06' },
+  copd: { code: '0204', name: '慢阻肺', popClass: '15' },
 } as const satisfies Record<string, Disease>
 
 export interface RecordKind {

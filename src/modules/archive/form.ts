@@ -2,6 +2,7 @@
 import { getDoctorList, getTownsVillagesList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
 import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
+import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
 import { leaveDoor } from './addresses'
 import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
@@ -13,9 +14,9 @@ export const ABOUT_HEALTH = '个人健康信息'
 export const FOLLOWED_DISEASES: Readonly<
   Record<string, { popClass: string; visit: FirstVisit } | undefined>
 > = {
-  高血压: { popClass: '05', visit: 'hypertension' },
-  糖尿病: { popClass: '06', visit: 'diabetes' },
-  慢性阻塞性肺疾病: { popClass: '15', visit: 'copd' },
+  高血压: { popClass: DISEASES.hypertension.popClass, visit: 'hypertension' },
+  糖尿病: { popClass: DISEASES.diabetes.popClass, visit: 'diabetes' },
+  慢性阻塞性肺疾病: { popClass: DISEASES.copd.popClass, visit: 'copd' },
 }
 export type FirstVisit = 'hypertension' | 'diabetes' | 'copd'
 

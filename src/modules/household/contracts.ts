@@ -1,0 +1,186 @@
+/** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
+import dayjs from 'dayjs'
+import { today } from '@/common/dates'
+import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
+import { teamOptions } from '@/contracts/teams'
+import { addYears, TERMS } from '@/contracts/terms'
+import { type Rules, required } from '@/forms/checks'
+import type { FormTable, Rule } from '@/forms/types'
+import { contractFormData, contractItemData } from '@/records/contracts'
+import {
+  type ContractLine,
+  type FamilyContract,
+  type FamilyMember,
+  findLatestFamilyContractForm,
+  type Household,
+} from '@/records/household'
+import type { MemberArchives } from './member-archives'
+
+const text = (value: unknown) => String(value ?? '')
+const midnight = (day: string) => day && `${day} 00:00:00`
+
+/**
+ * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
+ * share; by the name where there is none.
+ */
+export function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
+  const byNumber = member.infoNum && lines.find(({ infoNum }) => text(infoNum) === text(member.infoNum))
+  return (
+    byNumber ||
+    lines.find(
+      ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
+    )
+  )
+}
+
+/** Without the lines of a member who has left. */
+export const withoutMember = (contracts: readonly FamilyContract[], member: FamilyMember): FamilyContract[] =>
+  contracts.map((contract) => {
+    const own = lineOf(member, contract.contractItemList)
+    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
+  })
+
+/** The lines that are there, for the members as they are now, and new ones for members without a line. */
+function linesFor(
+  { familyMemberList }: Household,
+  lines: readonly ContractLine[],
+  archives: MemberArchives,
+): ContractLine[] {
+  const open = new Set(lines)
+  const ofMembers = familyMemberList.map((member): ContractLine => {
+    const known = lineOf(member, [...open])
+    if (known) open.delete(known)
+    const popClass = mergeFamilySigningMemberPopClassWithProfile(
+      known?.popClass ?? '',
+      archives.archiveOf(member)?.specPopClass,
+    )
+    return {
+      ...(known ?? { ...contractItemData, signFlag: member.signFlag ?? '' }),
+      residentName: text(member.residentName),
+      infoNum: text(member.infoNum),
+      popClass,
+      popClassName: classNames(popClass).join(','),
+    } as ContractLine
+  })
+  return [...ofMembers, ...open]
+}
+
+export const isBeyondNextYear = (end: unknown): boolean => {
+  const date = dayjs(text(end) || null)
+  return date.isValid() && date.year() > dayjs().year()
+}
+
+/** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
+export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
+  const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
+  if (isBeyondNextYear(latest?.validTermYear)) return undefined
+  const head = archives.archiveOf({ certNumId: household.headCertNum })
+  const { no: _no, ...start } = latest ?? {
+    ...contractFormData,
+    contractItemList: [],
+    contractor: text(household.headResidentName),
+    partybName: text(household.headResidentName),
+    familyPhone: text(household.familyPhone),
+    phoneNum: text(head?.phoneNum),
+  }
+  const ends = dayjs(text(latest?.validTermYear) || null)
+  const signaTime = ends.isAfter(dayjs()) ? text(latest?.validTermYear) : midnight(today())
+  return {
+    ...start,
+    // A copy must not pass for the one that it was made from.
+    id: 0,
+    houseNum: text(start.houseNum) || text(household.houseNum),
+    contractItemList: linesFor(household, start.contractItemList as ContractLine[], archives),
+    validTerm: '1',
+    signaTime,
+    validTermYear: midnight(addYears(signaTime, 1)),
+  }
+}
+
+export const editedContract = (
+  household: Household,
+  contract: FamilyContract,
+  archives: MemberArchives,
+): FamilyContract => ({
+  ...contract,
+  validTerm: text(contract.validTerm) || '1',
+  contractItemList: linesFor(household, contract.contractItemList, archives),
+})
+
+const renewEnd: Rule = (form) => {
+  const { signaTime, validTerm } = form.record
+  if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })
+}
+
+/** The date box gives a day; contracts hold its beginning. */
+const chooseStart: Rule = (form, value) => {
+  form.fill({ signaTime: midnight(text(value).slice(0, 10)) })
+  renewEnd(form, value)
+}
+
+export const contractForm = (selectTeam: Rule): FormTable => ({
+  cards: [
+    {
+      title: '签约基础信息',
+      fields: [
+        { kind: 'slot', label: '签约代表', name: 'contractor', key: 'contractor', marked: true },
+        { kind: 'text', label: '家庭电话', key: 'familyPhone' },
+        { kind: 'text', label: '手机号码', key: 'phoneNum' },
+        {
+          kind: 'select',
+          label: '签约团队',
+          key: 'signingTeamNo',
+          options: teamOptions,
+          searchable: true,
+          marked: true,
+          on: { change: selectTeam },
+        },
+        { kind: 'slot', label: '签约医生', name: 'doctor', key: 'contractDocId', marked: true },
+        { kind: 'text', label: '签约团队联系电话', key: 'teamMobile' },
+        { kind: 'text', label: '甲方确认', key: 'assesDocName', marked: true },
+        { kind: 'slot', label: '乙方确认', name: 'partyB', key: 'partybName', marked: true },
+      ],
+    },
+    { title: '家庭成员', fields: [{ kind: 'slot', label: '签约成员', name: 'lines', wide: true }] },
+    {
+      title: '签署情况',
+      fields: [
+        { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: chooseStart } },
+        {
+          kind: 'choice',
+          label: '签约年限',
+          key: 'validTerm',
+          options: () => TERMS.map((term) => ({ value: term, text: term })),
+          marked: true,
+          on: { change: renewEnd },
+        },
+        { kind: 'date', label: '到期日期', key: 'validTermYear', marked: true, enable: { state: 'never' } },
+      ],
+    },
+  ],
+})
+
+export const contractRules: Rules = {
+  contractor: required('签约代表不能为空'),
+  signingTeamNo: required('签约团队不能为空'),
+  contractDocId: required('签约医生不能为空'),
+  assesDocName: required('甲方确认不能为空'),
+  partybName: required('乙方确认不能为空'),
+  signaTime: required('签约日期不能为空'),
+  validTerm: required('签约年限不能为空'),
+  validTermYear: required('到期日期不能为空'),
+}
+
+/** What is wrong with the members' lines. */
+export function faultOfLines(lines: readonly ContractLine[]): string {
+  const signing = lines.filter(({ signFlag }) => signFlag === 'y')
+  if (!signing.length) return '请至少选择一名家庭成员进行签约'
+  const without = signing.find(({ serverPackageItems }) => !serverPackageItems)
+  return without ? `成员【${without.residentName}】已开启签约，但尚未选择服务包` : ''
+}
+
+/** "2024-03-01 至 2025-03-01". */
+export function formatFamilyContractSigningPeriod(start: unknown, end: unknown): string {
+  const days = [start, end].map((time) => text(time).split(' ')[0])
+  return days.some(Boolean) ? days.join(' 至 ') : ''
+}

@@ -1,0 +1,63 @@
+/** What the device knows of the people of a household from their archives. */
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import type { FamilyMember } from '@/records/household'
+import { readRecord, type StoredRecord } from '@/records/stored'
+
+export type ArchiveState = 'active' | 'deleted' | 'missing'
+
+interface ArchiveRow {
+  infoNum: string | null
+  certNumId: string | null
+  specPopClass: string | null
+  is_deleted: number | string | null
+  data: string | null
+}
+
+const text = (value: unknown) => String(value ?? '').trim()
+const isDeleted = ({ is_deleted }: ArchiveRow) => Number(is_deleted) === 1
+
+export interface MemberArchives {
+  stateOf: (member: FamilyMember) => ArchiveState
+  /** The archive itself, found by its number or by the ID number; one that was deleted counts when there is no other. */
+  archiveOf: (member: FamilyMember) => StoredRecord | undefined
+}
+
+export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
+
+export async function loadFamilyMemberProfileStatus(
+  members: readonly FamilyMember[],
+): Promise<MemberArchives> {
+  const numbers = members.flatMap(({ certNumId }) => (text(certNumId) ? anyCase(text(certNumId)) : []))
+  const infoNums = members.flatMap(({ infoNum }) => text(infoNum) || [])
+  const rows =
+    numbers.length || infoNums.length
+      ? await sqlModel<ArchiveRow>(
+          `SELECT infoNum, certNumId, specPopClass, is_deleted, data FROM profile
+           WHERE certNumId ${IN_LIST} OR infoNum ${IN_LIST} ORDER BY id`,
+          [numbers, infoNums],
+        )
+      : []
+  const of = ({ certNumId, infoNum }: FamilyMember) => {
+    const number = text(certNumId).toUpperCase()
+    return {
+      byNumber: number ? rows.filter((row) => text(row.certNumId).toUpperCase() === number) : [],
+      byInfoNum: text(infoNum) ? rows.filter((row) => text(row.infoNum) === text(infoNum)) : [],
+    }
+  }
+  return {
+    stateOf(member) {
+      const { byNumber } = of(member)
+      if (!byNumber.length) return 'missing'
+      return byNumber.every(isDeleted) ? 'deleted' : 'active'
+    },
+    archiveOf(member) {
+      const { byInfoNum, byNumber } = of(member)
+      const own = byNumber.length ? byNumber : byInfoNum
+      const row = own.findLast((one) => !isDeleted(one)) ?? own.at(-1)
+      const archive = row && (readRecord(row.data) ?? {})
+      return archive && { ...archive, specPopClass: archive.specPopClass || row.specPopClass || '' }
+    },
+  }
+}
