@@ -85,11 +85,8 @@ it('connects the bound monitor at the start, and again whenever it is switched o
 
 it('prefers the bound device to another of its brand, and takes that one when it is alone', async () => {
   const second = central.add('b', 'YE666', monitorServices)
-  central.choice = second
-  const found = await app.findDevice('Bioland-BPM')
-  expect(found).toEqual({ bleMac: 'b', devType: 'YUWELL-BPM', title: '鱼跃血压计', broadcastName: 'YE666' })
+  bind('YUWELL-BPM', second)
   app.startDevices()
-  app.bindDevice(found!)
   await pass(10)
   expect(central.connects).toEqual(['b'])
 
@@ -97,6 +94,131 @@ it('prefers the bound device to another of its brand, and takes that one when it
   await pass(20)
   expect(app.kinds['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
   expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
+})
+
+it('gives a device that was found its place, and lets the one before go', async () => {
+  const other = central.add('c', ' Bioland-BPM ', monitorServices)
+  app.startDevices()
+  central.choice = monitor
+  const found = await app.findDevice('Bioland-BPM')
+  expect(found).toEqual({ bleMac: 'a', devType: 'YUWELL-BPM', title: '鱼跃血压计', broadcastName: 'YE666' })
+  app.bindDevice(found!)
+  central.choice = other
+  app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+  await pass(10)
+  const bound = app.readBindList().filter(({ bleMac }) => bleMac)
+  expect(bound.map(({ devType, name }) => [devType, name])).toEqual([
+    ['Bioland-BPM', 'Bioland-BPM'],
+    ['YUWELL-BPM', 'YE666'],
+  ])
+  expect([app.ui('Bioland-BPM').state, app.ui('YUWELL-BPM').state]).toEqual(['connected', 'connected'])
+
+  app.unbindDevice('YUWELL-BPM')
+  await pass(60)
+  expect(app.ui('YUWELL-BPM')).toEqual({ state: 'unbound', text: '未绑定设备', retryMode: false })
+  expect(app.kinds['YUWELL-BPM'].driver.isConnected()).toBe(false)
+})
+
+const notify = { notify: true }
+const write = { write: true }
+const [STREAM, STREAM_REQUESTS, STREAM_VALUES] = [1, 2, 3].map(
+  (n) => `6e40000${n}-b5a3-f393-e0a9-e50e24dcca9e`,
+)
+
+it.each([
+  [
+    'Bioland-BPM',
+    { [uuid(0x1810)]: { [PRESSURE]: notify } },
+    PRESSURE,
+    MEASUREMENT,
+    { highPressure: 132 },
+    [],
+  ],
+  [
+    'Bioland-IT',
+    { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } },
+    uuid(0x2a1c),
+    [0, 109, 1, 0, 255],
+    { value: 36.5 },
+    [],
+  ],
+  ['SH', { [uuid(0x181d)]: { [uuid(0x2a9d)]: notify } }, uuid(0x2a9d), [0, 16, 54], { weight: 69.2 }, []],
+  [
+    'Bioland-BGM',
+    { [uuid(0x1808)]: { [uuid(0x2a18)]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } } },
+    uuid(0x2a18),
+    [2, 1, 0, 0xea, 0x07, 5, 1, 9, 0, 0, 100, 0xb0, 0x11],
+    { value: 5.6 },
+    [STORED_RECORDS.last],
+  ],
+  [
+    'PULSE-OXIMETER',
+    { [STREAM!]: { [STREAM_REQUESTS!]: write, [STREAM_VALUES!]: notify } },
+    STREAM_VALUES!,
+    [0xaa, 0x55, 1, 6, 1, 98, 72, 0, 13, 0],
+    { spo2: 98, pr: 72, pi: 1.3 },
+    [[0xaa, 0x55, 1, 2, 1, 0]],
+  ],
+] as const)(
+  'takes readings of the kind %s',
+  async (devType, services, characteristic, bytes, values, asked) => {
+    const device = central.add('d', 'device', services)
+    bind(devType, device)
+    app.startDevices()
+    await app.openPage([devType])
+    await pass(5)
+    device.send(characteristic, bytes)
+    expect(app.readings).toMatchObject([{ devType, deviceId: 'd', ...values }])
+    expect(device.written.map(({ bytes }) => bytes)).toEqual(asked)
+  },
+)
+
+it('answers the spirometer and keeps its last fifty records', async () => {
+  const [values, answers] = [uuid(0xfff4), uuid(0xfff3)]
+  const device = central.add('d', 'A123456789', { [uuid(0xfff0)]: { [values]: notify, [answers]: write } })
+  const { copd } = await import('./spirometer/driver')
+  const heard = vi.fn()
+  const stop = copd.subscribeData(heard)
+  void copd.connect(device.id, device.name)
+  await pass(5)
+  device.send(values, [...new TextEncoder().encode('#db_sk_report_info_b1,1,da\r\n')])
+  expect(String.fromCharCode(...device.written[0]!.bytes)).toBe(
+    '#db_sk_report_info_b1,0b1,A123456789,B8.01,1,11,1,0,0,0,0,da',
+  )
+  stop()
+  for (let rate = 60; rate < 120; rate++) device.send(values, [0, rate, 98, 16, 1, 109])
+  expect(heard).toHaveBeenCalledOnce()
+  expect(copd.getDataHistory()).toHaveLength(50)
+  expect(copd.getLatestData()).toMatchObject({ heartRate: 119, spO2: 98, temperature: 36.5 })
+})
+
+it('tells how a measurement is going that was started from here', async () => {
+  const { bp } = await import('./blood-pressure/driver')
+  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  await expect(bp.startMeasure()).rejects.toThrow('设备未连接')
+  void bp.connect(monitor.id)
+  await pass(5)
+  await bp.startMeasure()
+  expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'standby', cmdState: 'pending' })
+  await expect(bp.startMeasure()).rejects.toThrow('正在等待设备开始测量')
+  monitor.send(notices, [5])
+  expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'measuring', cmdState: 'ok', cmdMsg: '' })
+  monitor.send(notices, [1, 0, 0, 5])
+  expect(bp.getDeviceInfo()).toMatchObject({
+    runningState: 'failed',
+    cmdMsg: '测量异常：袖带绑法不对或漏气',
+    errTag: 'error-5',
+  })
+  monitor.send(notices, [5])
+  await pass(46)
+  expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'failed', cmdMsg: '测量未完成：未收到测量数据' })
+  monitor.send(PRESSURE, MEASUREMENT)
+  expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'measured', cmdState: 'ok', cmdMsg: '' })
+  await pass(9)
+  expect(bp.getDeviceInfo().runningState).toBe('standby')
+  await bp.startMeasure()
+  await pass(21)
+  expect(bp.getDeviceInfo()).toMatchObject({ runningState: 'standby', cmdState: 'timeout' })
 })
 
 it('hands a measurement to the page in front, also after the link was lost meanwhile', async () => {

@@ -119,6 +119,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     const isBest = ({ id }: BluetoothPeripheral) => id === bound.id
     const isWanted = (device: BluetoothPeripheral) =>
       isBest(device) || Boolean(policy.brand?.test(device.name))
+    setStatusDetail('正在搜索设备…')
     connection.update({ scanning: true })
     const heard = await scan({ timeout, isWanted, isBest, signal: search.signal }).finally(() =>
       connection.update({ scanning: false }),
@@ -147,6 +148,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       return setStatusDetail('请点“重连”，再选择一次设备')
     }
 
+    if (search.signal.aborted) return
     const { target, isThere } = await find(bound)
     if (search.signal.aborted) return
     if (!target) return fail('未发现设备，等待重试', false)
@@ -216,6 +218,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
     /** The doctor wants the device: it is looked for without long pauses, for a few minutes. */
     onReconnectRequest(): void {
+      if (driver.isConnected()) return
       want(Date.now())
       tries = triesAfterLoss = idleSince = 0
       if (!isRunning) setStatusDetail('连接中…')

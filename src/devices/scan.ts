@@ -1,6 +1,6 @@
 /** Looking for devices. All who look share one scan, and wait while the doctor chooses in the browser's own window. */
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
-import { pause } from './timing'
+import { within } from './timing'
 
 /** The doctor may have walked away from the window. */
 const LONGEST_CHOICE_MS = 35_000
@@ -19,7 +19,7 @@ export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeriph
 }
 
 /** A device that we connect to meanwhile would vanish from the window. */
-export const waitForChoice = () => Promise.race([choice, pause(LONGEST_CHOICE_MS)])
+export const waitForChoice = () => within(LONGEST_CHOICE_MS, choice, '').catch(() => {})
 
 type Heard = (device: BluetoothPeripheral) => void
 
