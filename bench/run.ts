@@ -59,8 +59,9 @@ console.table({
   'tap to rows, 100,000 archives': row(tap),
   'start to usable page, offline': row(start),
   [`first synchronisation, ${download.rows} records`]: {
-    ...row(download.ms),
-    'rows/s': Math.round((download.rows / download.ms) * 1000),
+    ...row(download.first),
+    'rows/s': Math.round((download.rows / download.first) * 1000),
   },
   'longest wait for a tap meanwhile': row(download.longestWait),
+  'a synchronisation that changes nothing': row(download.again),
 })

@@ -1,4 +1,7 @@
-/** A new device's first synchronisation, with 5,000 residents and 50,000 visits: from the tap to its end. */
+/**
+ * A new device's first synchronisation, with 5,000 residents and 50,000 visits, and one that changes nothing: from the
+ * tap to its end.
+ */
 import { type BrowserContext, expect } from '@playwright/test'
 import { startSample } from '../sample/main'
 import { startHost } from '../server/host'
@@ -29,15 +32,20 @@ export async function measureSynchronisation(context: BrowserContext, folder: st
     return seen
   })
   const start = form.getByRole('button', { name: '同步', exact: true })
-  const started = performance.now()
-  await start.click()
-  await expect(start).toBeEnabled({ timeout: TIMEOUT_MS })
-  const ms = performance.now() - started
+  const synchronise = async () => {
+    const started = performance.now()
+    await start.click()
+    await expect(start).toBeEnabled({ timeout: TIMEOUT_MS })
+    return performance.now() - started
+  }
+  const first = await synchronise()
   const { longest } = await wait.jsonValue()
   const saved = await page.locator('dt:text-is("保存成功:") + dd').allTextContents()
+
+  const again = await synchronise()
 
   await page.close()
   await host.close()
   await sample.close()
-  return { ms, longestWait: longest, rows: saved.reduce((sum, rows) => sum + Number(rows), 0) }
+  return { first, again, longestWait: longest, rows: saved.reduce((sum, rows) => sum + Number(rows), 0) }
 }

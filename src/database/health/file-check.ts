@@ -18,6 +18,8 @@ interface Replacement {
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
 /** Set until the person has answered what the journal has for the new file. */
 const JOURNAL_DUE_KEY = 'journalDueForNewDatabase'
+const USUAL_JOURNAL_DAYS = 3
+const ALL_JOURNAL_DAYS = 30
 
 const MESSAGES: Record<Outcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
@@ -25,31 +27,22 @@ const MESSAGES: Record<Outcome, string> = {
   new: '本地数据文件已损坏且无法读出，已新建数据库。已上传的数据登录后会自动同步回来。',
 }
 
-/** Opens a file for some work; `undefined` when the file turns out to be damaged. */
-async function withFile<T>(path: string, work: () => Promise<T>): Promise<T | undefined> {
-  const { sqlite } = platform
-  try {
-    await sqlite.open(CHECK, path)
-    return await work()
-  } catch (error) {
-    if (isCorruption(error)) return undefined
-    throw error
-  } finally {
-    await sqlite.close(CHECK)
-  }
-}
-
 /** Without a check only the tables' definitions are read. */
 async function examine(path: string, check?: 'quick_check' | 'integrity_check'): Promise<Condition> {
   const { sqlite } = platform
   if (!(await sqlite.exists(path))) return 'missing'
-  const condition = await withFile<Condition>(path, async () => {
+  try {
+    await sqlite.open(CHECK, path)
     const tables = await sqlite.query(CHECK, 'SELECT name FROM sqlite_schema LIMIT 1')
     const [answer] = check ? await sqlite.query(CHECK, `PRAGMA ${check}`) : []
     if (check && answer?.[check] !== 'ok') return 'damaged'
     return tables.length ? 'sound' : 'empty'
-  })
-  return condition ?? 'damaged'
+  } catch (error) {
+    if (isCorruption(error)) return 'damaged'
+    throw error
+  } finally {
+    await sqlite.close(CHECK)
+  }
 }
 
 const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) === 'sound'
@@ -114,9 +107,6 @@ export async function checkDatabaseFile(): Promise<void> {
   clearDatabaseCorruptionMarker()
   void tellPerson()
 }
-
-const USUAL_JOURNAL_DAYS = 3
-const ALL_JOURNAL_DAYS = 30
 
 /** How far back the journal may hold what the database lacks: a new file lacks more than what a crash cost. */
 export const journalDaysToCheck = (): number =>

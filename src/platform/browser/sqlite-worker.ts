@@ -15,6 +15,8 @@ const FOLDER = 'databases'
 /** A file each for the database, its journal, a copy, a rebuilt one and SQLite's temporary files, and some to spare. */
 const FILES = 10
 const RELEASE_MS = 10_000
+/** Holds what lists and a synchronisation look up in a device's five fullest years. */
+const CACHE_KB = 65_536
 
 const fileName = (path: string) => `/${path}`
 
@@ -115,6 +117,8 @@ async function connect(path: string): Promise<Database> {
   const db = new pool.OpfsSAHPoolDb(fileName(path))
   if (!filesCorrected) correctFiles(sqlite3, db)
   filesCorrected = true
+  // Nobody else has the file open, so nothing need be read again, and the journal can stay in its place.
+  db.exec(`PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`)
   return db
 }
 
