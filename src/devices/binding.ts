@@ -32,6 +32,7 @@ export async function findDevice(
 /** Takes the place of the device that was bound before, and is connected at once. */
 export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): void {
   const { driver, reconnect } = kinds[devType]
+  reconnect.stopForcedRetry()
   if (driver.getState().deviceId !== bleMac) driver.disconnect()
   setBoundDevice(devType, { id: bleMac, name: broadcastName })
   reconnect.onReconnectRequest()

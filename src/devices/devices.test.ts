@@ -119,6 +119,19 @@ it('gives a device that was found its place, and lets the one before go', async 
   expect(app.kinds['YUWELL-BPM'].driver.isConnected()).toBe(false)
 })
 
+it('leaves the search for one device when another is bound', async () => {
+  monitor.isOn = false
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await pass(4)
+  central.choice = central.add('b', 'YE666', monitorServices)
+  app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+  monitor.isOn = true
+  await pass(2)
+  expect(central.connects).toEqual(['b'])
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+})
+
 const notify = { notify: true }
 const write = { write: true }
 const [STREAM, STREAM_REQUESTS, STREAM_VALUES] = [1, 2, 3].map(

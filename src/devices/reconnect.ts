@@ -65,6 +65,8 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
   const isJustLost = () => Date.now() - lostAt < AFTER_LOSS_FOR_MS
 
+  const isLookedFor = () => Boolean(wantedSince) || pageActive || !policy.onDemand
+
   function want(since: number): void {
     wantedSince = since
     connection.update({ retryMode: since > 0 })
@@ -91,9 +93,9 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   function schedule(): void {
     clearTimeout(retry)
     const pause = nextPause()
-    if (!pause) return
-    retry = setTimeout(attemptReconnect, pause.ms)
-    if (pause.text) setStatusDetail(pause.text)
+    if (pause) retry = setTimeout(attemptReconnect, pause.ms)
+    const text = pause ? pause.text : '未连接'
+    if (text) setStatusDetail(text)
   }
 
   function succeed(): void {
@@ -109,6 +111,12 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     }
     setStatusDetail(text)
     schedule()
+  }
+
+  /** Trying again would change nothing. */
+  function giveUp(text: string): void {
+    want(0)
+    setStatusDetail(text)
   }
 
   /** The bound device, or one of its brand when only that is there. */
@@ -137,16 +145,13 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   async function reach(bound: BluetoothPeripheral): Promise<void> {
     await waitForChoice()
     const state = await platform.bluetooth.state()
-    if (state === 'unsupported') return setStatusDetail('此浏览器不支持蓝牙设备')
+    if (state === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
     if (state === 'off') {
       retry = setTimeout(attemptReconnect, BLUETOOTH_OFF_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
     const chosen = await platform.bluetooth.chosen()
-    if (!chosen.some(({ id }) => id === bound.id)) {
-      want(0)
-      return setStatusDetail('请点“重连”，再选择一次设备')
-    }
+    if (!chosen.some(({ id }) => id === bound.id)) return giveUp('请点“重连”，再选择一次设备')
 
     if (search.signal.aborted) return
     const { target, isThere } = await find(bound)
@@ -166,8 +171,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   /** `force` is for people: it runs whatever the policy says, at the latest after the search that is under way. */
   async function attemptReconnect(force = false): Promise<void> {
     const row = findBoundRow(devType)
-    const isAllowed = force || wantedSince || pageActive || !policy.onDemand
-    if (!started || !row || !isAllowed || driver.isConnected()) return
+    if (!started || !row || !(force || isLookedFor()) || driver.isConnected()) return
     if (isRunning) {
       runAgain ||= force
       return
@@ -193,8 +197,8 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       lostAt = Date.now()
       tries = triesAfterLoss = 0
     }
-    setStatusDetail('设备已断开，正在重连…')
-    schedule()
+    setStatusDetail(isLookedFor() ? '设备已断开，正在重连…' : '未连接')
+    if (isLookedFor()) schedule()
   }
 
   function stopForcedRetry(text = '已停止自动连接'): void {
