@@ -27,7 +27,7 @@ const HEARD_EVERY_MS = 1_000
 export function createScriptedBluetooth() {
   const devices: ScriptedDevice[] = []
   const links = new Map<ScriptedDevice, () => void>()
-  const listeners = new Map<ScriptedDevice, Map<string, (bytes: Uint8Array) => void>>()
+  const listeners = new Map<ScriptedDevice, { uuid: string; heard: (bytes: Uint8Array) => void }[]>()
 
   const central = {
     state: 'on' as Awaited<ReturnType<BluetoothService['state']>>,
@@ -57,7 +57,9 @@ export function createScriptedBluetooth() {
         refusals: [],
         written: [],
         send(characteristic, bytes) {
-          listeners.get(device)?.get(characteristic)?.(Uint8Array.from(bytes))
+          for (const { uuid, heard } of listeners.get(device) ?? []) {
+            if (uuid === characteristic) heard(Uint8Array.from(bytes))
+          }
         },
         switchOff() {
           device.isOn = false
@@ -76,8 +78,6 @@ export function createScriptedBluetooth() {
     })
 
   function describe(device: ScriptedDevice): GattService[] {
-    const heard = new Map<string, (bytes: Uint8Array) => void>()
-    listeners.set(device, heard)
     return Object.entries(device.services).map(([service, characteristics]) => ({
       uuid: service,
       characteristics: Object.entries(characteristics).map(
@@ -88,7 +88,7 @@ export function createScriptedBluetooth() {
           canNotify: notify,
           read: async () => Uint8Array.from(read ?? []),
           write: async (bytes) => void device.written.push({ uuid, bytes: [...bytes] }),
-          listen: async (listener) => void heard.set(uuid, listener),
+          listen: async (heard) => void listeners.get(device)?.push({ uuid, heard }),
         }),
       ),
     }))
@@ -134,6 +134,7 @@ export function createScriptedBluetooth() {
         dropped()
       }
       links.set(device, drop)
+      listeners.set(device, [])
       return {
         close: end,
         async services() {
