@@ -153,3 +153,24 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
   await expect(rowOf(page, visited)).toContainText('服务器上当天已有另一条记录')
   expect((await visitsOf(visited)).at(-1)).toMatchObject(colleagues)
 })
+
+test('all that waits is sent from the list of archives, and who was refused is named', async ({
+  page,
+  sample,
+}) => {
+  test.slow()
+  await openVisits(page, sample)
+  await visitSomebody(page)
+  const refused = await visitSomebody(page)
+  await disturb(page, sample, { answer: 'refuse', certNumId: refused, msg: '居民已迁出' })
+  await page.getByRole('button', { name: '个人档案', exact: true }).tap()
+  await page.getByRole('button', { name: '一键上传' }).tap()
+  const popup = page.getByRole('dialog', { name: '一键上传' })
+  await expect(popup).toContainText('高血压随访未上传条数：2')
+  await popup.getByRole('button', { name: '确认上传' }).tap()
+  await expect(popup).toContainText('高血压随访未上传条数：0成功：1失败：1')
+  await expect(popup).toContainText('100%')
+  await popup.getByRole('button', { name: '查看原因' }).tap()
+  await page.getByRole('button', { name: '打开' }).tap()
+  await expect(top(page).getByRole('combobox', { name: '身份证号' })).toHaveValue(refused)
+})
