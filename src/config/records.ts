@@ -46,10 +46,15 @@ export interface DoctorTeam extends FromServer {
   hds?: { doctorCode?: string; doctorName?: string; doctorNo?: string }[]
 }
 
+export interface ServiceItem {
+  serNo: string
+  servItemName: string
+}
+
 export interface ServicePackages extends FromServer {
   popClass: string
   popClassName: string
-  hdoctorSerItemList?: { serNo: string; servItemName: string }[]
+  hdoctorSerItemList?: ServiceItem[]
 }
 
 export interface ServiceData extends FromServer {

@@ -3,13 +3,8 @@
  * say what is offered, and what is chosen widens the classes.
  */
 import { getServiceData } from '@/config/cache'
-import type { ServicePackages } from '@/config/records'
+import type { ServiceItem, ServicePackages } from '@/config/records'
 import { partten } from '@/dictionary'
-
-export interface ServiceItem {
-  serNo: string
-  servItemName: string
-}
 
 export interface ServiceGroup {
   name: string

@@ -3,7 +3,7 @@
 import type { Answer, Server } from '@/api/server'
 import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
-import type { Dictionary, DictionaryItem, ServiceData } from '@/config/records'
+import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackages } from '@/config/records'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
 import { keepParameters } from './parameters'
@@ -49,7 +49,18 @@ function keepDictionaries(list: unknown): boolean {
 
 function keepServicePackages(packages: unknown): boolean {
   if (!isRecord(packages) || !Object.keys(packages).length) return false
-  setCachedConfig('serviceData', packages as ServiceData)
+  const { doctorTeamList, ccspList } = packages
+  setCachedConfig('serviceData', {
+    ...packages,
+    doctorTeamList: recordsOf<DoctorTeam>(doctorTeamList).map((team) => ({
+      ...team,
+      hds: recordsOf(team.hds),
+    })),
+    ccspList: recordsOf<ServicePackages>(ccspList).map((one) => ({
+      ...one,
+      hdoctorSerItemList: recordsOf<ServiceItem>(one.hdoctorSerItemList),
+    })),
+  })
   return true
 }
 

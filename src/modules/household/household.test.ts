@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { installTestPlatform } from '@/platform/testing'
+import type { FamilyContract, Household } from '@/records/household'
+import { readRecord } from '@/records/stored'
+import { faultOfLines, newContract, withoutMember } from './contracts'
+import { loadFamilyMemberProfileStatus, noArchives } from './member-archives'
+import { readQuarterVisits, visitsOf } from './member-visits'
+import { saveHousehold } from './save'
+
+const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }
+/** Two people of one name. */
+const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1', relationship: '22' }
+const YOUNG_WANG = { ...WANG, certNumId: '110119200503150158', infoNum: 'W2', relationship: '41' }
+
+const line = ({ residentName, infoNum }: typeof LI, serverPackageItems: string) => ({
+  ...{ residentName, infoNum, serverPackageItems },
+  signFlag: 'y',
+})
+const contract = (
+  signaTime: string,
+  validTermYear: string,
+  ...contractItemList: object[]
+): FamilyContract => ({
+  ...{ id: 'C1', no: 'JT1', contractor: '李秀英', signaTime, validTermYear },
+  contractItemList: contractItemList as FamilyContract['contractItemList'],
+})
+const household = (...contractFormList: FamilyContract[]): Household => ({
+  ...{ headResidentName: LI.residentName, headCertNum: LI.certNumId, divisionId: 'G1', houseNum: 'H1' },
+  familyMemberList: [LI, WANG, YOUNG_WANG],
+  contractFormList,
+})
+
+beforeEach(async () => {
+  vi.useFakeTimers({ now: new Date(2024, 4, 10), toFake: ['Date'] })
+  installTestPlatform()
+  await connect()
+  for (const table of ['familyFile', 'profile', 'followUp', 'commonFollowUp']) await initTable(table)
+})
+afterEach(() => void vi.useRealTimers())
+
+it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
+  ['without an earlier one begins today', [], '2024-05-10 00:00:00'],
+  ['begins where the last one ends', [contract('2023-06-01', '2024-06-01 00:00:00')], '2024-06-01 00:00:00'],
+  ['begins today after one that has ended', [contract('2022-06-01', '2023-06-01')], '2024-05-10 00:00:00'],
+  ['waits while the last one runs into next year', [contract('2024-01-05', '2025-01-05')], undefined],
+])('a new contract %s', (_, latest, start) => {
+  const next = newContract(household(...latest), noArchives)
+  expect(next?.signaTime).toBe(start)
+  if (!next) return
+  expect(next).toMatchObject({ contractor: '李秀英', validTerm: '1', houseNum: 'H1' })
+  expect(next).not.toHaveProperty('no')
+})
+
+it('leaves each member their own line, namesakes and corrected names included', () => {
+  const earlier = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(WANG, '3'))
+  const renamed = {
+    ...household(earlier),
+    familyMemberList: [LI, { ...WANG, residentName: '王炜' }, YOUNG_WANG],
+  }
+  const lines = newContract(renamed, noArchives)!.contractItemList
+  expect(lines.map(({ residentName, serverPackageItems }) => residentName! + serverPackageItems)).toEqual([
+    '李秀英',
+    '王炜3',
+    '王伟4',
+  ])
+  const [left] = withoutMember([earlier], WANG)
+  expect(left!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  expect(faultOfLines(lines.slice(0, 1))).toBe('请至少选择一名家庭成员进行签约')
+  expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
+})
+
+it('waits for its upload again only when what the server lists has changed', async () => {
+  const { id, household: first } = await saveHousehold({ ...household(), houseNum: '' }, undefined)
+  const stored = async () =>
+    (await findModel<{ uploadStatus: string; data: string }>('familyFile', 'true'))[0]!
+  // Taken in by the server meanwhile.
+  const sent = { ...first, id: '1234567890123456789', houseNum: 'H9', updateTime: '2030-01-01 00:00:00' }
+  await editRow('familyFile', id, { uploadStatus: '已上传', houseNum: 'H9', data: JSON.stringify(sent) })
+
+  await saveHousehold({ ...sent, fuelType: '3' }, id)
+  expect(await stored()).toMatchObject({ uploadStatus: '已上传' })
+  const record = readRecord((await stored()).data)!
+  expect(record).toMatchObject({ id: '1234567890123456789', houseNum: 'H9', fuelType: '3' })
+  expect(record.handeTime).toBe('2030-01-01 00:00:01')
+
+  await saveHousehold({ ...sent, familyPhone: '139' }, id)
+  expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
+  await expect(saveHousehold(sent, id + 1)).rejects.toThrow('已删除或不存在')
+})
+
+it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
+  const visit = { certNumId: WANG.certNumId, type: 1 }
+  await addModel('followUp', { id: 1, ...visit, followupDate: Date.UTC(2024, 3, 1) })
+  await addModel('followUp', {
+    id: 2,
+    ...visit,
+    certNumId: LI.certNumId,
+    followupDate: Date.UTC(2024, 2, 30),
+  })
+  const isVisited = await readQuarterVisits([LI, WANG])
+  expect([
+    isVisited(WANG, 'hypertension'),
+    isVisited(WANG, 'diabetes'),
+    isVisited(LI, 'hypertension'),
+  ]).toEqual([true, false, false])
+  expect([visitsOf('05, 06'), visitsOf('15'), visitsOf('')]).toEqual([
+    ['hypertension', 'diabetes'],
+    ['general'],
+    ['general'],
+  ])
+
+  const archive = { certNumId: LI.certNumId.toLowerCase(), infoNum: 'L1', specPopClass: '05' }
+  await addModel('profile', { id: 1, ...archive, is_deleted: 1, data: '{}' })
+  const archives = await loadFamilyMemberProfileStatus([LI, WANG])
+  expect([archives.stateOf(LI), archives.stateOf(WANG)]).toEqual(['deleted', 'missing'])
+  expect(archives.archiveOf(LI)).toMatchObject({ specPopClass: '05' })
+})

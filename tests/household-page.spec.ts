@@ -1,0 +1,72 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, test } from './support/app'
+import { readDatabase } from './support/database'
+import { logIn, synchronise } from './support/login'
+
+test.use(phone)
+
+const top = (page: Page) => page.locator('main').last()
+const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
+
+test('a household gets a member, the member a visit, and everybody a contract', async ({
+  page,
+  sample,
+  host,
+}) => {
+  test.slow()
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案', '家庭档案', '随访数据'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+
+  // One that may be renewed this year.
+  await top(page).getByRole('button', { name: '本月度需签约/续约' }).tap()
+  await page.getByRole('menuitem', { name: '是', exact: true }).tap()
+  const row = top(page).getByRole('row').filter({ hasText: '签约时间' }).first()
+  const head = await row.locator('strong').first().innerText()
+  await row.getByRole('button', { name: '编辑' }).tap()
+
+  await top(page).getByRole('radio', { name: '家庭成员' }).tap()
+  const members = top(page).getByRole('region', { name: '家庭成员' })
+  await expect(members).toContainText(head)
+  await members.getByRole('button', { name: '添加' }).tap()
+  const member = popup(page, '新增成员')
+  await member.getByRole('group', { name: '姓名' }).getByRole('combobox').fill('周小宝')
+  await member.getByRole('radio', { name: '男' }).tap()
+  await member.getByRole('button', { name: '请选择与户主的关系' }).tap()
+  await popup(page, '请选择与户主的关系').getByRole('radio', { name: '孙子', exact: true }).tap()
+  await member.getByRole('button', { name: '保存' }).tap()
+  await expect(members).toContainText('周小宝')
+
+  await top(page).getByRole('radio', { name: '家庭签约' }).tap()
+  await top(page).getByRole('button', { name: '新建签约' }).tap()
+  const contract = popup(page, '新建签约')
+  await expect(contract.getByRole('switch', { name: '是否签约 周小宝' })).not.toBeChecked()
+  await contract.getByRole('button', { name: '签约', exact: true }).tap()
+
+  // Signed with a finger, once.
+  const pad = popup(page, '签名').getByLabel('签名区')
+  const { x, y } = (await pad.boundingBox())!
+  await page.mouse.move(x + 40, y + 40)
+  await page.mouse.down()
+  await page.mouse.move(x + 160, y + 90, { steps: 5 })
+  await page.mouse.up()
+  await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
+  const agreement = popup(page, '家庭医生式服务协议书')
+  await expect(agreement.getByAltText('签名')).toBeVisible()
+  const picture = page.waitForEvent('download')
+  await agreement.getByRole('button', { name: '下载' }).tap()
+  expect((await picture).suggestedFilename()).toMatch(/协议书\.png$/)
+  await agreement.getByRole('button', { name: '签约', exact: true }).tap()
+  await expect(agreement).toBeHidden()
+  await expect(
+    top(page).getByRole('region', { name: '家庭签约' }).getByRole('article').first(),
+  ).toContainText('未上传')
+
+  const [stored] = await readDatabase<{ familyMembers: string; data: string }>(
+    page,
+    host,
+    `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
+  )
+  expect(JSON.parse(stored!.data).contractFormList[0]).toMatchObject({ signingStatus: '2', modStat: '2' })
+})
