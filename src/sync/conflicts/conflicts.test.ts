@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { businessTables } from '@/database/business-tables'
-import { addModel, findModel } from '@/database/connection'
+import { addModel, editModel, findModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
@@ -75,6 +75,8 @@ it('keeps the people of the device for the next upload, and asks no second time'
 
 it("takes the server's people, and keeps those whom it removes in the journal", async () => {
   await fromServer(wang)
+  // An earlier synchronisation has missed the household.
+  await editModel('familyFile', { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: 1 })
   await resolveFamilyFileMemberShrinkConflicts(await shrinkTo(without(1, wang)), choose(1))
   expect(await stored()).toMatchObject([
     {

@@ -27,7 +27,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): 
 
 /** The journal keeps the members whom the device had. */
 export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
-  const { id, headResidentName, headCertNum, familyMembers, uploadStatus, reason } = row
+  const { id, headResidentName, headCertNum, familyMembers } = row
   const local = readRecord(row.data) ?? {}
   journal.appendOp('familyFile', 'update', {
     id,
@@ -40,7 +40,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
   // With the members, the household may have got another head.
   const columns = toFamilyFile({ ...local, ...server }, undefined)
   return succeeds(
-    editRow('familyFile', id, { ...columns, uploadStatus, reason }),
+    editRow('familyFile', id, { ...columns, syncOrphanRevertedToNotUploadedAt: null }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }
