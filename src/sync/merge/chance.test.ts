@@ -52,16 +52,18 @@ interface StoredRow {
   data: string
 }
 
-/** Keeps one archive for a resident, one household for a head, but any number of visits. */
+/** Keeps one archive for a resident, but any number of visits, and sometimes several households of a head. */
 function createServer(seed: string, { linkKey, headKey }: RecordKind['entry']) {
   const records = new Map<string, StoredRecord>()
   /** Every note that ever arrived. */
   const received = new Set<string>()
   let count = 0
 
-  function receive(form: StoredRecord): StoredRecord {
-    const isVisit = linkKey?.day
-    const known = [...records.values()].find((one) => !isVisit && subjectOf(one) === subjectOf(form))
+  function receive(form: StoredRecord, isSecond = false): StoredRecord {
+    const isOther = linkKey?.day || isSecond
+    const known =
+      records.get(String(form.id)) ??
+      [...records.values()].find((one) => !isOther && subjectOf(one) === subjectOf(form))
     const id = String(form.id ?? known?.id ?? serverId(`${seed} ${++count}`))
     if (known) records.delete(String(known.id))
     const contracts = listOf(form.contractFormList).map((contract) => ({ no: `${++count}`, ...contract }))
@@ -75,6 +77,10 @@ function createServer(seed: string, { linkKey, headKey }: RecordKind['entry']) {
     records,
     received,
     receive,
+    /** The head has moved, and the server keeps the household that he left. */
+    addSecond(form: StoredRecord) {
+      receive({ ...form, id: serverId(`${seed} second ${++count}`) }, true)
+    },
     /** The same record gets another identifier. */
     recreate({ id, ...form }: StoredRecord) {
       records.delete(String(id))
@@ -93,7 +99,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
   const { table, headKey, itemId, hasLastTime, hasRevertMark } = entry
   const { toRow } = lists[0]!
   const { pick, happens, int } = chance(seed)
-  const { records, received, receive, recreate, answers } = createServer(seed, entry)
+  const { records, received, receive, addSecond, recreate, answers } = createServer(seed, entry)
   /** The last note in each row that the server hasn't answered, by the row's id. */
   const unsent = new Map<number, string>()
   /** The last picture in each row, by the row's id. */
@@ -287,6 +293,7 @@ async function play(seed: string, { entry, lists, covers }: RecordKind) {
       async () => record && headKey && happens(0.3) && void receive(moveMembers(record)),
       async () => record && happens(0.3) && records.delete(String(record.id)),
       async () => record && headKey && happens(0.3) && recreate(record),
+      async () => headKey && happens(0.3) && addSecond(addNote(makeForm(), colleague)),
       restart,
       checkDownload,
     ])()

@@ -5,6 +5,7 @@ import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
+import { isOnlyTurnedBack } from '@/database/upkeep/repair'
 import { runInTransaction } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
 import { deepEqual } from './compare'
@@ -20,6 +21,8 @@ export interface HouseholdRow {
   itemId: string | null
   uploadStatus: string | null
   data: string | null
+  /** 1 when it counts as not sent only because a synchronisation missed it. */
+  isTurnedBack?: number
 }
 
 /** Households of one head that say different things. Nothing of them is deleted until somebody decides. */
@@ -28,16 +31,15 @@ export interface DuplicateHouseholdConflict {
   suggestedKeepRow: HouseholdRow
 }
 
+const isSent = ({ uploadStatus, isTurnedBack }: HouseholdRow) =>
+  uploadStatus === '已上传' || isTurnedBack === 1
+
 /** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
 function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
   const [one, other] = [readRecord(row.data), readRecord(kept.data)]
   if (!one || !other) return false
   if (deepEqual(one, other)) return true
-  return (
-    row.uploadStatus === '已上传' &&
-    describeMembers(one) === describeMembers(other) &&
-    !hasUnsentEdits(one, other)
-  )
+  return isSent(row) && describeMembers(one) === describeMembers(other) && !hasUnsentEdits(one, other)
 }
 
 /** Rows with one server identifier are one household, and so are those of one head. */
@@ -55,8 +57,14 @@ function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly 
   return ids.size > 1 ? rows.filter((row) => !isKnown(row)) : rows
 }
 
-/** Of the rows that are one household, the first is suggested to stay. */
-function sortOut(rows: readonly HouseholdRow[], isGone: IsGone) {
+/**
+ * Of the rows that are one household, the first is suggested to stay: one with changes that the server hasn't seen,
+ * else one that the server knows.
+ */
+function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
+  const isKnown = knownTo(isGone)
+  const worth = (row: HouseholdRow) => (isSent(row) ? Number(isKnown(row)) : 2)
+  const rows = [...found].sort((one, other) => worth(other) - worth(one))
   const spare: HouseholdRow[] = []
   /** Rows that take over the identifier of one that goes. */
   const identified: IdentifiedRow[] = []
@@ -75,8 +83,8 @@ function sortOut(rows: readonly HouseholdRow[], isGone: IsGone) {
       const areSpare = others.every((row) => isSpare(row, suggestedKeepRow))
       if (areSpare) {
         spare.push(...others)
-        const known = others.find(knownTo(isGone))
-        if (known && !knownTo(isGone)(suggestedKeepRow)) {
+        const known = others.find(isKnown)
+        if (known && !isKnown(suggestedKeepRow)) {
           identified.push(identify(suggestedKeepRow, known.itemId))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
@@ -99,7 +107,8 @@ const softDeleteDuplicateFamilyFileRows = (
       GROUP BY ${key} HAVING count(*) > 1
     )`
     const rows = await tx.sqlModel<HouseholdRow>(
-      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data FROM ${table}
+      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data, ${isOnlyTurnedBack(entry)} AS isTurnedBack
+       FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
        ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,
     )
