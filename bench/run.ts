@@ -44,6 +44,8 @@ const row = (ms: number, bare?: number) => ({
   ms: Math.round(ms),
   ...(bare && { ratio: Math.round((ms / bare) * 100) / 100 }),
 })
+/** What inserting as many records takes, bare. */
+const insertsOf = (rows: number) => (inserts.bare * rows) / 10_000
 console.table({
   'insert 10,000 records, bare': row(inserts.bare),
   'insert 10,000 records, model layer': row(inserts.layer, inserts.bare),
@@ -58,10 +60,7 @@ console.table({
   ),
   'tap to rows, 100,000 archives': row(tap),
   'start to usable page, offline': row(start),
-  [`first synchronisation, ${download.rows} records`]: {
-    ...row(download.first),
-    'rows/s': Math.round((download.rows / download.first) * 1000),
-  },
+  [`first synchronisation, ${download.rows} records`]: row(download.first, insertsOf(download.rows)),
   'longest wait for a tap meanwhile': row(download.longestWait),
-  'a synchronisation that changes nothing': row(download.again),
+  'a synchronisation that changes nothing': row(download.again, insertsOf(download.rows)),
 })

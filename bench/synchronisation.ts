@@ -33,6 +33,7 @@ export async function measureSynchronisation(context: BrowserContext, folder: st
   })
   const start = form.getByRole('button', { name: '同步', exact: true })
   const synchronise = async () => {
+    await expect(page.getByRole('dialog', { name: '同步进度' })).toBeHidden()
     const started = performance.now()
     await start.click()
     await expect(start).toBeEnabled({ timeout: TIMEOUT_MS })

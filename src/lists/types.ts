@@ -94,8 +94,11 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** What the list holds, counted: "总人数：12 人" unless it says otherwise. */
   countText?: (total: number) => string
   columns: readonly Column[]
-  /** What the buttons do, by their key; those of the tool bar get the ticked rows. Others are not shown. */
-  toolbar: Readonly<Record<string, (ticked: readonly Row[]) => unknown>>
+  /**
+   * What the buttons do, by their key; others are not shown. Those of the tool bar get the ticked rows and what stands
+   * in the search box.
+   */
+  toolbar: Readonly<Record<string, (ticked: readonly Row[], searchText: string) => unknown>>
   actions: Readonly<Record<string, (row: Row) => unknown>>
   /** Offers a glance at the resident's last check-up and constitution record. */
   hasCheckups?: boolean
