@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { checkDatabaseFile } from './file-check'
+import { checkDatabaseFile, journalDaysToCheck } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
 import { BACKUP_PATH } from './vacuum'
 
@@ -71,11 +71,13 @@ it.each([
   await run(MAIN, "INSERT INTO t (a) VALUES ('two')")
   await damage?.()
   if (damage) markDamage()
+  device.documents.set('damaged/cut-off.db.part', 'the beginning of a copy')
 
   await checkDatabaseFile()
   expect(await rows()).toEqual(left)
   expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
+  expect(journalDaysToCheck()).toBe(told ? 30 : 3)
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
     told ? [expect.stringContaining(told)] : [],
   )

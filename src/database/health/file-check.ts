@@ -88,7 +88,6 @@ async function mend(damaged: string): Promise<void> {
   await storage.flush().catch(() => {})
   if (outcome === 'new') await sqlite.remove(connection.path)
   else await sqlite.copy(BACKUP_PATH, connection.path)
-  if (damaged !== connection.path) await sqlite.remove(damaged)
 }
 
 /** Fails, and leaves the file as it is, when it can't be told whether the file is damaged. */
@@ -104,6 +103,7 @@ export async function checkDatabaseFile(): Promise<void> {
   else if (condition !== 'sound' && (await isBackupSound())) await sqlite.copy(BACKUP_PATH, connection.path)
   // Whatever was written since the backup is in the file that has just passed.
   await sqlite.remove(BACKUP_PATH)
+  await sqlite.remove(NAMELESS_DATABASE)
   clearDatabaseCorruptionMarker()
   void tellPerson()
 }

@@ -15,7 +15,7 @@ const FOLDER = 'databases'
 /** A file each for the database, its journal, a copy, a rebuilt one and SQLite's temporary files, and some to spare. */
 const FILES = 10
 const RELEASE_MS = 10_000
-/** Holds what lists and a synchronisation look up in a device's five fullest years. */
+/** Room for the indexes of 200,000 visits. */
 const CACHE_KB = 65_536
 
 const fileName = (path: string) => `/${path}`
