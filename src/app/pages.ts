@@ -45,6 +45,9 @@ export const pages: PageEntry[] = [
   record('diabetes', '糖尿病随访', () => import('@/modules/diabetes/page.vue')),
   list('diabetes', '糖尿病随访列表', () => import('@/modules/diabetes/list.vue')),
 
+  list('hypertensionArchive', '高血压专档列表', () => import('@/modules/special-archives/hypertension-list.vue')),
+  list('diabetesArchive', '糖尿病专档列表', () => import('@/modules/special-archives/diabetes-list.vue')),
+
   record('general', '一般人群随访', () => import('@/modules/general/page.vue')),
   list('general', '一般人群随访列表', () => import('@/modules/general/list.vue')),
 

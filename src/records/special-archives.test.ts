@@ -1,7 +1,12 @@
 import { beforeEach, expect, it } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { touchSpecialArchiveEntryToTop, upsertSpecialArchiveStorageEntry } from './special-archives'
+import {
+  deleteSpecialArchive,
+  readSpecialArchives,
+  touchSpecialArchiveEntryToTop,
+  upsertSpecialArchiveStorageEntry,
+} from './special-archives'
 
 const key = 'gxyMindList'
 const stored = () => JSON.parse(String(platform.storage.get(key)))
@@ -29,6 +34,18 @@ it('knows a resident whose number ends in a small letter', () => {
   upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002X', year: 1 })
   upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002x', year: 2 })
   expect(stored()).toEqual([{ certNumId: '11010519491231002x', year: 2 }])
+})
+
+it('shows and deletes whoever was stored twice as one', () => {
+  const [newer, older, other] = [
+    { certNumId: '1X', year: 2 },
+    { certNumId: '1x', year: 1 },
+    { certNumId: '2' },
+  ]
+  platform.storage.set(key, JSON.stringify([newer, other, older]))
+  expect(readSpecialArchives(key)).toEqual([newer, other])
+  deleteSpecialArchive(key, '1x')
+  expect(stored()).toEqual([other])
 })
 
 it('takes no entry without an ID number for another', () => {

@@ -43,6 +43,22 @@ const rowsOf = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platfo
 const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
+/** One a resident: earlier versions could store a second one, which the newer one replaces. */
+export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry[] {
+  const known = new Set<string>()
+  return rowsOf(key).filter(({ certNumId }) => {
+    const number = String(certNumId).toUpperCase()
+    return !known.has(number) && known.add(number)
+  })
+}
+
+/** All that the resident has in the list, for good. */
+export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
+  const isSame = isOf(certNumId)
+  const rows = rowsOf(key).filter((row) => !isSame(row))
+  platform.storage.set(key, JSON.stringify(rows))
+}
+
 export const findSpecialArchive = (
   key: SpecialArchiveKey,
   certNumId: string | number,

@@ -1,0 +1,67 @@
+import { beforeAll, expect, it } from 'vitest'
+import { addModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { installTestPlatform } from '@/platform/testing'
+import { type ArchiveFilters, archiveFilters, readArchives } from './list-rows'
+
+const at = { uploadStatus: '未上传', divisionId: '01' }
+
+beforeAll(async () => {
+  installTestPlatform()
+  await prepareDatabase()
+  const archives = [
+    {
+      ...at,
+      id: 1,
+      residentName: '张三',
+      specPopClass: '02,05',
+      compeleteRate: '100',
+      data: '{"phoneNum":""}',
+    },
+    { ...at, id: 2, residentName: '李四', specPopClass: '06', compeleteRate: '100.00', data: '{}' },
+    { ...at, id: 3, residentName: '王五', specPopClass: '15', compeleteRate: '87', data: 'unreadable' },
+    { ...at, id: 4, residentName: '', specPopClass: null, compeleteRate: '', data: '{"realName":"赵六"}' },
+    { ...at, id: 5, residentName: null, specPopClass: null, compeleteRate: null, data: null },
+    {
+      ...at,
+      id: 6,
+      residentName: '钱七',
+      specPopClass: '05',
+      compeleteRate: '100',
+      data: '{}',
+      is_deleted: 1,
+    },
+  ]
+  await addModel(
+    'profile',
+    archives.map((archive) => ({
+      ...archive,
+      certNumId: `11010519491231002${archive.id}`,
+      lastTime: -archive.id,
+    })),
+  )
+})
+
+const read = (filters: Partial<ArchiveFilters>) =>
+  readArchives({ ...archiveFilters, ...filters }, { number: 1, size: 20 })
+
+it.each<[string, Partial<ArchiveFilters>, number[]]>([
+  ['everybody, who was saved last first', {}, [1, 2, 3, 4, 5]],
+  ['a name', { searchText: '李' }, [2]],
+  ['a part of an ID number', { searchText: '10023' }, [3]],
+  ['one disease', { specPopClass: '1' }, [1]],
+  ['either of two diseases', { specPopClass: '3' }, [1, 2]],
+  ['complete ones, however the rate is written', { ziliaoStatus: '1' }, [1, 2]],
+  ['incomplete ones, as far as the rate is known', { ziliaoStatus: '2' }, [3]],
+  ['another grid', { divisionId: '02' }, []],
+])('finds %s', async (_, filters, ids) => {
+  const { rows, total } = await read(filters)
+  expect(rows.map(({ id }) => id)).toEqual(ids)
+  expect(total).toBe(ids.length)
+})
+
+it('names the resident and what is missing, as far as the archive can be read', async () => {
+  const { rows } = await read({})
+  expect(rows.map(({ residentName }) => residentName)).toEqual(['张三', '李四', '王五', '赵六', '(姓名缺失)'])
+  expect(rows.map(({ missingFields }) => missingFields)).toEqual([['本人电话'], [], [], [], []])
+})

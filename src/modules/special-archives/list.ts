@@ -1,0 +1,88 @@
+/** The lists of special archives, which wait in storage until the server has taken them. */
+import { getAnalysisIdCard } from '@/common/id-card'
+import { $toast } from '@/common/toast'
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import { deletionOf } from '@/lists/delete-records'
+import type { ListConfig, ListRow } from '@/lists/types'
+import { findPage } from '@/navigation/registry'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
+import {
+  deleteSpecialArchive,
+  readSpecialArchives,
+  type SpecialArchiveEntry,
+} from '@/records/special-archives'
+import { uploadKind } from '@/upload/upload'
+import ArchiveDateCell from './ArchiveDateCell.vue'
+import ArchiveStatusCell from './ArchiveStatusCell.vue'
+
+export interface SpecialArchiveRow extends ListRow {
+  age: number | ''
+  documentDate: string
+  status: '已上传' | '未上传'
+  reason: string
+}
+
+const text = (value: unknown) => String(value ?? '')
+
+function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
+  const certNumId = text(entry.certNumId)
+  return {
+    id: certNumId,
+    certNumId,
+    residentName: text(entry.residentName),
+    age: getAnalysisIdCard(certNumId, 'age'),
+    documentDate: text(entry.documentDate),
+    status: text(entry.uploadStatus) === '1' ? '已上传' : '未上传',
+    reason: text(entry.reason),
+  }
+}
+
+export function specialArchiveList(
+  name: 'hypertensionArchive' | 'diabetesArchive',
+): ListConfig<SpecialArchiveRow, Record<string, never>> {
+  const { page, storedAs, disease, name: title } = recordKinds[name]
+
+  /** For good: nothing keeps a copy. */
+  async function deleteArchive(row: SpecialArchiveRow): Promise<void> {
+    const question = { title: '警告', content: deletionOf(row, title), destroys: true }
+    if (!(await platform.feedback.ask(question))) return
+    deleteSpecialArchive(storedAs, text(row.certNumId))
+    $toast('删除成功')
+    platform.events.emit('refresh', { refresh: true })
+  }
+
+  return {
+    buttons: [
+      { path: 'batchUpload', name: '批量上传' },
+      { path: 'create', name: `${disease.name}建档`, location: 'toolbar', type: 'primary', icon: 'plus' },
+      { path: 'handleEdit', name: '编辑' },
+      { path: 'handleDel', name: '删除' },
+    ],
+    filters: {},
+    controls: [],
+    async load(_filters, { number, size }) {
+      const rows = readSpecialArchives(storedAs).map(toRow)
+      const shown = rows.slice((number - 1) * size, number * size)
+      return { rows: shown, total: rows.length, listed: rows.length }
+    },
+    countText: (total) => `共 ${total} 份专档`,
+    columns: [
+      { title: '姓名', cell: ResidentCell, card: 'left' },
+      { title: '建档日期', cell: ArchiveDateCell, card: 'right' },
+      { title: '状态', cell: ArchiveStatusCell, card: 'left' },
+    ],
+    toolbar: { ...(findPage(page) && { create: () => $goLevel2(page) }) },
+    actions: {
+      ...(findPage(page) && {
+        handleEdit: ({ certNumId }) =>
+          $goLevel2(page, text(certNumId), 'navigateTo', { mode: 'info', type: 'edit', certNumId }),
+      }),
+      handleDel: deleteArchive,
+    },
+    ticks: {},
+    upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
+    emptyHint: '专档随居民的第一次随访建立，上传后离开这里',
+  }
+}
