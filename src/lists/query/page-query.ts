@@ -29,8 +29,10 @@ const where = (table: string, conditions: readonly Condition[]): string =>
 function findMatching({ table, kind = [], conditions, latest }: ListQuery, onlyLatest: boolean) {
   const all = [...kind, ...conditions]
   if (!latest || !onlyLatest) return { found: where(table, all), values: valuesOf(all) }
-  const newest = `${table}.${latest.by} = (SELECT max(newest.${latest.by}) FROM ${table} AS newest
-    WHERE ${where('newest', kind)} AND newest.${latest.per} = ${table}.${latest.per})`
+  // Records of nobody in particular have nothing to do with each other.
+  const newest = `(ifnull(${table}.${latest.per}, '') = '' OR ${table}.${latest.by} = (
+    SELECT max(newest.${latest.by}) FROM ${table} AS newest
+    WHERE ${where('newest', kind)} AND newest.${latest.per} = ${table}.${latest.per}))`
   return { found: `${where(table, all)} AND ${newest}`, values: valuesOf([...all, ...kind]) }
 }
 

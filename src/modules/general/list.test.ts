@@ -3,7 +3,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { generalList } from './list'
+import { deleteVisits, generalFilters, readGeneralVisits } from './list-rows'
 
 const known = '11010519491231002X'
 const visits = [
@@ -11,7 +11,7 @@ const visits = [
   { id: 2, certNumId: known, followupDate: 2, data: '{"residentName":"张山","followupType":"常规随访"}' },
   { id: 3, certNumId: '330106195203081234', followupDate: 3, data: '{"residentName":"王五"}' },
   { id: 4, certNumId: '', followupDate: 4, data: '{"residentName":"赵六"}' },
-  { id: 5, certNumId: '', followupDate: 4, data: '{"residentName":"钱七"}' },
+  { id: 5, certNumId: '', followupDate: 5, data: '{"residentName":"钱七"}' },
 ]
 
 beforeEach(async () => {
@@ -25,7 +25,7 @@ beforeEach(async () => {
   )
 })
 
-const load = () => generalList.load(generalList.filters, { number: 1, size: 20 })
+const load = () => readGeneralVisits(generalFilters, { number: 1, size: 20 })
 
 it('shows the name that the archive knows, and who has no archive', async () => {
   const { rows } = await load()
@@ -47,8 +47,10 @@ it.each([
     return true
   }
   const { rows } = await load()
-  await generalList.actions.handleDel!(rows.find((row) => row.id === id)!)
+  await deleteVisits(rows.find((row) => row.id === id)!)
   expect(question.split('\n')[1] ?? '').toBe(told)
-  const alive = await sqlModel<{ id: number }>('SELECT id FROM commonFollowUp WHERE is_deleted IS NOT 1')
+  const alive = await sqlModel<{ id: number }>(
+    'SELECT id FROM commonFollowUp WHERE is_deleted IS NOT 1 ORDER BY id',
+  )
   expect(alive.map((row) => row.id)).toEqual(left)
 })

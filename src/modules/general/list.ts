@@ -2,72 +2,12 @@
  * The list of general-population visits. Their residents may be unknown here: the server takes no visit of somebody
  * without an archive, so the list says who has none.
  */
-import { sqlModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
-import type { ListConfig, ListPage, PageWindow } from '@/lists/types'
+import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/config'
-import { visitFilters } from '@/visits/list/filters'
-import { readVisits, type VisitRow } from '@/visits/list/rows'
+import { deleteVisits, type GeneralRow, generalFilters, readGeneralVisits } from './list-rows'
 import ResidentCell from './ResidentCell.vue'
 import VisitClassCell from './VisitClassCell.vue'
-
-const { table } = recordKinds.general
-
-const sameResident = `${table}.certNumId <> ''
-  AND profile.certNumId IN (${table}.certNumId, upper(${table}.certNumId), lower(${table}.certNumId))`
-
-/** A deleted archive counts, too: the server still has it. */
-const COLUMNS = [
-  'flupClass',
-  'followupType',
-  `EXISTS (SELECT 1 FROM profile WHERE ${sameResident}) AS hasProfile`,
-  `(SELECT profile.residentName FROM profile WHERE ${sameResident} AND profile.residentName <> ''
-    ORDER BY profile.lastTime DESC LIMIT 1) AS archiveName`,
-]
-
-interface More {
-  flupClass: string | null
-  followupType: string | null
-  hasProfile: 0 | 1
-  archiveName: string | null
-}
-
-export type GeneralRow = VisitRow & More
-
-/** The list has no grid. */
-const { divisionId, ...filters } = visitFilters
-
-/** What the form says goes before the columns, and the archive knows the resident's name best. */
-async function load(asked: typeof filters, page: PageWindow): Promise<ListPage<GeneralRow>> {
-  const { rows, ...counts } = await readVisits<More>(recordKinds.general, { divisionId, ...asked }, page, {
-    columns: COLUMNS,
-    formFields: ['residentName', 'flupClass', 'followupType'],
-  })
-  const text = (value: unknown) => String(value ?? '')
-  const named = rows.map((row) => ({
-    ...row,
-    residentName: row.archiveName || text(row.form.residentName) || row.residentName,
-    flupClass: text(row.form.flupClass) || row.flupClass,
-    followupType: text(row.form.followupType) || row.followupType,
-  }))
-  return { rows: named, ...counts }
-}
-
-/** Takes the resident's other visits along. Without an ID number nobody's are looked for. */
-async function deleteVisits(row: GeneralRow): Promise<void> {
-  const visits = row.certNumId
-    ? await sqlModel<{ id: number }>(
-        `SELECT id FROM ${table} WHERE certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()}`,
-        [row.certNumId],
-      )
-    : []
-  const question = deletionOf(row, '的一般人群随访记录')
-  const more = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
-  const ids = visits.length ? visits.map(({ id }) => id) : [row.id]
-  await deleteRecords({ table, row, question: question + more, ids })
-}
 
 const common = visitList({
   name: 'general',
@@ -76,10 +16,10 @@ const common = visitList({
   turnsInto: ['hypertension', 'diabetes', 'copd'],
 })
 
-export const generalList: ListConfig<GeneralRow, typeof filters> = {
+export const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
   ...common,
-  filters,
-  load,
+  filters: generalFilters,
+  load: readGeneralVisits,
   emptiesOnFailure: true,
   columns: common.columns.map((column) => {
     if (column.title === '姓名') return { ...column, cell: ResidentCell }

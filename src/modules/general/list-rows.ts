@@ -1,0 +1,68 @@
+/** What the list of general-population visits shows of each, and what goes with one that is deleted. */
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import type { ListPage, PageWindow } from '@/lists/types'
+import { recordKinds } from '@/records/kinds'
+import { visitFilters } from '@/visits/list/filters'
+import { readVisits, type VisitRow } from '@/visits/list/rows'
+
+const { table } = recordKinds.general
+
+const sameResident = `${table}.certNumId <> ''
+  AND profile.certNumId IN (${table}.certNumId, upper(${table}.certNumId), lower(${table}.certNumId))`
+
+/** A deleted archive counts, too: the server still has it. */
+const COLUMNS = [
+  'flupClass',
+  'followupType',
+  `EXISTS (SELECT 1 FROM profile WHERE ${sameResident}) AS hasProfile`,
+  `(SELECT profile.residentName FROM profile WHERE ${sameResident} AND profile.residentName <> ''
+    ORDER BY profile.lastTime DESC LIMIT 1) AS archiveName`,
+]
+
+interface More {
+  flupClass: string | null
+  followupType: string | null
+  hasProfile: 0 | 1
+  archiveName: string | null
+}
+
+export type GeneralRow = VisitRow & More
+
+/** The list has no grid. */
+const { divisionId, ...filters } = visitFilters
+export const generalFilters = filters
+
+/** What the form says goes before the columns, and the archive knows the resident's name best. */
+export async function readGeneralVisits(
+  asked: typeof filters,
+  page: PageWindow,
+): Promise<ListPage<GeneralRow>> {
+  const { rows, ...counts } = await readVisits<More>(recordKinds.general, { divisionId, ...asked }, page, {
+    columns: COLUMNS,
+    formFields: ['residentName', 'flupClass', 'followupType'],
+  })
+  const text = (value: unknown) => String(value ?? '')
+  const named = rows.map((row) => ({
+    ...row,
+    residentName: row.archiveName || text(row.form.residentName) || row.residentName,
+    flupClass: text(row.form.flupClass) || row.flupClass,
+    followupType: text(row.form.followupType) || row.followupType,
+  }))
+  return { rows: named, ...counts }
+}
+
+/** Takes the resident's other visits along. Without an ID number nobody's are looked for. */
+export async function deleteVisits(row: GeneralRow): Promise<void> {
+  const visits = row.certNumId
+    ? await sqlModel<{ id: number }>(
+        `SELECT id FROM ${table} WHERE certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()}`,
+        [row.certNumId],
+      )
+    : []
+  const question = deletionOf(row, '的一般人群随访记录')
+  const more = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
+  const ids = visits.length ? visits.map(({ id }) => id) : [row.id]
+  await deleteRecords({ table, row, question: question + more, ids })
+}
