@@ -2,7 +2,7 @@
 import { platform } from '@/platform'
 import { findBoundRow, getTypeTitle, setBoundDevice } from './bind-list'
 import { ALL_SERVICES, kinds, MONITOR_BRAND } from './kinds'
-import { chooseDevice } from './scan'
+import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in kinds

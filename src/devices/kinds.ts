@@ -1,10 +1,10 @@
 /** Every kind of device that can be connected: what speaks to it, how it is recognised and how it is looked for. */
 import type { BluetoothRequest } from '@/platform'
 import { bp, MONITOR_CHANNEL, PRESSURE } from './blood-pressure/driver'
-import type { ManagedDriver } from './driver'
 import { BATTERY_SERVICE } from './gatt'
+import type { ManagedDriver } from './link/driver'
+import { createReconnect, type Reconnect, type ReconnectPolicy } from './link/reconnect'
 import { OXIMETER_SERVICES, oxi } from './oximeter/driver'
-import { createReconnect, type Reconnect, type ReconnectPolicy } from './reconnect'
 import { copd, SPIROMETER_SERVICE } from './spirometer/driver'
 import {
   GLUCOSE_METER,

@@ -1,6 +1,6 @@
 /** How a reading gets from a driver to the pages. */
 import { platform } from '@/platform'
-import type { Session } from './driver'
+import type { Session } from './link/driver'
 import './events'
 import type { DeviceReading, MeasuredValues, ReadingType } from './types'
 

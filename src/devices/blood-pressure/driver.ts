@@ -3,11 +3,11 @@
  * Other monitors are among the standard devices.
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
-import { note } from '../diagnostics'
-import { createDriver, type ManagedDriver, type Session } from '../driver'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
+import { note } from '../link/diagnostics'
+import { createDriver, type ManagedDriver, type Session } from '../link/driver'
+import { pause } from '../link/timing'
 import { measuredAt, report } from '../report'
-import { pause } from '../timing'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import { COMMANDS, type Failure, readNotice, readPressure, toPressureValues } from './frames'
 

@@ -1,7 +1,7 @@
 /** The pulse oximeter, by whichever of three protocols it speaks. */
 import { type GattService, platform } from '@/platform'
-import { createDriver, type ManagedDriver, type Session } from '../driver'
 import { findCharacteristic, uuid } from '../gatt'
+import { createDriver, type ManagedDriver, type Session } from '../link/driver'
 import { report } from '../report'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {

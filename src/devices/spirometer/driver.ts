@@ -1,8 +1,8 @@
 /** The spirometer. Its records are for the lung-function fields, where the doctor applies them. */
 import type { GattCharacteristic, GattService } from '@/platform'
-import { note } from '../diagnostics'
-import { createDriver, type ManagedDriver, type Session } from '../driver'
 import { uuid } from '../gatt'
+import { note } from '../link/diagnostics'
+import { createDriver, type ManagedDriver, type Session } from '../link/driver'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { answerTo, readRecord } from './frames'
 

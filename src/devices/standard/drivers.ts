@@ -1,9 +1,9 @@
 /** Devices that only measure, and tell it in the same way whoever made them. */
 import { PRESSURE } from '../blood-pressure/driver'
 import { readPressure, toPressureValues } from '../blood-pressure/frames'
-import type { StatusEvent } from '../connection-state'
-import { createDriver } from '../driver'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
+import type { StatusEvent } from '../link/connection-state'
+import { createDriver } from '../link/driver'
 import { measuredAt, report } from '../report'
 import type { MeasuredValues } from '../types'
 import { readGlucose, readTemperature, readWeight } from './frames'

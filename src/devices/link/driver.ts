@@ -1,10 +1,10 @@
 /** The link to one device, the same for every kind. What a kind makes of its device's bytes is its profile. */
 import { type BluetoothLink, type GattCharacteristic, type GattService, platform } from '@/platform'
+import { findBattery, readBatteryLevel } from '../gatt'
+import type { DeviceDriver, DeviceType, DriverState } from '../types'
 import { type ConnectionState, createConnectionState, type StatusEvent } from './connection-state'
 import { note } from './diagnostics'
-import { findBattery, readBatteryLevel } from './gatt'
 import { pause, within } from './timing'
-import type { DeviceDriver, DeviceType, DriverState } from './types'
 
 const CONNECT_MS = 10_000
 /** Devices need a moment before they can be connected again, and before they answer. */

@@ -1,7 +1,7 @@
 /** What people are told of one connection, made from what its driver and its reconnecting know. */
 import { type AppEvents, platform } from '@/platform'
-import './events'
-import type { BleUiState, LinkState } from './types'
+import '../events'
+import type { BleUiState, LinkState } from '../types'
 
 export type StatusEvent = {
   [Name in keyof AppEvents]: AppEvents[Name] extends BleUiState ? Name : never

@@ -1,10 +1,10 @@
 /** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
 import { type BluetoothPeripheral, platform } from '@/platform'
-import { findBoundRow, setBoundDevice } from './bind-list'
+import { findBoundRow, setBoundDevice } from '../bind-list'
+import type { ConnectableType } from '../types'
 import { note } from './diagnostics'
 import type { ManagedDriver } from './driver'
 import { scan, waitForChoice } from './scan'
-import type { ConnectableType } from './types'
 
 export interface ReconnectPolicy {
   /** Names of devices that may stand in for the bound one when it isn't there. */

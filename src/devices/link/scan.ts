@@ -66,7 +66,7 @@ export async function scan(search: Search): Promise<BluetoothPeripheral[] | unde
     search.signal.removeEventListener('abort', end)
     seekers.delete(seek)
     if (!seekers.size) {
-      void hearing?.then((stop) => stop?.())
+      hearing?.then((stop) => stop?.()).catch(() => {})
       hearing = undefined
     }
   }
