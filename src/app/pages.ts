@@ -51,6 +51,9 @@ export const pages: PageEntry[] = [
   record('general', '一般人群随访', () => import('@/modules/general/page.vue')),
   list('general', '一般人群随访列表', () => import('@/modules/general/list.vue')),
 
+  record('hypertensionArchive', '高血压建档', () => import('@/modules/special-archives/hypertension-page.vue')),
+  record('diabetesArchive', '糖尿病建档', () => import('@/modules/special-archives/diabetes-page.vue')),
+
   record('household', '家庭档案详情', () => import('@/modules/household/page.vue'), { detailTitle: '家庭档案', module: CONTRACTS }),
   list('household', '家庭档案管理', () => import('@/modules/household/list.vue')),
 

@@ -20,7 +20,8 @@ export const hypertensionArchive: UploadKind = {
     ...archive,
     hyptensFirsVisDiaList: [],
     managerOrg: institution(),
-    manaDoctorId: archive.respDoc,
+    // Archives that a first visit opened name the doctor in the second place alone.
+    manaDoctorId: archive.respDoc || archive.respDocId,
   }),
 }
 

@@ -116,7 +116,7 @@ export const referralCard: Card<'reasonRef' | 'refHosp'> = {
   ],
 }
 
-export const nextVisitFields: readonly Field<'flupDocId' | 'nextFlupDate' | 'photo'>[] = [
+export const nextVisitFields: readonly Field<'flupDocId' | 'flupDoc' | 'nextFlupDate' | 'photo'>[] = [
   doctorField,
   {
     kind: 'date',

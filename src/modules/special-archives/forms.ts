@@ -1,0 +1,166 @@
+/** The special archives: what was found when a disease was diagnosed, one for each disease. */
+import { today } from '@/common/dates'
+import { getDoctorList } from '@/config/cache'
+import type { OptionItem } from '@/dictionary'
+import { options } from '@/dictionary/options/option'
+import type { Card, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
+import { texts } from '@/records/blank'
+import { tnbItemData } from '@/records/diabetes'
+import { gxyItemData } from '@/records/hypertension'
+import { renewBodyMass } from '@/visits/form/body-mass'
+
+export interface SpecialArchiveForm {
+  kind: 'hypertensionArchive' | 'diabetesArchive'
+  blank: FormRecord
+  form: FormTable
+  /** What a new one knows of the doctor who writes it. */
+  opening: (doctor: { name: string; doctorNo: string }) => FormRecord
+  /** Notes when it was first saved. */
+  notesCreation?: true
+}
+
+const doctors = (): OptionItem[] =>
+  getDoctorList().map(({ doctorNo, name }) => ({ value: doctorNo, text: name }))
+const yesNo = options('1 有', '2 无')
+
+const mass = renewBodyMass({ weight: 'bodyMassIndex' })
+
+/** A stored archive stays its resident's. */
+const isNew = { not: { state: 'stored' } } as const
+
+const resident = (...[name, number]: readonly [string, string]): ResidentField[] => {
+  const take: ResidentField['settle'] = (form, found) => {
+    if (typeof found !== 'object') return
+    const { residentName, certNumId, infoNum } = found
+    form.fill({ residentName, certNumId, infoNum })
+  }
+  /** Typing a name leaves the resident before, whose number must not stay beside it. */
+  const forget: Rule = (form) => form.fill({ certNumId: '', infoNum: '' })
+  return [
+    {
+      kind: 'resident',
+      label: name,
+      key: 'residentName',
+      by: 'residentName',
+      marked: true,
+      enable: isNew,
+      settle: take,
+      on: { input: forget },
+    },
+    {
+      kind: 'resident',
+      label: number,
+      key: 'certNumId',
+      by: 'certNumId',
+      placeholder: `请输入${number}`,
+      marked: true,
+      enable: isNew,
+      settle: take,
+    },
+  ]
+}
+
+const writtenBy = (responsible: string, alsoAs?: string): Card => ({
+  title: '建档信息',
+  fields: [
+    { kind: 'date', label: '建档日期', key: 'documentDate' },
+    {
+      kind: 'select',
+      label: '责任医生',
+      key: responsible,
+      options: doctors,
+      searchable: true,
+      on: { change: (form, value) => alsoAs && form.fill({ [alsoAs]: value }) },
+    },
+    {
+      kind: 'select',
+      label: '建档人员',
+      key: 'createPer',
+      nameKey: 'createName',
+      options: doctors,
+      searchable: true,
+    },
+  ],
+})
+
+export const hypertensionArchive: SpecialArchiveForm = {
+  kind: 'hypertensionArchive',
+  blank: gxyItemData,
+  notesCreation: true,
+  opening: ({ name, doctorNo }) => ({ createName: name, respDocId: doctorNo, documentDate: today() }),
+  form: {
+    cards: [
+      { title: '基本信息', fields: resident('姓名', '身份证号') },
+      {
+        title: '常规检查',
+        fields: [
+          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: mass } },
+          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: mass } },
+          { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
+          { kind: 'number', label: '收缩压(mmHg)', key: 'systolicPress' },
+          { kind: 'number', label: '舒张压(mmHg)', key: 'diastolicPress' },
+        ],
+      },
+      {
+        title: '健康相关',
+        fields: [
+          { kind: 'choice', label: '检出途径', key: 'checkoutSrc', options: 'sfCheckWaymList', wide: true },
+          { kind: 'date', label: '临床确诊时间', key: 'clinicalDate' },
+          { kind: 'text', label: '确诊单位', key: 'deptOfFirstVisit' },
+          { kind: 'choice', label: '生活自理能力', key: 'viability', options: 'sfCareList', wide: true },
+          {
+            kind: 'choice',
+            label: '经常就诊地点',
+            key: 'clinicAddress',
+            options: 'sfSeedoctorList',
+            wide: true,
+          },
+        ],
+      },
+      writtenBy('respDocId', 'respDoc'),
+    ],
+  },
+}
+
+export const diabetesArchive: SpecialArchiveForm = {
+  kind: 'diabetesArchive',
+  blank: { ...tnbItemData, ...texts('diabatesDrug', 'systolicPress', 'diastolicPress') },
+  opening: ({ name, doctorNo }) => ({
+    createName: name,
+    respDoc: doctorNo,
+    manaDoctorId: doctorNo,
+    createPer: doctorNo,
+    documentDate: today(),
+  }),
+  form: {
+    cards: [
+      { title: '基本信息', fields: resident('姓名', '身份证号码') },
+      {
+        title: '常规检查',
+        fields: [
+          { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: mass } },
+          { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: mass } },
+          { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
+          { kind: 'number', label: '建卡空腹血糖', key: 'fasBdGluMg', unit: 'mmol/L' },
+          { kind: 'number', label: '建卡餐后血糖', key: 'posBdGluMg', unit: 'mmol/L' },
+          { kind: 'number', label: '糖化血红蛋白(%)', key: 'glyHemo' },
+          { kind: 'number', label: '收缩压', key: 'systolicPress' },
+          { kind: 'number', label: '舒张压', key: 'diastolicPress' },
+        ],
+      },
+      {
+        title: '病例信息',
+        fields: [
+          { kind: 'choice', label: '糖尿病家族史', key: 'familyHistroy', options: () => yesNo },
+          { kind: 'choice', label: '口服降糖药', key: 'diabatesDrug', options: () => yesNo },
+          { kind: 'choices', label: '危险因素', key: 'riskFactors', options: 'sfHazardList', wide: true },
+          { kind: 'choice', label: '病例种类', key: 'diabatesType', options: 'sfTypeCaseList', wide: true },
+          { kind: 'date', label: '确诊年月', key: 'dateOfFirstVisit' },
+          { kind: 'text', label: '确诊单位', key: 'deptOfFirstVisit' },
+          { kind: 'text', label: '确诊时症状', key: 'diabatesSymptomsOther' },
+        ],
+      },
+      writtenBy('manaDoctorId'),
+    ],
+  },
+}
