@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { Page } from '@playwright/test'
-import { expect, type Sample, test } from './support/app'
+import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
-import { synchronise } from './support/login'
+import { logIn, synchronise } from './support/login'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
 const dayBefore = (days: number) =>
@@ -173,4 +173,26 @@ test('all that waits is sent from the list of archives, and who was refused is n
   await popup.getByRole('button', { name: '查看原因' }).tap()
   await page.getByRole('button', { name: '打开' }).tap()
   await expect(top(page).getByRole('combobox', { name: '身份证号' })).toHaveValue(refused)
+})
+
+test('a doctor decides about people whom the server lacks in a household', async ({ page, sample }) => {
+  test.slow()
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '家庭档案'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+  const row = top(page).getByRole('row').nth(1)
+  const [head] = /\d{17}[\dX]/.exec(await row.innerText())!
+  const reply = await page.request.get(`${sample.url}/__records?kind=family&certNumId=${head}`)
+  const [household] = await reply.json()
+  const shrunk = { ...household, familyMemberList: [] }
+  const body = { code: 200, data: [{ code: '0', data: shrunk }] }
+  await disturb(page, sample, { path: 'appUploadFamform', answer: 'reply', body })
+  await row.getByRole('checkbox').tap()
+  await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
+  const question = page.getByRole('dialog', { name: '数据差异需要您确认' })
+  await expect(question).toContainText('服务器仅返回 0 名')
+  await question.getByRole('button', { name: '确认' }).tap()
+  await toast(page, '上传成功，1户保留本机数据待重新上传')
+  await expect(rowOf(page, head)).toContainText('未上传')
 })

@@ -21,7 +21,6 @@ import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
-import { uploadKind } from '@/upload/upload'
 import { isBeyondNextYear } from './contracts'
 import HouseholdCell from './HouseholdCell.vue'
 import MembersCell from './MembersCell.vue'
@@ -134,6 +133,5 @@ export const householdList: ListConfig<HouseholdRow, typeof filters> = {
     handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
   },
   ticks: { accepts: isUploadable, refusal: () => '临时档案不支持上传，请先关联后再操作' },
-  upload: (rows, inputter) => uploadKind('household', rows, { inputter }),
   emptyHint: '请先同步数据，或在户主的个人档案中新建家庭档案',
 }
