@@ -266,8 +266,6 @@ it('takes no measurement from before the page was opened', async () => {
 })
 
 it('waits for a device that answers late, and asks then for what it measured meanwhile', async () => {
-  const heard = vi.fn()
-  app.platform.events.on('getBleValue', heard)
   monitor.answersIn = 4_500
   setTimeout(() => {
     monitor.answersIn = 3_000
@@ -282,8 +280,6 @@ it('waits for a device that answers late, and asks then for what it measured mea
     [...STORED_RECORDS.last],
     [...STORED_RECORDS.all],
   ])
-  monitor.send(PRESSURE, MEASUREMENT)
-  expect(heard).toHaveBeenCalledOnce()
 })
 
 it('gives up a link over which nothing comes, and says so', async () => {

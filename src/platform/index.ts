@@ -239,7 +239,7 @@ export interface GattCharacteristic {
   canNotify: boolean
   read(): Promise<Uint8Array>
   write(bytes: readonly number[]): Promise<void>
-  /** Resolves when the device has agreed to report. */
+  /** Resolves when the device has agreed to report. There is one listener: a second takes the place of the first. */
   listen(heard: (bytes: Uint8Array) => void): Promise<void>
 }
 

@@ -27,7 +27,7 @@ const HEARD_EVERY_MS = 1_000
 export function createScriptedBluetooth() {
   const devices: ScriptedDevice[] = []
   const links = new Map<ScriptedDevice, () => void>()
-  const listeners = new Map<ScriptedDevice, { uuid: string; heard: (bytes: Uint8Array) => void }[]>()
+  const listeners = new Map<ScriptedDevice, Map<string, (bytes: Uint8Array) => void>>()
 
   const central = {
     state: 'on' as Awaited<ReturnType<BluetoothService['state']>>,
@@ -57,9 +57,7 @@ export function createScriptedBluetooth() {
         refusals: [],
         written: [],
         send(characteristic, bytes) {
-          for (const { uuid, heard } of listeners.get(device) ?? []) {
-            if (uuid === characteristic) heard(Uint8Array.from(bytes))
-          }
+          listeners.get(device)?.get(characteristic)?.(Uint8Array.from(bytes))
         },
         switchOff() {
           device.isOn = false
@@ -88,7 +86,7 @@ export function createScriptedBluetooth() {
           canNotify: notify,
           read: async () => Uint8Array.from(read ?? []),
           write: async (bytes) => void device.written.push({ uuid, bytes: [...bytes] }),
-          listen: async (heard) => void listeners.get(device)?.push({ uuid, heard }),
+          listen: async (heard) => void listeners.get(device)?.set(uuid, heard),
         }),
       ),
     }))
@@ -134,7 +132,7 @@ export function createScriptedBluetooth() {
         dropped()
       }
       links.set(device, drop)
-      listeners.set(device, [])
+      listeners.set(device, new Map())
       return {
         close: end,
         async services() {

@@ -103,26 +103,17 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
   }
 
   async function askForValues(attempt: Attempt, link: BluetoothLink): Promise<void> {
-    let isLate = false
-    const ask = async () => {
-      const services = await link.services()
-      // Otherwise a slow device would report every measurement twice.
-      if (isLate || !attempt.isOpen()) return
-      await profile.subscribe(services, attempt)
-      battery = findBattery(services)
-    }
-    try {
-      await within(ANSWER_MS, ask(), '设备没有回应，请重新打开设备后重试')
-    } finally {
-      isLate = true
-    }
+    const services = await link.services()
+    if (!attempt.isOpen()) return
+    await profile.subscribe(services, attempt)
+    battery = findBattery(services)
   }
 
   async function subscribe(attempt: Attempt, link: BluetoothLink): Promise<void> {
     await pause(BEFORE_FIRST_QUESTION_MS)
     while (attempt.isOpen()) {
       try {
-        return await askForValues(attempt, link)
+        return await within(ANSWER_MS, askForValues(attempt, link), '设备没有回应，请重新打开设备后重试')
       } catch (error) {
         note(profile.devType, 'no-values', error)
         if (Date.now() - attempt.connectedAt > SILENCE_MS) throw error

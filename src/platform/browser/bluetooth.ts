@@ -48,9 +48,9 @@ function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): Bluetoo
           own[write ? 'writeValueWithResponse' : 'writeValueWithoutResponse'](Uint8Array.from(bytes)),
         ),
       async listen(heard) {
-        own.addEventListener('characteristicvaluechanged', () => {
+        own.oncharacteristicvaluechanged = () => {
           if (own.value) heard(toBytes(own.value))
-        })
+        }
         await inTurn(() => own.startNotifications())
       },
     }
