@@ -1,0 +1,55 @@
+import type { Page } from '@playwright/test'
+import { expect, phone, test } from './support/app'
+import { openList } from './support/lists'
+
+const top = (page: Page) => page.locator('main').last()
+const rows = (page: Page) => top(page).locator('tbody tr')
+const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
+
+const choose = async (page: Page, filter: string, choice: string) => {
+  await button(page, new RegExp(`^${filter}`)).tap()
+  await page.getByRole('menuitem', { name: choice, exact: true }).tap()
+}
+
+test.describe('on a phone', () => {
+  test.use(phone)
+
+  test('an archive is found, corrected, uploaded and deleted, and the list stays where it was', async ({
+    page,
+    sample,
+  }) => {
+    test.slow()
+    await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+    await expect(rows(page)).toHaveCount(20)
+    await choose(page, '人群', '高血压')
+    await expect(rows(page).first()).toContainText('高')
+    await expect(rows(page).filter({ hasNotText: '高' })).toHaveCount(0)
+
+    // The doctor goes on where he was, although what he saved last comes first in the list.
+    const row = rows(page).nth(9)
+    const [certNumId = ''] = /\d{17}[\dX]/.exec(await row.innerText()) ?? []
+    await row.getByRole('button', { name: '编辑' }).tap()
+    const phoneNumber = top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox')
+    await phoneNumber.fill('13800138000')
+    await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+    await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
+    await page.getByRole('button', { name: '返回列表' }).tap()
+    await expect(row).toContainText('未上传')
+    await expect(row).toContainText(certNumId)
+    await expect(row).toBeInViewport()
+
+    await row.getByRole('checkbox').tap()
+    await button(page, '批量上传').tap()
+    await expect(row).toContainText('已上传')
+
+    await top(page).getByPlaceholder('姓名或身份证').fill(certNumId.slice(6))
+    await page.keyboard.press('Enter')
+    await expect(rows(page)).toHaveCount(1)
+    await rows(page).getByRole('button', { name: '更多操作' }).tap()
+    await page.getByRole('menuitem', { name: '删除' }).tap()
+    const question = page.getByRole('dialog', { name: '警告' })
+    await expect(question).toContainText(`${certNumId} 的个人档案`)
+    await question.getByRole('button', { name: '确定' }).tap()
+    await expect(top(page)).toContainText('没有找到符合条件的记录')
+  })
+})
