@@ -1,5 +1,13 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
-import { HOME, LOGIN, MISSING, type PageEntry, SETTINGS, WEB_VIEW } from '@/navigation/registry'
+import {
+  HOME,
+  LOGIN,
+  MISSING,
+  type PageEntry,
+  SETTINGS,
+  SPIROMETER_TEST,
+  WEB_VIEW,
+} from '@/navigation/registry'
 import type { PageLoader } from '@/platform'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 
@@ -34,6 +42,7 @@ export const pages: PageEntry[] = [
   { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: SETTINGS, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
+  { path: SPIROMETER_TEST, title: 'COPD蓝牙测试', keepsMenu: true, load: () => import('@/diagnostics/SpirometerTest.vue') },
   { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
 
   record('profile', '个人信息档案', () => import('@/modules/archive/page.vue'), { detailTitle: '个人档案' }),

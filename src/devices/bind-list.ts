@@ -58,6 +58,16 @@ export function setBoundDevice(devType: DeviceType, device?: BluetoothPeripheral
   if (!row) return
   row.bleMac = device?.id ?? ''
   row.name = device?.name
+  if (!device) row.title = getTypeTitle(devType)
+  save(rows)
+}
+
+/** The doctor's own name for a bound device. An empty one takes it back. */
+export function renameBoundDevice(devType: DeviceType, title: string): void {
+  const rows = readBindList()
+  const row = rows.find((candidate) => candidate.devType === devType)
+  if (!row) return
+  row.title = title.trim() || getTypeTitle(devType)
   save(rows)
 }
 

@@ -30,7 +30,7 @@ export type ConnectableType = Exclude<DeviceType, 'EMP-Ui'>
 
 /** One place for a device of each kind. Stored under "bindList", in the order in which the doctor sees them. */
 export interface BindListRow {
-  /** What the doctor reads: "血糖仪". */
+  /** What the doctor reads: "血糖仪", or the bound device's name by the doctor. */
   title: string
   /** Identifier of the bound device, empty when none is. Means nothing to a person: show `name` instead. */
   bleMac: string
@@ -65,15 +65,21 @@ export interface BleUiState {
 
 /** What a view shows of one kind of device. Reactive. */
 export interface DeviceLink extends Readonly<BleUiState> {
-  /** "血糖仪" */
+  /** "血糖仪", or as the doctor has named the device. */
   readonly title: string
   readonly bound: boolean
+  /** As the bound device calls itself; empty when it doesn't. */
+  readonly name: string
+  /** In percent; null without a connection or when the device doesn't tell. */
+  readonly battery: number | null
+  /** Looks for a bound device without a pause for three minutes, and asks the doctor nothing. */
+  seek(): void
   /**
-   * Looks for the device without a pause for three minutes. Call it right in the tap: when the browser has forgotten
-   * the device, its window opens and the doctor chooses it again.
+   * Does the same for a tap that wants nothing else. Call it right there: when the browser has forgotten the device,
+   * its window opens and the doctor chooses it again.
    */
   reconnect(): Promise<void>
-  /** Ends what `reconnect` began; a connected device stays connected. */
+  /** Ends what these two began; a connected device stays connected. */
   stop(): void
 }
 

@@ -7,10 +7,11 @@ import type { ConnectableType, DeviceLink } from './types'
 
 export function useDeviceLink(devType: ConnectableType): DeviceLink {
   const { driver, reconnect } = kinds[devType]
-  const ui = shallowRef(driver.connection.getUI())
+  const read = () => ({ ...driver.connection.getUI(), battery: driver.getState().battery })
+  const ui = shallowRef(read())
   onScopeDispose(
-    platform.events.on(driver.connection.event, (now) => {
-      ui.value = now
+    platform.events.on(driver.connection.event, () => {
+      ui.value = read()
     }),
   )
   const rows = useBindList()
@@ -18,9 +19,12 @@ export function useDeviceLink(devType: ConnectableType): DeviceLink {
   return reactive({
     title: computed(() => row.value?.title || getTypeTitle(devType)),
     bound: computed(() => Boolean(row.value?.bleMac)),
+    name: computed(() => row.value?.name ?? ''),
+    battery: computed(() => ui.value.battery),
     state: computed(() => ui.value.state),
     text: computed(() => ui.value.text),
     retryMode: computed(() => ui.value.retryMode),
+    seek: () => reconnect.onReconnectRequest(),
     reconnect: () => reconnectDevice(devType),
     stop: () => reconnect.stopForcedRetry(),
   })

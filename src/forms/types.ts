@@ -191,6 +191,8 @@ export interface Form {
   settings(): Record<string, unknown>
   /** Key of a field to what is wrong with it. */
   errors: Record<string, string>
+  /** Key of a field to where its value comes from, until the value changes: "10:32 血压计测得". */
+  origins: Record<string, string>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean
@@ -200,8 +202,8 @@ export interface Form {
   holds(condition: Condition): boolean
   /** Puts another record in place of the open one. Runs no rules. */
   load(record: FormRecord): void
-  /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
-  fill(values: FormRecord): void
+  /** Lays values over the record that come along with a choice, from another record or from a device. Runs no rules. */
+  fill(values: FormRecord, origin?: string): void
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void

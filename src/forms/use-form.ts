@@ -15,6 +15,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const record = reactive<FormRecord>({ ...start })
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
+  const origins = reactive<Record<string, string>>({})
   const lists = new Map<OptionListName, OptionItem[]>()
   const context = () => ({
     record,
@@ -34,6 +35,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     state: pageState,
     settings,
     errors,
+    origins,
     options(source) {
       if (typeof source === 'function') return source(form)
       const list = lists.get(source) ?? copyOptions(source)
@@ -50,16 +52,21 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       // All of them, so that the record takes over the order of the keys, by which changes are told.
       for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, next)
-      for (const key of Object.keys(errors)) delete errors[key]
+      for (const notes of [errors, origins]) for (const key of Object.keys(notes)) delete notes[key]
     },
-    fill(values) {
-      Object.assign(record, values)
-      for (const key of Object.keys(values)) delete errors[key]
+    fill(values, origin) {
+      for (const [key, value] of Object.entries(values)) {
+        if (origin) origins[key] = origin
+        else if (record[key] !== value) delete origins[key]
+        record[key] = value
+        delete errors[key]
+      }
     },
     set(field, key, value, event) {
       if (record[key] === value) return
       record[key] = value
       delete errors[key]
+      delete origins[key]
       field.on?.[event]?.(form, value)
     },
     blur: (field, value) => field.on?.blur?.(form, value),

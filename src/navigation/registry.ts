@@ -10,6 +10,8 @@ export const LOGIN = '/pages/login/login'
 export const SETTINGS = '/pages/system/set/index'
 /** Shows an outside web page. */
 export const WEB_VIEW = '/pages/system/webview/index'
+/** For whoever tries a spirometer; opened from the tools in the header. */
+export const SPIROMETER_TEST = '/pages/demo/fang/copdBleTest'
 /** Says that a page is missing. */
 export const MISSING = '/pages/error/404'
 

@@ -1,11 +1,20 @@
 /** Readings of the devices, which arrive while a form is open. */
 import { watch } from 'vue'
+import { formatDate } from '@/common/dates'
 import { isBlank } from '@/common/values'
+import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
 import type { DeviceReading, ReadingType } from '@/devices/types'
 import { useReadings } from '@/devices/use-readings'
 import type { Form } from '@/forms/types'
 
 type Keys = Readonly<Record<string, string>>
+
+/** "10:32 血压计测得；测量中身体移动" */
+function describe(reading: DeviceReading): string {
+  const device = findBoundRow(reading.devType)?.title || getTypeTitle(reading.devType)
+  const issues = 'issues' in reading ? reading.issues : []
+  return [`${formatDate(new Date(reading.measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
+}
 
 export const takePressureReadings = (
   form: Form,
@@ -26,7 +35,7 @@ function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): 
   function take(reading: DeviceReading) {
     const measured: Record<string, unknown> = { ...reading }
     for (const [value, key] of Object.entries(keys)) {
-      if (!isBlank(measured[value])) form.fill({ [key]: String(measured[value]) })
+      if (!isBlank(measured[value])) form.fill({ [key]: String(measured[value]) }, describe(reading))
     }
   }
 
