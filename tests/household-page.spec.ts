@@ -22,7 +22,10 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   // One that may be renewed this year.
   await top(page).getByRole('button', { name: '本月度需签约/续约' }).tap()
   await page.getByRole('menuitem', { name: '是', exact: true }).tap()
-  const row = top(page).getByRole('row').filter({ hasText: `签约时间：${new Date().getFullYear() - 1}` }).first()
+  const row = top(page)
+    .getByRole('row')
+    .filter({ hasText: `签约时间：${new Date().getFullYear() - 1}` })
+    .first()
   const head = await row.locator('strong').first().innerText()
   await row.getByRole('button', { name: '编辑' }).tap()
 

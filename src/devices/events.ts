@@ -23,7 +23,5 @@ declare module '@/platform' {
     bindListChanged: undefined
     /** Some page wants the window with the bound devices. */
     openBleDevicePopup: undefined
-    /** A page that needs devices has opened: those that are bound and absent are looked for. */
-    autoReconnectBle: undefined
   }
 }

@@ -1,6 +1,7 @@
 /** Readings of the devices, which arrive while a form is open. */
 import { watch } from 'vue'
 import { formatDate } from '@/common/dates'
+import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
 import type { DeviceReading, ReadingType } from '@/devices/types'
@@ -40,8 +41,10 @@ function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): 
   }
 
   useReadings(devices, (reading) => {
-    if (form.state.locked) waiting = reading
-    else take(reading)
+    if (!form.state.locked) return take(reading)
+    waiting = reading
+    // The doctor looks at an earlier visit while the cuff is on the arm.
+    $toast('已收到测量值，返回当前随访后填入')
   })
 
   watch(
