@@ -6,18 +6,18 @@ import { runInTransaction } from './write-queue'
 
 /**
  * Puts an empty table in the place of one of the schema's. All or nothing, so that the application never stands
- * without it. Its indexes, which go with a table, come back with it.
+ * without it. Its indexes and triggers, which go with a table, come back with it.
  */
 export async function rebuildTable(table: string): Promise<void> {
   const columns = columnsOf(table)
   await runInTransaction(async (tx) => {
-    const indexes = await tx.sqlModel<{ sql: string }>(
-      "SELECT sql FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND sql IS NOT NULL",
+    const belongings = await tx.sqlModel<{ sql: string }>(
+      "SELECT sql FROM sqlite_master WHERE type IN ('index', 'trigger') AND tbl_name = ? AND sql IS NOT NULL",
       [table],
     )
     await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
     await tx.execSql(createTableSql(table, columns))
-    for (const { sql } of indexes) await tx.execSql(sql)
+    for (const { sql } of belongings) await tx.execSql(sql)
   })
   bumpDataVersion()
 }

@@ -29,20 +29,26 @@ export function queryRows(db: Database, sql: string, values: readonly SqlInput[]
   }
 }
 
-/** Once for each list of values: all of them or none, and a single trip to the disk. */
+/**
+ * Once for each list of values: all of them or none, and a single trip to the disk. Answers how many rows were changed;
+ * what triggers do besides doesn't count.
+ */
 export function runStatement(
   db: Database,
   sql: string,
   valueLists: readonly (readonly SqlInput[])[] = [[]],
 ): number {
-  const before = db.changes(true)
+  let changed = 0
   const runAll = () => {
     const statement = db.prepare(sql)
     try {
       for (const values of valueLists) {
         if (values.length) statement.bind(values.map(toBind))
+        const before = db.changes(true)
         while (statement.step());
         statement.reset()
+        // A statement that changes no rows leaves the count of an earlier one.
+        if (db.changes(true) > before) changed += db.changes()
       }
     } finally {
       statement.finalize()
@@ -50,7 +56,7 @@ export function runStatement(
   }
   if (valueLists.length > 1) inSavepoint(db, runAll)
   else runAll()
-  return db.changes(true) - before
+  return changed
 }
 
 function inSavepoint(db: Database, work: () => void): void {

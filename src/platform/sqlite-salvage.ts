@@ -60,7 +60,7 @@ function copyRows(from: Database, to: Database, table: string): number {
   }
 }
 
-/** All or nothing, into an empty database, with the indexes made anew. Answers how many rows could be read. */
+/** All or nothing, into an empty database, with the indexes and triggers made anew. Answers how many rows could be read. */
 export function copyReadable(from: Database, to: Database): number {
   // Some tables can be read though the definitions of others are damaged.
   from.exec('PRAGMA writable_schema = ON')
@@ -76,7 +76,7 @@ export function copyReadable(from: Database, to: Database): number {
     to.exec(String(sql))
     rows += copyRows(from, to, String(name))
   }
-  for (const { sql } of definitions('index')) to.exec(String(sql))
+  for (const { sql } of [...definitions('index'), ...definitions('trigger')]) to.exec(String(sql))
   to.exec('COMMIT')
   return rows
 }

@@ -7,6 +7,7 @@ import {
   isGiven,
 } from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
+import { keepFamilyMembers } from './family-members'
 import type { Migration, Step } from './steps'
 
 const text = columnsOfType('TEXT')
@@ -351,5 +352,10 @@ export const migrations: readonly Migration[] = [
       { dropIndex: 'commonFollowUp_certNumId' },
       { dropIndex: 'commonFollowUp_certNum_followupDate' },
     ],
+  },
+  {
+    version: '1.1.8',
+    description: '新增家庭成员索引表 familyMember：按成员的随访状态筛选家庭时，不再逐户读取家庭档案',
+    steps: keepFamilyMembers,
   },
 ]

@@ -21,6 +21,8 @@ type Action =
   | { dedupe: BusinessTable }
   | { update: BusinessTableName; needs: readonly string[]; set: string; where: string }
   | { warnOf: string; warning: string }
+  /** For what no other step can say. */
+  | { run: string }
 
 export type Step = Action & {
   failure?: string
@@ -57,6 +59,8 @@ async function perform(tx: Tx, action: Action, version: string): Promise<void> {
   } else if ('update' in action) {
     if (!(await hasColumns(tx, action.update, action.needs))) return
     await tx.execSql(`UPDATE ${action.update} SET ${action.set} WHERE ${action.where}`)
+  } else if ('run' in action) {
+    await tx.execSql(action.run)
   } else if (await hasColumns(tx, action.warnOf)) {
     console.warn(action.warning)
   }

@@ -1,0 +1,33 @@
+import { beforeEach, expect, it } from 'vitest'
+import { addModel, delModel, editRow, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { rebuildTable } from '@/database/rebuild-table'
+import { installTestPlatform } from '@/platform/testing'
+
+beforeEach(async () => {
+  installTestPlatform()
+  await prepareDatabase()
+})
+
+const numbers = async () => {
+  const rows = await sqlModel<{ certNumId: string }>('SELECT certNumId FROM familyMember ORDER BY certNumId')
+  return rows.map(({ certNumId }) => certNumId)
+}
+const withMembers = (...certNumIds: unknown[]) =>
+  JSON.stringify({ familyMemberList: certNumIds.map((certNumId) => ({ certNumId })) })
+
+it('knows the people of every household, whatever is written', async () => {
+  await addModel('familyFile', { id: 1, headCertNum: '11x', data: withMembers('11X', ' 12 ', '', null) })
+  await addModel('familyFile', { id: 2, headCertNum: '21', data: 'not JSON' })
+  expect(await numbers()).toEqual(['11X', '12', '21'])
+
+  expect(await editRow('familyFile', 1, { data: withMembers('13') })).toBe(1)
+  expect(await numbers()).toEqual(['11X', '13', '21'])
+  await editRow('familyFile', 2, { headCertNum: '22' })
+  await delModel('familyFile', 'id = 1')
+  expect(await numbers()).toEqual(['22'])
+
+  await rebuildTable('familyFile')
+  await addModel('familyFile', { id: 2, headCertNum: '23', data: '{"familyMemberList":null}' })
+  expect(await numbers()).toEqual(['23'])
+})
