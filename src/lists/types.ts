@@ -6,7 +6,7 @@ import type { PageButton } from './buttons/page-buttons'
 /** Days are "YYYY-MM-DD"; a range is empty or holds its first and last day. */
 export type DayRange = readonly string[]
 
-export type FilterValue = string | number | boolean | DayRange
+export type FilterValue = string | number | boolean | DayRange | readonly string[]
 /**
  * `searchText` and `divisionId`, the grid that all lists share, have their places at the top of the page. A list
  * without one of them doesn't offer it.
@@ -39,6 +39,8 @@ export interface CountedDays extends CountedRecords {
 export type FilterControl =
   /** The first option stands for all records and names the filter. */
   | { control: 'choice'; field: string; options: readonly FilterOption[] }
+  /** Several at once. Nothing chosen stands for all records. */
+  | { control: 'choices'; field: string; label: string; options: readonly FilterOption[] }
   | { control: 'switch'; field: string; label: string }
   /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
@@ -78,6 +80,16 @@ export interface Column {
   onDemand?: boolean
 }
 
+/** An upload besides the usual one, with a button of its own in the tool bar. */
+export interface FurtherUpload<Row> {
+  /** What the doctor reads while nothing is ticked. */
+  hint: string
+  /** Why nothing of the ticked rows can be sent. Asked before the doctor has to say who enters the records. */
+  refusal: (ticked: readonly Row[]) => Promise<string | undefined>
+  /** An empty message says nothing. */
+  send: (ticked: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
+}
+
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Under which the server grants buttons. */
   pageCode?: string
@@ -110,6 +122,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   }
   /** What "批量上传" does with the ticked rows. */
   upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
+  /** By the key of the button. The rows stay ticked. */
+  furtherUploads?: Readonly<Record<string, FurtherUpload<Row>>>
   /** What to do when there are no records at all. */
   emptyHint: string
 }

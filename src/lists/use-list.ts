@@ -7,7 +7,7 @@ import { useAppStore } from '@/store/app'
 import type { Inputter } from '@/upload/upload'
 import { keepPlaces } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
-import type { FilterControl, Filters, ListConfig, ListPage, ListRow } from './types'
+import type { FilterControl, Filters, FurtherUpload, ListConfig, ListPage, ListRow } from './types'
 
 const PAGE_SIZE = 20
 
@@ -39,6 +39,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const uploadLoading = ref(false)
   let latestQuery = 0
 
+  const isTickable = (row: Row) => ticks?.accepts?.(row) ?? true
   const readPage = (number: number) => config.load(formData.value, { number, size: PAGE_SIZE })
 
   /** Who has left the page for the first one keeps his place. */
@@ -82,7 +83,10 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** After records have changed: the last page may have lost its only row. */
   async function initData(): Promise<void> {
+    const ticked = selectedList.value
     await show(() => readInPlace(listData.value))
+    const ids = new Set([...ticked, ...selectedList.value].map(({ id }) => id))
+    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
     if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
   }
 
@@ -107,26 +111,43 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** Says once why some can't be ticked. */
   function selectionChange(rows: readonly Row[]): void {
-    const accepted = rows.filter((row) => ticks?.accepts?.(row) ?? true)
+    const accepted = rows.filter(isTickable)
     selectedList.value = accepted
     const refused = rows.length - accepted.length
     if (refused && ticks?.refusal) $toast(ticks.refusal(refused))
   }
 
-  async function batchUpload(): Promise<void> {
-    if (!upload || uploadLoading.value) return
+  async function uploadTicked({ hint, refusal, send }: FurtherUpload<Row>): Promise<void> {
+    if (uploadLoading.value) return
     const rows = selectedList.value
-    if (!rows.length) return $toast('请先勾选需要上传的数据!')
+    if (!rows.length) return $toast(hint)
     if (!getSysWebUrl()) return $toast('请先设置上传地址!')
-    const asksFirst = useAppStore().setOptions.openInputterPopup === true
-    const inputter = asksFirst ? await askInputter?.() : undefined
-    if (asksFirst && !inputter) return
     uploadLoading.value = true
-    const { message } = await upload(rows, inputter)
-    uploadLoading.value = false
-    // The doctor may have left this list and opened it anew.
-    platform.events.emit('refresh', { refresh: true })
-    $toast(message)
+    try {
+      const reason = await refusal(rows)
+      if (reason) return $toast(reason)
+      const asksFirst = useAppStore().setOptions.openInputterPopup === true
+      const inputter = asksFirst ? await askInputter?.() : undefined
+      if (asksFirst && !inputter) return
+      const { message } = await send(rows, inputter)
+      // The doctor may have left this list and opened it anew.
+      platform.events.emit('refresh', { refresh: true })
+      if (message) $toast(message)
+    } finally {
+      uploadLoading.value = false
+    }
+  }
+
+  async function batchUpload(): Promise<void> {
+    if (!upload) return
+    await uploadTicked({
+      hint: '请先勾选需要上传的数据!',
+      refusal: async () => undefined,
+      send(rows, inputter) {
+        selectedList.value = []
+        return upload(rows, inputter)
+      },
+    })
   }
 
   return {
@@ -147,5 +168,6 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     btnReset,
     selectionChange,
     batchUpload,
+    uploadTicked,
   }
 }

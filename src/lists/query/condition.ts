@@ -23,6 +23,8 @@ export type Condition =
   | Comparison
   /** One of them is enough. */
   | { any: readonly Condition[] }
+  /** What no comparison can say. It calls the list's table by its name. */
+  | { sql: string }
 
 /** What the person typed, with nothing in it that LIKE would read as a wildcard. */
 export const contains = (column: string, text: string): Condition => ({
@@ -33,6 +35,7 @@ export const contains = (column: string, text: string): Condition => ({
 
 export function toSql(table: string, condition: Condition): string {
   if ('any' in condition) return `(${condition.any.map((one) => toSql(table, one)).join(' OR ')})`
+  if ('sql' in condition) return `(${condition.sql})`
   const { column, since, isNumber, operator } = condition
   const own = `${table}.${column}`
   // Forms leave an empty text where a date or a number is missing, and it would count as 0.
@@ -43,4 +46,7 @@ export function toSql(table: string, condition: Condition): string {
 
 /** In the order in which the statement asks for them. */
 export const valuesOf = (conditions: readonly Condition[]): SqlInput[] =>
-  conditions.flatMap((condition) => ('any' in condition ? valuesOf(condition.any) : condition.values))
+  conditions.flatMap((condition) => {
+    if ('any' in condition) return valuesOf(condition.any)
+    return 'sql' in condition ? [] : condition.values
+  })

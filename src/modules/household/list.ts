@@ -1,62 +1,46 @@
 /** The households of the doctor's villages, with who of them is still to be visited or uploaded. */
 import dayjs from 'dayjs'
 import { $toast } from '@/common/toast'
-import type { TableRow } from '@/database/schema'
-import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
-import { contains } from '@/lists/query/condition'
-import { readPage, type WithForm } from '@/lists/query/page-query'
+import { type Condition, contains } from '@/lists/query/condition'
 import type { ListConfig } from '@/lists/types'
-import {
-  ANY,
-  allOf,
-  hasUploadStatus,
-  isInGrid,
-  isWithin,
-  options,
-  uploadStatusList,
-} from '@/lists/usual-filters'
+import { ANY, allOf, isInGrid, isWithin, options } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
+import type { AskAboutConflicts } from '@/sync/conflicts/types'
+import { uploadKind } from '@/upload/upload'
 import { isBeyondNextYear } from './contracts'
 import HouseholdCell from './HouseholdCell.vue'
+import { type HouseholdRow, readHouseholds } from './list-rows'
 import MembersCell from './MembersCell.vue'
+import { visitsUpload } from './upload-visits'
+import { hasHouseholdStatus, householdStatuses } from './visit-status'
 
 const { page, table, name } = recordKinds.household
 
-const COLUMNS = [
-  'id',
-  'headResidentName AS residentName',
-  'headCertNum AS certNumId',
-  ...['houseNum', 'familyMembers', 'divisionId', 'createDate', 'uploadStatus', 'reason'],
-  'syncOrphanRevertedToNotUploadedAt',
-]
-
-type Known = Pick<
-  TableRow<'familyFile'>,
-  | 'id'
-  | 'houseNum'
-  | 'familyMembers'
-  | 'divisionId'
-  | 'createDate'
-  | 'uploadStatus'
-  | 'reason'
-  | 'syncOrphanRevertedToNotUploadedAt'
->
-export type HouseholdRow = WithForm<Known & { residentName: string | null; certNumId: string | null }>
-
-const NO_DAYS: readonly string[] = []
+const NONE: readonly string[] = []
 const filters = {
   searchText: '',
   divisionId: '',
-  uploadStatus: ANY,
+  uploadStatus: NONE,
+  visitStatus: NONE,
   /** "1" ends before the next month begins. */
   renewal: ANY,
-  createDate: NO_DAYS,
+  createDate: NONE,
 }
+
+const archiveStatuses = ['已上传', '未上传', '上传失败']
+const toOptions = (statuses: readonly string[], prefix = '') =>
+  statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
+
+const hasStatus = (status: string): Condition =>
+  status === '未上传'
+    ? { sql: `ifnull(${table}.uploadStatus, '') IN ('', '未上传')` }
+    : { column: 'uploadStatus', operator: '=', values: [status] }
 
 const renewalList = options('本月度需签约/续约', { value: '1', text: '是' }, { value: '2', text: '否' })
 const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
@@ -81,9 +65,10 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
 const isUploadable = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
-export const householdList: ListConfig<HouseholdRow, typeof filters> = {
+export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, typeof filters> => ({
   buttons: [
     { path: 'batchUpload', name: '家庭档案上传' },
+    { path: 'handleFollowUpUpload', name: '随访上传', location: 'toolbar', icon: 'upload' },
     { path: 'handleEdit', name: '编辑' },
     { path: 'handleFollowup', name: '随访', type: 'success' },
     { path: 'handleAddSign', name: '签约', type: 'purple' },
@@ -91,39 +76,49 @@ export const householdList: ListConfig<HouseholdRow, typeof filters> = {
   ],
   filters,
   controls: [
-    { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
+    {
+      control: 'choices',
+      field: 'uploadStatus',
+      label: '档案上传',
+      options: toOptions(archiveStatuses, '家庭档案-'),
+    },
+    { control: 'choices', field: 'visitStatus', label: '随访上传', options: toOptions(householdStatuses) },
     { control: 'choice', field: 'renewal', options: renewalList },
-    { control: 'days', field: 'createDate', label: '创建时间' },
+    {
+      control: 'calendar',
+      field: 'createDate',
+      counted: {
+        tableName: table,
+        dateField: 'createDate',
+        popupTitle: '选择创建时间',
+        triggerPlaceholder: '创建时间',
+        countUnit: '户',
+        quickRanges: ['week', 'month', 'lastMonth', 'currentYear'],
+      },
+    },
   ],
-  load: ({ searchText, divisionId, uploadStatus, renewal, createDate }, window) =>
-    readPage<HouseholdRow>(
+  load: ({ searchText, divisionId, uploadStatus, visitStatus, renewal, createDate }, window) =>
+    readHouseholds(
       {
-        table,
         conditions: allOf(
-          searchText !== '' &&
-            (/\d/.test(searchText)
-              ? contains('headCertNum', searchText)
-              : contains('familyMembers', searchText)),
+          searchText !== '' && contains(/\d/.test(searchText) ? 'headCertNum' : 'familyMembers', searchText),
           isInGrid(divisionId),
-          hasUploadStatus(table, uploadStatus),
+          uploadStatus.length > 0 && { any: uploadStatus.map(hasStatus) },
           isWithin('createDate', createDate),
           renewal !== ANY && {
             column: 'signingTime',
             operator: 'between',
             values: renewal === '1' ? [0, nextMonth()] : [nextMonth() + 1, Number.MAX_SAFE_INTEGER],
           },
+          hasHouseholdStatus(visitStatus),
         ),
-        columns: COLUMNS,
-        formFields: ['familyMemberList', 'contractFormList'],
-        order: ['createDate'],
       },
       window,
     ),
-  countText: (total) => `共 ${total} 户`,
   columns: [
-    { title: '户主', cell: ResidentCell, card: 'left' },
-    { title: '家庭档案', cell: HouseholdCell },
+    { title: '户主', cell: HouseholdCell },
     { title: '家庭成员', cell: MembersCell },
+    { title: '操作时间', cell: SavedTimeCell, onDemand: true },
   ],
   toolbar: {},
   actions: {
@@ -133,5 +128,7 @@ export const householdList: ListConfig<HouseholdRow, typeof filters> = {
     handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
   },
   ticks: { accepts: isUploadable, refusal: () => '临时档案不支持上传，请先关联后再操作' },
+  upload: (rows, inputter) => uploadKind('household', rows, { inputter, ask }),
+  furtherUploads: { handleFollowUpUpload: visitsUpload },
   emptyHint: '请先同步数据，或在户主的个人档案中新建家庭档案',
-}
+})

@@ -28,11 +28,11 @@ export function crowdsOf(popClass: unknown): MemberVisit[] {
 }
 
 /** The lung disease is followed by doctors whom the server allows it. */
-export function mayVisit(visit: MemberVisit): boolean {
-  if (visit !== 'copd') return true
-  const { page, list } = recordKinds.copd
-  return findPage(page) !== undefined && useAppStore().menuPermission.get(list) === true
-}
+export const hasCopdPermission = (): boolean =>
+  useAppStore().menuPermission.get(recordKinds.copd.list) === true
+
+export const mayVisit = (visit: MemberVisit): boolean =>
+  visit !== 'copd' || (findPage(recordKinds.copd.page) !== undefined && hasCopdPermission())
 
 export function visitsOf(popClass: unknown): MemberVisit[] {
   const visits = crowdsOf(popClass).filter(mayVisit)

@@ -1,0 +1,112 @@
+/** The rows of the list of households, with what other records say about their people. */
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import type { TableRow } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { relationName } from '@/dictionary/tables/family-relations'
+import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
+import type { ListPage, PageWindow } from '@/lists/types'
+import { parseFamilySignMemberText, readHousehold } from '@/records/household'
+import { type HouseholdStatus, type MemberStatus, readMemberVisits, worstOf } from './visit-status'
+
+const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate', 'uploadStatus'] as const
+const FATE_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
+
+type Column = (typeof OWN_COLUMNS)[number] | (typeof FATE_COLUMNS)[number]
+type StoredRow = WithForm<
+  Pick<TableRow<'familyFile'>, Column> & { residentName: string | null; certNumId: string | null }
+>
+
+export interface MemberLine {
+  text: string
+  status?: MemberStatus
+  /** There was an archive, and the doctor has deleted it. */
+  isArchiveDeleted: boolean
+}
+
+export interface HouseholdRow extends StoredRow {
+  /** For the column that most lists have. */
+  lastTime: StoredRow['createDate']
+  members: MemberLine[]
+  visitStatus: HouseholdStatus
+  /** Why visits of its people were refused. */
+  failures: string[]
+}
+
+const numberOf = (certNumId: unknown) =>
+  String(certNumId ?? '')
+    .trim()
+    .toUpperCase()
+
+const membersOf = ({ form }: Pick<StoredRow, 'form'>) => readHousehold(form)?.familyMemberList ?? []
+
+/** The ID numbers of the head and the members, each once. */
+export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumId' | 'form'>[]): string[] => [
+  ...new Set(
+    rows
+      .flatMap((row) => [row.certNumId, ...membersOf(row).map(({ certNumId }) => certNumId)])
+      .map(numberOf)
+      .filter(Boolean),
+  ),
+]
+
+async function findDeletedArchives(numbers: readonly string[]): Promise<Set<string>> {
+  const rows = await sqlModel<{ number: string }>(
+    `SELECT upper(certNumId) AS number FROM profile WHERE certNumId ${IN_LIST}
+     GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
+    [numbers.flatMap(anyCase)],
+  )
+  return new Set(rows.map(({ number }) => number))
+}
+
+/** The names in the order of the column, each with its ID number. Two people of one name keep their own. */
+function namedMembers(row: StoredRow): { text: string; number: string }[] {
+  const known = [...membersOf(row), { residentName: row.residentName ?? '', certNumId: row.certNumId ?? '' }]
+  return parseFamilySignMemberText(row.familyMembers).map(({ residentName, relationshipCode }) => {
+    const position = known.findIndex((member) => String(member.residentName ?? '').trim() === residentName)
+    const [member] = position < 0 ? [] : known.splice(position, 1)
+    return {
+      text: `${residentName} - ${relationName(relationshipCode)}`,
+      number: numberOf(member?.certNumId),
+    }
+  })
+}
+
+export async function readHouseholds(
+  asked: Pick<ListQuery, 'conditions'>,
+  window: PageWindow,
+): Promise<ListPage<HouseholdRow>> {
+  const page = await readPage<StoredRow>(
+    {
+      ...asked,
+      table: 'familyFile',
+      columns: [
+        ...OWN_COLUMNS,
+        ...FATE_COLUMNS,
+        'headResidentName AS residentName',
+        'headCertNum AS certNumId',
+      ],
+      formFields: ['familyMemberList', 'contractFormList'],
+      order: ['createDate'],
+    },
+    window,
+  )
+  const numbers = extractFamilyCertNumIds(page.rows)
+  const [visits, deleted] = await Promise.all([readMemberVisits(numbers), findDeletedArchives(numbers)])
+  const rows = page.rows.map((row): HouseholdRow => {
+    const own = extractFamilyCertNumIds([row]).map((number) => visits.get(number))
+    return {
+      ...row,
+      lastTime: row.createDate,
+      members: namedMembers(row).map(({ text, number }) => ({
+        text,
+        status: visits.get(number)?.status,
+        isArchiveDeleted: deleted.has(number),
+      })),
+      visitStatus: worstOf(own.map((one) => one?.status)),
+      failures: own.flatMap((one) => one?.failures ?? []),
+    }
+  })
+  return { ...page, rows }
+}

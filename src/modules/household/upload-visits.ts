@@ -1,0 +1,119 @@
+/** Brings the visits of whole households to the server: of each person what it doesn't have yet, kind after kind. */
+import { translateError } from '@/common/errors'
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { FurtherUpload } from '@/lists/types'
+import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
+import type { FailedRecord, Inputter } from '@/upload/types'
+import { uploadKind } from '@/upload/upload'
+import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
+import { hasCopdPermission, type MemberVisit, VISITS, visitLabel } from './member-visits'
+import { UNSENT } from './visit-status'
+
+interface Pending {
+  kind: MemberVisit
+  visits: { id: number }[]
+}
+
+/** Kinds without such visits are left out. */
+export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
+  const numbers = extractFamilyCertNumIds(rows).flatMap(anyCase)
+  const read = (kind: MemberVisit) => {
+    const { table, type = undefined } = { type: undefined, ...recordKinds[kind] }
+    return sqlModel<{ id: number }>(
+      `SELECT id FROM ${table} WHERE certNumId ${IN_LIST} AND ${UNSENT} AND ${notDeletedCondition()}
+       ${type === undefined ? '' : `AND type = ${type}`} ORDER BY id`,
+      [numbers],
+    )
+  }
+  const kinds = VISITS.filter((kind) => kind !== 'copd' || hasCopdPermission())
+  const pending = await Promise.all(kinds.map(async (kind) => ({ kind, visits: await read(kind) })))
+  return pending.filter(({ visits }) => visits.length > 0)
+}
+
+export interface FamilyFollowUpUploadSummary {
+  total: number
+  success: number
+  fail: number
+  /** The device has no network, so nothing was sent. */
+  offline: boolean
+  /** The connection broke, and what came later was not tried. */
+  networkError: boolean
+  skipped: number
+  failList: (Pick<FailedRecord, 'residentName' | 'reason'> & { label: string })[]
+}
+
+export async function uploadFamilyFollowUp(
+  pending: readonly Pending[],
+  inputter?: Inputter,
+): Promise<FamilyFollowUpUploadSummary> {
+  const total = pending.reduce((sum, { visits }) => sum + visits.length, 0)
+  const summary: FamilyFollowUpUploadSummary = {
+    ...{ total, success: 0, fail: 0, skipped: 0 },
+    ...{ offline: false, networkError: false, failList: [] },
+  }
+  if (platform.runtime.networkType() === 'none') return { ...summary, fail: total, offline: true }
+  for (const { kind, visits } of pending) {
+    if (summary.networkError) {
+      summary.skipped += visits.length
+      continue
+    }
+    const { success, fail, failed, isOffline } = await uploadKind(kind, visits, { inputter })
+    summary.success += success
+    summary.fail += fail
+    summary.networkError = isOffline
+    summary.failList.push(...failed.map((one) => ({ ...one, label: visitLabel(kind) })))
+  }
+  return summary
+}
+
+const MOST_LINES = 6
+
+const tell = (title: string, ...lines: string[]): void =>
+  void platform.feedback.ask({ title, content: lines.join('\n'), confirm: '知道了', cancel: false })
+
+/** Who failed, and why, stays until the doctor has read it. Answers what a passing message says. */
+function tellSummary(summary: FamilyFollowUpUploadSummary): string {
+  const { total, success, fail, skipped, failList } = summary
+  const again = '请连接网络后重新上传。'
+  if (summary.offline) tell('网络异常', `当前网络不可用，${total}条随访未上传。`, again)
+  else if (summary.networkError)
+    tell('网络异常', '上传过程中网络中断。', `已上传${success}条，${fail + skipped}条未上传。`, again)
+  else if (failList.length)
+    tell(
+      `随访上传：成功${success}条，失败${fail}条`,
+      ...failList
+        .slice(0, MOST_LINES)
+        .map(
+          ({ residentName, label, reason }) =>
+            `${residentName || '未知居民'}（${label}随访）：${reason || '未知原因'}`,
+        ),
+      ...(failList.length > MOST_LINES ? [`...等共${failList.length}条失败`] : []),
+    )
+  else return `随访上传完成：成功${success}条，失败${fail}条`
+  return ''
+}
+
+export const visitsUpload: FurtherUpload<HouseholdRow> = {
+  hint: '请先勾选需要上传的家庭档案!',
+  async refusal(rows) {
+    try {
+      const pending = await collectPendingFamilyFollowUp(rows)
+      if (pending.length) return undefined
+      return `所选家庭暂无待上传的随访数据${hasCopdPermission() ? '' : '（已跳过慢阻肺）'}`
+    } catch (error) {
+      return `查询待上传随访失败：${translateError(error)}`
+    }
+  },
+  async send(rows, inputter) {
+    try {
+      const summary = await uploadFamilyFollowUp(await collectPendingFamilyFollowUp(rows), inputter)
+      return { message: tellSummary(summary) }
+    } catch (error) {
+      return { message: `随访上传失败：${translateError(error)}` }
+    }
+  },
+}

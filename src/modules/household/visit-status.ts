@@ -1,0 +1,107 @@
+/** How far the visits of a household's people have got to the server: what its list shows, and what a filter asks. */
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { Condition } from '@/lists/query/condition'
+
+/** The worst first: what holds for one of its people holds for the household. */
+export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
+const NO_VISITS = '随访-无数据'
+
+export type MemberStatus = (typeof VISIT_STATUSES)[number]
+export type HouseholdStatus = MemberStatus | typeof NO_VISITS
+
+export const worstOf = (statuses: readonly (MemberStatus | undefined)[]): HouseholdStatus =>
+  VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS
+
+/** A visit that was refused is one that isn't uploaded, too. */
+const REFUSED = `uploadStatus LIKE '%上传失败%'`
+export const UNSENT = `ifnull(uploadStatus, '') NOT LIKE '%已上传%'`
+
+/** Of every kind and day. */
+const visits = (columns: string, which: string, generalColumns = columns) =>
+  `SELECT ${columns} FROM followUp WHERE ${which} AND ${notDeletedCondition()}
+   UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${which} AND ${notDeletedCondition()}`
+
+export interface MemberVisits {
+  status: MemberStatus
+  /** Why the server refused some, a line each. */
+  failures: string[]
+}
+
+const KINDS = new Map([
+  [0, '一般人群'],
+  [1, '高血压'],
+  [2, '糖尿病'],
+  [4, '慢阻肺'],
+])
+
+interface Refusal {
+  number: string
+  residentName: string | null
+  type: number
+  reason: string
+}
+
+/** By ID number in capital letters. Who was never visited has no entry. */
+export async function readMemberVisits(numbers: readonly string[]): Promise<Map<string, MemberVisits>> {
+  const bound = [numbers.flatMap(anyCase)]
+  const theirs = `certNumId ${IN_LIST.replace('?', '?1')}`
+  const [people, refusals] = await Promise.all([
+    sqlModel<{ number: string; refused: 0 | 1; unsent: 0 | 1 }>(
+      `SELECT upper(certNumId) AS number, max(${REFUSED}) AS refused, max(${UNSENT}) AS unsent
+       FROM (${visits('certNumId, uploadStatus', theirs)}) GROUP BY number`,
+      bound,
+    ),
+    sqlModel<Refusal>(
+      visits(
+        'upper(certNumId) AS number, residentName, type, reason',
+        `${theirs} AND ${REFUSED} AND reason <> ''`,
+        'upper(certNumId), residentName, 0, reason',
+      ),
+      bound,
+    ),
+  ])
+  const linesOf = (number: string) =>
+    refusals
+      .filter((refusal) => refusal.number === number)
+      .map(
+        ({ residentName, type, reason }) =>
+          `${residentName ?? ''}（${KINDS.get(Number(type)) ?? '慢病'}随访）：${reason}`,
+      )
+  return new Map(
+    people.map(({ number, refused, unsent }) => [
+      number,
+      { status: VISIT_STATUSES[refused ? 0 : unsent ? 1 : 2], failures: linesOf(number) },
+    ]),
+  )
+}
+
+/** Households with somebody who has such a visit. Few visits wait, so these are found first. */
+const withVisits = (which: string) =>
+  `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${visits('upper(certNumId)', which)}))`
+
+const hasVisits = (table: string) =>
+  `EXISTS (SELECT 1 FROM ${table} WHERE certNumId IN (member.certNumId, lower(member.certNumId)) AND ${notDeletedCondition()})`
+
+/** Most people have visits, so one is looked for in each household. */
+const IS_VISITED = `EXISTS (
+  SELECT 1 FROM familyMember AS member
+  WHERE member.familyId = familyFile.id AND (${hasVisits('followUp')} OR ${hasVisits('commonFollowUp')})
+)`
+
+const CONDITIONS: Record<HouseholdStatus, string> = {
+  '随访-已上传': `${IS_VISITED} AND NOT ${withVisits(UNSENT)}`,
+  '随访-未上传': `${withVisits(UNSENT)} AND NOT ${withVisits(REFUSED)}`,
+  '随访-上传失败': withVisits(REFUSED),
+  '随访-无数据': `NOT ${IS_VISITED}`,
+}
+
+/** In the order in which doctors choose. */
+export const householdStatuses = Object.keys(CONDITIONS)
+
+export const hasHouseholdStatus = (chosen: readonly string[]): Condition | false => {
+  const asked = Object.entries(CONDITIONS).filter(([status]) => chosen.includes(status))
+  return asked.length > 0 && { any: asked.map(([, sql]) => ({ sql })) }
+}
