@@ -2,6 +2,7 @@
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
 import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
+import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { visitFilters } from '@/visits/list/filters'
@@ -9,6 +10,7 @@ import { readVisits } from '@/visits/list/rows'
 import { middle } from './middle'
 
 const ARCHIVES = 100_000
+const HOUSEHOLDS = 30_000
 const RESIDENTS = 5_000
 const VISITS = 40
 const CHUNK = 500
@@ -63,6 +65,32 @@ async function fillArchives(): Promise<void> {
   }
 }
 
+/** Of the visited residents, and of many who were never visited. */
+async function fillHouseholds(): Promise<void> {
+  await platform.sqlite.run(connection.name, 'DELETE FROM familyFile')
+  for (let first = 0; first < HOUSEHOLDS; first += CHUNK) {
+    const rows = Array.from({ length: CHUNK }, (_, row) => {
+      const household = first + row
+      const familyMemberList = [0, 1, 2].map((member) => ({
+        residentName: `王秀英${member}`,
+        certNumId: `330106195203${String(household * 3 + member).padStart(6, '0')}`,
+        relationship: '99',
+      }))
+      return {
+        headResidentName: '王秀英0',
+        headCertNum: familyMemberList[0]!.certNumId,
+        familyMembers: '王秀英0@02，王秀英1@99，王秀英2@99',
+        createDate: 1_700_000_000_000 + household * 60_000,
+        uploadStatus: '已上传',
+        divisionId: `4399210010${household % 12}`,
+        is_deleted: 0,
+        data: JSON.stringify({ familyMemberList, remark: '一般情况良好，按时服药。'.repeat(60) }),
+      }
+    })
+    await addModel('familyFile', rows)
+  }
+}
+
 const FIRST_PAGE = { number: 1, size: 20 }
 
 interface MeasuredList {
@@ -76,6 +104,8 @@ const readVisitPage = (asked: Partial<typeof visitFilters>) => () =>
   readVisits(recordKinds.hypertension, { ...visitFilters, ...asked }, FIRST_PAGE)
 const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
   readArchives({ ...archiveFilters, ...asked }, FIRST_PAGE)
+const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
+  readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
 
 const lists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
@@ -94,6 +124,16 @@ const lists: Readonly<Record<string, MeasuredList>> = {
       'no filter': readArchivePage({}),
       高血压或糖尿病: readArchivePage({ specPopClass: '3' }),
       缺项: readArchivePage({ ziliaoStatus: '2' }),
+    },
+  },
+  '30,000 households': {
+    table: 'familyFile',
+    fill: fillHouseholds,
+    reads: {
+      'no filter': readHouseholdPage({}),
+      '随访-已上传': readHouseholdPage({ visitStatus: ['随访-已上传'] }),
+      '随访-未上传 or 随访-上传失败': readHouseholdPage({ visitStatus: ['随访-未上传', '随访-上传失败'] }),
+      '随访-无数据': readHouseholdPage({ visitStatus: ['随访-无数据'] }),
     },
   },
 }

@@ -4,15 +4,15 @@
  */
 import type { Step } from './steps'
 
-/** Capital letters only: an ID number may end in "x" or "X". */
+/** An ID number may end in "x" or "X". With a row for each, other tables are searched by the number as it stands. */
 const insertMembers = (which: string) => `
   INSERT INTO familyMember (familyId, certNumId)
-  SELECT DISTINCT household, upper(trim(number)) FROM (
+  SELECT DISTINCT household, iif(isSmall, lower(trim(number)), upper(trim(number))) FROM (
     SELECT id AS household, headCertNum AS number FROM familyFile
     UNION ALL
     SELECT familyFile.id, value ->> 'certNumId'
     FROM familyFile, json_each(iif(json_valid(data), data, '{}'), '$.familyMemberList') WHERE type = 'object'
-  ) WHERE ${which} AND trim(number) <> ''`
+  ), (SELECT false AS isSmall UNION ALL SELECT true) WHERE ${which} AND trim(number) <> ''`
 
 const removeMembers = (household: string) => `DELETE FROM familyMember WHERE familyId = ${household}.id`
 

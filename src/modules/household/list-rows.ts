@@ -1,14 +1,61 @@
 /** The rows of the list of households, with what other records say about their people. */
+import dayjs from 'dayjs'
 import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { relationName } from '@/dictionary/tables/family-relations'
-import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
+import { type Condition, contains } from '@/lists/query/condition'
+import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
+import { ANY, allOf, isInGrid, isWithin } from '@/lists/usual-filters'
 import { parseFamilySignMemberText, readHousehold } from '@/records/household'
-import { type HouseholdStatus, type MemberStatus, readMemberVisits, worstOf } from './visit-status'
+import {
+  type HouseholdStatus,
+  hasHouseholdStatus,
+  type MemberStatus,
+  readMemberVisits,
+  worstOf,
+} from './visit-status'
+
+const NONE: readonly string[] = []
+
+export const householdFilters = {
+  searchText: '',
+  divisionId: '',
+  uploadStatus: NONE,
+  visitStatus: NONE,
+  /** "1" ends before the next month begins. */
+  renewal: ANY,
+  createDate: NONE,
+}
+
+export const archiveStatuses = ['已上传', '未上传', '上传失败']
+
+/** A household that says nothing was never uploaded. */
+const hasStatus = (status: string): Condition =>
+  status === '未上传'
+    ? { sql: `ifnull(familyFile.uploadStatus, '') IN ('', '未上传')` }
+    : { column: 'uploadStatus', operator: '=', values: [status] }
+
+const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
+
+function conditionsOf(asked: typeof householdFilters): Condition[] {
+  const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = asked
+  return allOf(
+    searchText !== '' && contains(/\d/.test(searchText) ? 'headCertNum' : 'familyMembers', searchText),
+    isInGrid(divisionId),
+    uploadStatus.length > 0 && { any: uploadStatus.map(hasStatus) },
+    isWithin('createDate', createDate),
+    renewal !== ANY && {
+      column: 'signingTime',
+      operator: 'between',
+      values: renewal === '1' ? [0, nextMonth()] : [nextMonth() + 1, Number.MAX_SAFE_INTEGER],
+    },
+    hasHouseholdStatus(visitStatus),
+  )
+}
 
 const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate', 'uploadStatus'] as const
 const FATE_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
@@ -74,12 +121,12 @@ function namedMembers(row: StoredRow): { text: string; number: string }[] {
 }
 
 export async function readHouseholds(
-  asked: Pick<ListQuery, 'conditions'>,
+  asked: typeof householdFilters,
   window: PageWindow,
 ): Promise<ListPage<HouseholdRow>> {
   const page = await readPage<StoredRow>(
     {
-      ...asked,
+      conditions: conditionsOf(asked),
       table: 'familyFile',
       columns: [
         ...OWN_COLUMNS,

@@ -1,11 +1,9 @@
 /** The households of the doctor's villages, with who of them is still to be visited or uploaded. */
-import dayjs from 'dayjs'
 import { $toast } from '@/common/toast'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
-import { type Condition, contains } from '@/lists/query/condition'
 import type { ListConfig } from '@/lists/types'
-import { ANY, allOf, isInGrid, isWithin, options } from '@/lists/usual-filters'
+import { options } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
@@ -15,35 +13,17 @@ import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import { uploadKind } from '@/upload/upload'
 import { isBeyondNextYear } from './contracts'
 import HouseholdCell from './HouseholdCell.vue'
-import { type HouseholdRow, readHouseholds } from './list-rows'
+import { archiveStatuses, type HouseholdRow, householdFilters, readHouseholds } from './list-rows'
 import MembersCell from './MembersCell.vue'
 import { visitsUpload } from './upload-visits'
-import { hasHouseholdStatus, householdStatuses } from './visit-status'
+import { householdStatuses } from './visit-status'
 
 const { page, table, name } = recordKinds.household
 
-const NONE: readonly string[] = []
-const filters = {
-  searchText: '',
-  divisionId: '',
-  uploadStatus: NONE,
-  visitStatus: NONE,
-  /** "1" ends before the next month begins. */
-  renewal: ANY,
-  createDate: NONE,
-}
-
-const archiveStatuses = ['已上传', '未上传', '上传失败']
 const toOptions = (statuses: readonly string[], prefix = '') =>
   statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
 
-const hasStatus = (status: string): Condition =>
-  status === '未上传'
-    ? { sql: `ifnull(${table}.uploadStatus, '') IN ('', '未上传')` }
-    : { column: 'uploadStatus', operator: '=', values: [status] }
-
 const renewalList = options('本月度需签约/续约', { value: '1', text: '是' }, { value: '2', text: '否' })
-const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
 
 const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
   $goLevel2(page, row.certNumId ?? '', 'navigateTo', {
@@ -65,7 +45,7 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
 const isUploadable = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
-export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, typeof filters> => ({
+export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, typeof householdFilters> => ({
   buttons: [
     { path: 'batchUpload', name: '家庭档案上传' },
     { path: 'handleFollowUpUpload', name: '随访上传', location: 'toolbar', icon: 'upload' },
@@ -74,7 +54,7 @@ export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, 
     { path: 'handleAddSign', name: '签约', type: 'purple' },
     { path: 'handleDel', name: '删除' },
   ],
-  filters,
+  filters: householdFilters,
   controls: [
     {
       control: 'choices',
@@ -97,24 +77,7 @@ export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, 
       },
     },
   ],
-  load: ({ searchText, divisionId, uploadStatus, visitStatus, renewal, createDate }, window) =>
-    readHouseholds(
-      {
-        conditions: allOf(
-          searchText !== '' && contains(/\d/.test(searchText) ? 'headCertNum' : 'familyMembers', searchText),
-          isInGrid(divisionId),
-          uploadStatus.length > 0 && { any: uploadStatus.map(hasStatus) },
-          isWithin('createDate', createDate),
-          renewal !== ANY && {
-            column: 'signingTime',
-            operator: 'between',
-            values: renewal === '1' ? [0, nextMonth()] : [nextMonth() + 1, Number.MAX_SAFE_INTEGER],
-          },
-          hasHouseholdStatus(visitStatus),
-        ),
-      },
-      window,
-    ),
+  load: readHouseholds,
   columns: [
     { title: '户主', cell: HouseholdCell },
     { title: '家庭成员', cell: MembersCell },

@@ -80,19 +80,17 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
 
 /** Households with somebody who has such a visit. Few visits wait, so these are found first. */
 const withVisits = (which: string) =>
-  `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${visits('upper(certNumId)', which)}))`
+  `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${visits('certNumId', which)}))`
 
 const hasVisits = (table: string) =>
-  `EXISTS (SELECT 1 FROM ${table} WHERE certNumId IN (member.certNumId, lower(member.certNumId)) AND ${notDeletedCondition()})`
+  `EXISTS (SELECT 1 FROM familyMember JOIN ${table} USING (certNumId)
+    WHERE familyId = familyFile.id AND ${notDeletedCondition(table)})`
 
 /** Most people have visits, so one is looked for in each household. */
-const IS_VISITED = `EXISTS (
-  SELECT 1 FROM familyMember AS member
-  WHERE member.familyId = familyFile.id AND (${hasVisits('followUp')} OR ${hasVisits('commonFollowUp')})
-)`
+const IS_VISITED = `(${hasVisits('followUp')} OR ${hasVisits('commonFollowUp')})`
 
 const CONDITIONS: Record<HouseholdStatus, string> = {
-  '随访-已上传': `${IS_VISITED} AND NOT ${withVisits(UNSENT)}`,
+  '随访-已上传': `NOT ${withVisits(UNSENT)} AND ${IS_VISITED}`,
   '随访-未上传': `${withVisits(UNSENT)} AND NOT ${withVisits(REFUSED)}`,
   '随访-上传失败': withVisits(REFUSED),
   '随访-无数据': `NOT ${IS_VISITED}`,
