@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
-import { goToList } from './support/lists'
+import { goToList, openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
 
 test.use(phone)
@@ -71,4 +71,50 @@ test('a damaged database file that was set aside can be exported, and removed', 
   await page.getByRole('button', { name: '删除文件' }).tap()
   await dialog(page, '删除后无法找回').getByRole('button', { name: '删除', exact: true }).tap()
   await expect(damaged).toBeHidden()
+})
+
+test('of a resident’s two archives one stays, and an answer that comes meanwhile stops the clean-up', async ({
+  page,
+  sample,
+}) => {
+  test.slow()
+  await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+  const [certNumId] = /\d{17}[\dX]/.exec(await top(page).getByRole('row').nth(1).innerText())!
+  const archives = top(page).getByRole('row').filter({ hasText: certNumId })
+  await archives.getByRole('button', { name: '编辑' }).tap()
+  await top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox').fill('13800138000')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await page.getByRole('button', { name: '返回列表' }).tap()
+
+  await top(page).getByRole('button', { name: '更多操作', exact: true }).last().tap()
+  await page.getByText('新建档案').tap()
+  await top(page).getByRole('group', { name: '居民姓名' }).getByRole('combobox').fill(certNumId)
+  await page.getByRole('option').filter({ hasText: certNumId }).tap()
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await page.getByRole('button', { name: '仍要另存一份' }).tap()
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  await expect(archives).toHaveCount(2)
+
+  const late = { path: 'uploadBaseInfo', answer: 'late', ms: 8_000 }
+  await page.request.post(`${sample.url}/__control`, { data: late })
+  await archives.last().getByRole('checkbox').tap()
+  await top(page).getByRole('button', { name: '批量上传' }).tap()
+  await page.getByRole('button', { name: '首页' }).tap()
+  await card(page, '设置').tap()
+  await top(page).getByRole('button', { name: '清理重复档案' }).tap()
+  const sheet = page.getByRole('dialog', { name: '清理重复档案' })
+  await sheet.getByRole('radio').first().tap()
+  await expect(page.getByRole('status').filter({ hasText: '成功：1条' })).toBeVisible()
+  await sheet.getByRole('button', { name: '清理未保留的 1 份' }).tap()
+  await dialog(page, '其中 1 份已上传后台').getByRole('button', { name: '确认清理' }).tap()
+  await dialog(page, '数据已变化').getByRole('button', { name: '重新扫描' }).tap()
+
+  await expect(sheet.getByRole('radio', { name: '已上传后台' })).toBeChecked()
+  await sheet.getByRole('button', { name: '清理未保留的 1 份' }).tap()
+  await dialog(page, '将保留 1 组各 1 份').getByRole('button', { name: '确认清理' }).tap()
+  await dialog(page, '已清理 1 份重复档案').getByRole('button', { name: '知道了' }).tap()
+  await top(page).getByRole('button', { name: '返回' }).tap()
+  await goToList(page, '个人档案')
+  await expect(archives).toHaveCount(1)
+  await expect(archives).toContainText('已上传')
 })
