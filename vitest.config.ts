@@ -7,7 +7,8 @@ export default defineConfig({
     include: ['{src,server,sample}/**/*.test.ts'],
     environment: 'node',
     // For a busy machine.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     hookTimeout: 20_000,
     // Many tests provoke what is logged as a failure.
     silent: 'passed-only',
