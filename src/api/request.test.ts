@@ -45,6 +45,18 @@ it.each([
   expect(device.feedback.toasts).toEqual(toasts)
 })
 
+it.each([
+  [{ code: 500, msg: '已终止管理' }, 'refused'],
+  [{ code: '200' }, 'no-answer'],
+  [{ code: 504, msg: 'Gateway Timeout' }, 'no-answer'],
+  ['<html>', 'no-answer'],
+])('knows after %j whether the server may have done it', async (data, expected) => {
+  answer = { status: 200, data }
+  const tell = vi.fn()
+  await uploadGxyFollow({ followUpList: [] }, { tell })
+  expect(tell).toHaveBeenCalledWith(expect.any(String), expected)
+})
+
 it('gives each request the credentials that it needs', async () => {
   answer = { status: 200, data: success }
   expect(await uploadTcmSetFollowUp({ dataList: [] })).toEqual(success)

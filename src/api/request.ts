@@ -50,6 +50,12 @@ function toQuery(data: RequestOptions['data'] = {}): string {
   return query.size ? `?${query}` : ''
 }
 
+/** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
+const SAY_NOTHING = ['200', '0', '408', '502', '504']
+
+/** Whether the server itself has said no. A reply in other words comes from what stands in front of it. */
+const isRefusal = ({ code }: Partial<ApiReply>) => code !== undefined && !SAY_NOTHING.includes(String(code))
+
 export async function request<Result = unknown>(
   options: RequestOptions,
   baseKey = 'sysWebUrl',
@@ -77,6 +83,5 @@ export async function request<Result = unknown>(
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
   if (accepts(reply)) return (returnFullResponse ? reply : reply.data) as Result
   console.error('请求失败', url, reply.msg)
-  // A reply in other words doesn't come from the server itself, but from what stands in front of it.
-  tell(reply.msg ? translateError(reply.msg) : '请求失败', 'code' in reply ? 'refused' : 'no-answer')
+  tell(reply.msg ? translateError(reply.msg) : '请求失败', isRefusal(reply) ? 'refused' : 'no-answer')
 }

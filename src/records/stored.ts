@@ -24,6 +24,15 @@ export function readRecord(data: unknown): StoredRecord | undefined {
   return isRecord(record) ? record : undefined
 }
 
+/** Texts and numbers that stand where there is no identifier. All records that have one of them would be one. */
+const NO_ID = /^\s*(null|undefined|0|-1)?\s*$/i
+
+/** Under which the server knows the record. */
+export function readServerId({ id }: StoredRecord): string | number | undefined {
+  const canBeId = typeof id === 'string' || (typeof id === 'number' && Number.isFinite(id))
+  return canBeId && !NO_ID.test(String(id)) ? id : undefined
+}
+
 /** The server's record with the pictures and fields that only the device has; the same object when there are none. */
 export function addPreservedFields(table: string, server: StoredRecord, local: StoredRecord): StoredRecord {
   const preserved = Object.entries(local).filter(

@@ -154,6 +154,7 @@ it('tries a page three times, and goes on from there the next time', async () =>
   for (const [changes, days] of [
     [{ tongbType: 1 }, 0],
     [{}, 1],
+    [{}, -2],
   ] as const) {
     await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
     await run({ dataType: ['4'] })
@@ -175,13 +176,35 @@ it('ends a download that brings the same page for ever, and says so', async () =
     { state: 'failed', text: expect.stringContaining('没有下载完整') },
   ])
   expect(await count('personSign')).toBe(100)
+
+  await reply('sys/commonFollowUpData', { records: [], pages: 1_000_000 })
+  await run({ dataType: ['6'] })
+  expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
+})
+
+it('fetches the pages that are added while it runs', async () => {
+  const page = (number: number, pages: number) => ({
+    records: Array.from({ length: 100 }, (_, i) => ({ id: `${number}-${i}` })),
+    pages,
+  })
+  for (const [number, pages] of [
+    [1, 2],
+    [2, 3],
+    [3, 3],
+  ] as const) {
+    const body = { code: 200, data: page(number, pages) }
+    await fault({ path: 'sys/commonFollowUpData', page: number, answer: 'reply', body })
+  }
+  await run({ dataType: ['6'] })
+  expect(await count('commonFollowUp')).toBe(300)
 })
 
 it('skips what is no record, and counts it', async () => {
-  await reply('sys/baseInfoData', [null, { id: '7', certNumId: '1' }])
+  const unreadable = { id: '8', updateTime: { toString: null, valueOf: null } }
+  await reply('sys/baseInfoData', [null, unreadable, { id: '7', certNumId: '1' }])
   await reply('user/list', [null, ...users])
   await run({ dataType: ['1', '2'] })
-  expect(syncProgress.records).toMatchObject([{ state: 'done', saved: 1, saveFail: 1 }])
+  expect(syncProgress.records).toMatchObject([{ state: 'done', saved: 1, saveFail: 2 }])
   const { account, password } = sample
   await logIn({ account, password, passwordMd5: '' })
   expect(device.feedback.toasts).toContain('登录成功')

@@ -266,8 +266,8 @@ it('finds a visit that was corrected after its answer was lost', async () => {
   expect(await onPlatform(first)).toMatchObject([corrected])
 })
 
-it('finds a visit that was accepted without an identifier', async () => {
-  heard = (reply) => reply.replace(/"id":"?\d+"?/g, '"id":""')
+it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an identifier', async (none) => {
+  heard = (reply) => reply.replace(/"id":"?\d+"?/g, `"id":${none}`)
   const id = await record(first)
   await upload()
   expect(await stored()).toMatchObject([{ itemId: '', uploadStatus: '已上传' }])

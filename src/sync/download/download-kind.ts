@@ -18,6 +18,9 @@ import { downloadPages, PAGE_SIZE, type Page } from './pages'
 import { getResumeCursor } from './resume-cursor'
 import type { ServerRecord } from './to-rows'
 
+/** A server may leave out records after it has counted its pages, but not for ever. */
+const MOST_EMPTY_PAGES = 10
+
 export interface KindResult {
   /** Uploaded rows that the server no longer knows. */
   reverted: number
@@ -47,12 +50,20 @@ function readPage({ subject, lists }: RecordKind, payload: unknown): { content: 
   }
 }
 
+/** One record that can't be read must not keep the others of its page away. */
 async function toRows({ lists, fromArchives }: RecordKind, records: ServerRecord[][]): Promise<ServerRow[]> {
   const archiveOf = fromArchives
     ? await findLocalArchives(records.flat().map(({ certNumId }) => certNumId))
     : () => undefined
   return lists.flatMap(({ toRow }, i) =>
-    records[i]!.map((record) => toRow(record, archiveOf(record.certNumId))),
+    records[i]!.flatMap((record) => {
+      try {
+        return toRow(record, archiveOf(record.certNumId))
+      } catch (error) {
+        console.warn('服务器的记录无法读取', error)
+        return []
+      }
+    }),
   )
 }
 
@@ -69,6 +80,7 @@ export async function downloadKind(
   const unanswered = unansweredRows(entry.table)
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsaved = 0
+  let pagesWithoutNew = 0
   progress.state = 'running'
 
   /** Pages are stored together, because each transaction waits for the disk; one that fails, by itself. */
@@ -96,8 +108,9 @@ export async function downloadKind(
     const rows: ServerRow[][] = []
     let isRepeated = false
     for (const { number, total, content, isLast } of pages) {
-      const { lists, unreadable } = content
+      const { lists } = content
       const page = await toRows(kind, lists)
+      const unreadable = content.unreadable + lists.flat().length - page.length
       const count = page.length + unreadable
       progress.pages = total
       progress.downloaded += count
@@ -106,8 +119,8 @@ export async function downloadKind(
         progress.saveFail += unreadable
         progress.failMsg ||= '服务器返回了空记录，已跳过'
       }
-      const hasNew = seen.add(page)
-      isRepeated ||= !isLast && !hasNew
+      pagesWithoutNew = seen.add(page) ? 0 : pagesWithoutNew + 1
+      isRepeated ||= pagesWithoutNew > (isLast ? MOST_EMPTY_PAGES : 0)
       rows.push(page)
     }
     await save(rows)

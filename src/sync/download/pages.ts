@@ -79,7 +79,9 @@ export async function downloadPages<Content>(server: Server, download: Download<
     const numbers = Array.from({ length: last - next + 1 }, (_, i) => next + i)
     const pages = numbers.map(async (number) => {
       const payload = await fetchPage(server, path, number)
-      total ??= (isRecord(payload) && Number(payload.pages)) || undefined
+      const told = isRecord(payload) ? Number(payload.pages) : 0
+      // Records that are added meanwhile may need a further page.
+      if (told > 0) total = Math.max(total ?? 0, told)
       return { number, total, ...read(payload) }
     })
     return Promise.all(pages)

@@ -26,7 +26,8 @@ function readAll(): Record<string, ResumeCursor | undefined> {
 
 export function getResumeCursor(kind: string): ResumeCursor | undefined {
   const cursor = readAll()[kind]
-  return cursor && Date.now() - cursor.updatedAt < VALID_MS ? cursor : undefined
+  // One from the future was written while the clock was ahead.
+  return cursor && Math.abs(Date.now() - cursor.updatedAt) < VALID_MS ? cursor : undefined
 }
 
 export function saveResumeCursor(kind: string, cursor: Omit<ResumeCursor, 'updatedAt'>): void {

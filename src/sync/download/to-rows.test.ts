@@ -42,6 +42,11 @@ it.each([
   expect(row).toMatchObject({ uploadStatus: '已上传', ...expected })
 })
 
+it('takes for an identifier only what can be one', () => {
+  const ids = ['1734567890123456789', 7, 0, '-1', 'null', ' ', {}, [], true, null]
+  expect(ids.map((id) => toProfile({ id }).itemId ?? '')).toEqual([ids[0], 7, ...ids.slice(2).map(() => '')])
+})
+
 it('keeps the whole record, with what the device knows better', () => {
   const { data } = toFollowUp(1)({ id: '9', rate: '70', residentName: '王' }, archive)
   expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', residentName: '王', divisionId: 'g1' })

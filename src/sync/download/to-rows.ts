@@ -1,6 +1,7 @@
 /** Turns the server's records into rows of the local tables. */
 import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
+import { readServerId } from '@/records/stored'
 import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>
@@ -38,7 +39,7 @@ const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => 
 export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
-  itemId: record.id,
+  itemId: readServerId(record),
   residentName:
     record.residentName || record.name || record.realName || record.personName || record.userName || '',
   reason: '',
@@ -55,7 +56,7 @@ export const toFollowUp =
       ...uploaded(withKnown(record, { divisionId, residentName })),
       ...pick(record, 'certNumId', 'compeleteRate'),
       residentName,
-      itemId: record.id,
+      itemId: readServerId(record),
       type,
       followupDate: toTime(record.followupDate),
       nextFlupDate: toTimeOrBlank(record.nextFlupDate),
@@ -71,7 +72,7 @@ export const toCommonFollowUp: ToRow = (record, archive) => {
   return {
     ...uploaded(withKnown(record, { divisionId, residentName })),
     ...pick(record, 'residentId', 'visitId'),
-    itemId: record.id,
+    itemId: readServerId(record),
     residentName,
     certNumId: record.certNumId || '',
     followupDate: toTimeOrBlank(record.followupDate),
@@ -86,7 +87,7 @@ export const toFamilyFile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
-  itemId: record.id,
+  itemId: readServerId(record),
   familyMembers: buildFamilySignMembersText(record.familyMemberList),
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
   signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),

@@ -1,6 +1,6 @@
 /** The platform's answer to an upload: one result for each record, in any order. */
 import { isRecord } from '@/common/values'
-import type { StoredRecord } from '@/records/stored'
+import { readServerId, type StoredRecord } from '@/records/stored'
 
 export interface UploadResultItem {
   /** "1" is a refusal. */
@@ -41,7 +41,8 @@ export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
 
 export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   const record = data ?? result
-  return isRecord(record) ? record : {}
+  if (!isRecord(record)) return {}
+  return 'id' in record ? { ...record, id: readServerId(record) } : record
 }
 
 export function extractUploadFailMsg(item: UploadResultItem): string {

@@ -64,6 +64,13 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
     { copdFollowUpCurdrugstatList: drugs, examNum: 'S1' },
   ],
   [
+    'hypertension',
+    'followUp',
+    { hyptensFollowUpCurdrugstatList: drugs },
+    { hyptensFollowUpCurdrugstatList: {}, examNum: 'S1' },
+    { hyptensFollowUpCurdrugstatList: drugs, examNum: 'S1' },
+  ],
+  [
     'copdActive',
     'followUp',
     { copdDrugList: drugs },
