@@ -9,7 +9,6 @@ export default defineConfig({
     // For a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,
-    hookTimeout: 20_000,
     // Many tests provoke what is logged as a failure.
     silent: 'passed-only',
   },
