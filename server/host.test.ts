@@ -42,6 +42,7 @@ beforeAll(async () => {
       const pouring = setInterval(pour, 1)
       return response.on('close', () => clearInterval(pouring))
     }
+    if (path === '/unfinished') return request.socket.write('HTTP/1.1 200 OK\r\n\r\n{"records":')
     if (path === '/large') return response.end(Buffer.alloc(2000))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
@@ -130,6 +131,7 @@ it.each([
   ['another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
   ['a change to no protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
   ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
+  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`), 504, 'timeout'],
   ['a platform that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
   ['a platform that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
 ])('says why it does not pass on %s', async (_case, send, status, reason) => {
@@ -164,6 +166,12 @@ async function sendRaw(lines: string[], body = ''): Promise<string> {
   socket.write(`${lines.join('\r\n')}\r\nhost: x\r\nconnection: close\r\n\r\n${body}`)
   return text(socket)
 }
+
+it('gives up a device that went out of reach in the middle of a request', async () => {
+  const fromApplication = ['sec-fetch-site: same-origin', 'sec-fetch-dest: empty', 'content-length: 900']
+  const half = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...fromApplication]
+  expect(await sendRaw(half, 'x'.repeat(500))).toBe('')
+})
 
 it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])('outlives a request for %s', async (path) => {
   expect(await sendRaw([`GET ${path} HTTP/1.1`])).toMatch(/^HTTP\/1.1 4/)

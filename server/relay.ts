@@ -4,6 +4,7 @@
  */
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
+import { addAbortSignal } from 'node:stream'
 
 export interface RelaySettings {
   /** Requests go to these origins only. */
@@ -76,7 +77,9 @@ export function createRelay({
       if (method !== 'GET' && method !== 'POST') throw new RelayError('refused', `不转发 ${method} 请求`)
       const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
       const url = allowedUrl(target, allowedOrigins)
-      const body = method === 'POST' ? await readBody(request, sizeLimit, hold, requestFailures) : undefined
+      // A device that is out of reach must not keep its half of a request in memory.
+      const sent = method === 'POST' && addAbortSignal(timeLimit, request)
+      const body = sent ? await readBody(sent, sizeLimit, hold, requestFailures) : undefined
       const reply = await callPlatform({
         url,
         method,
@@ -86,6 +89,8 @@ export function createRelay({
         signal: AbortSignal.any([finished.signal, timeLimit]),
       })
       const data = await readBody(reply, sizeLimit, hold, replyFailures)
+      // Without a length, a reply that is cut off looks whole.
+      timeLimit.throwIfAborted()
       response.writeHead(reply.statusCode ?? 502, pick(reply.headers, passedToApplication)).end(data)
     } catch (error) {
       const failure =
