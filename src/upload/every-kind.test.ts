@@ -50,10 +50,11 @@ it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, ser
       basicInfoHistoryList: [
         { historyName: '0202', value: ['0202'] },
         { historyName: '0203', value: [] },
+        { historyName: '0302', id: 'S3' },
       ],
     },
     'archive',
-    { basicInfoHistoryList: [{ historyName: '0202' }] },
+    { basicInfoHistoryList: [{ historyName: '0202' }, { historyName: '0302' }] },
   ],
   [
     'general',

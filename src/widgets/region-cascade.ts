@@ -76,12 +76,11 @@ export function useRegionCascade(hideLevels: () => number) {
       if (regions.length) columns[level] = regions
       items.push(regions.find((region) => region.code === code) ?? { code, name: '' })
     }
-    const below = wanted.length < LEVELS ? await queryRegionData(wanted.length, wanted.at(-1)) : []
     if (asked !== latest) return
-    if (below.length) columns.push(below)
     selectedItems.value = items
     cascaderColumns.value = Array.from(columns, (column) => column ?? [])
     loading.value = false
+    if (wanted.length < LEVELS) await load(wanted.length, items.at(-1), false)
   }
 
   const chosen = computed((): ChosenRegion => {

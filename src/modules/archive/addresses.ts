@@ -103,9 +103,10 @@ export function leaveDoor(form: Form, name: AddressName): void {
 }
 
 /** The resident lives where they are registered. */
-export function copyAddress({ record, fill }: Form): void {
+export function copyAddress({ record, fill, settings }: Form): void {
   const { permanent, current } = ADDRESSES
-  for (const part of ['text', 'door', 'region', 'codes', 'names', 'village'] as const) {
+  const chosen = settings().usePlatformRegion === true ? (['codes', 'names', 'village'] as const) : []
+  for (const part of ['text', 'door', 'region', ...chosen] as const) {
     const value = record[permanent[part]]
     fill({ [current[part]]: Array.isArray(value) ? [...value] : (value ?? '') })
   }

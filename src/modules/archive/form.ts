@@ -1,6 +1,7 @@
 /** The health archive of a resident, in the order of the paper form. */
 import { getDoctorList, getTownsVillagesList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
+import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
 import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
@@ -28,7 +29,7 @@ const doctors = (): OptionItem[] =>
 const grids = (): OptionItem[] =>
   getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
 
-const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
+export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
 /** The classes follow the diseases; the doctor may also set them directly. */
 const followDisease =
@@ -36,10 +37,12 @@ const followDisease =
   (form, value) => {
     const followed = FOLLOWED_DISEASES[name]
     if (!followed) return
-    const others = String(form.record.specPopClass ?? '')
-      .split(',')
-      .filter((code) => code && code !== followed.popClass)
-    form.fill({ specPopClass: (value ? [...others, followed.popClass] : others).join(',') })
+    const classes = codesOf(form.record.specPopClass)
+    const others = classes.filter((code) => code !== followed.popClass)
+    if (!value) form.fill({ specPopClass: others.join(',') })
+    else if (others.length === classes.length) {
+      form.fill({ specPopClass: [...classes, followed.popClass].join(',') })
+    }
     form.state[startsVisit(followed.visit)] = value === true
   }
 
@@ -124,6 +127,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
       { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
       { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },
       { kind: 'choice', label: '签约', key: 'signFlag', options: 'sfSignList' },
+      { kind: 'choices', label: '人群分类', key: 'specPopClass', options: 'spopClassList', wide: true },
       {
         kind: 'resident',
         label: '身份证号',
@@ -141,7 +145,6 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
       { kind: 'text', label: '工作单位', key: 'company' },
       { kind: 'text', label: '联系人姓名', key: 'contactName' },
       { kind: 'number', label: '联系人电话', key: 'contactTel' },
-      { kind: 'choices', label: '人群分类', key: 'specPopClass', options: 'spopClassList', wide: true },
       { kind: 'slot', label: '户籍地址', name: 'permanentAddress', key: 'permanentAdd' },
       {
         kind: 'text',

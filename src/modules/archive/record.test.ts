@@ -9,7 +9,15 @@ const stored = {
   residentName: '李秀英',
   fromServer: { kept: true },
   basicInfoHistoryList: [
-    { id: 'H1', historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2019-05-01', year: 3 },
+    { id: 'H0', historyName: '0202', historyHave: '有', descr: '妊娠期高血压' },
+    {
+      id: 'H1',
+      historyName: '0202',
+      historyHave: '有',
+      descr: '高血压2级',
+      definiteDate: '2019-05-01',
+      year: 3,
+    },
     { id: 'H2', historyName: '0277', historyHave: '有', value: ['有'] },
     ...['阑尾切除', '骨折手术', '白内障手术'].map((descr, i) => ({
       id: `S${i}`,
@@ -29,7 +37,9 @@ it.each([
   ['no dictionary yet', []],
 ])('keeps every row of the history through a save with %s', (_, known) => {
   const saved = toRecord(toFields(stored, known), known)
-  expect(idsOf(saved.basicInfoHistoryList).sort()).toEqual(['H1', 'H2', 'S0', 'S1', 'S2'])
+  expect(idsOf(saved.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
+  const rows = stored.basicInfoHistoryList.map((row) => expect.objectContaining(row))
+  expect(saved.basicInfoHistoryList).toEqual(expect.arrayContaining(rows))
   expect(idsOf(saved.basicFamilyDiseaseList)).toEqual(['F1', 'F2'])
   expect(saved).toMatchObject({ fromServer: { kept: true } })
   expect(Object.keys(saved).filter((key) => key.includes('.'))).toEqual([])

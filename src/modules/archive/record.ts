@@ -101,7 +101,7 @@ export function toFields(record: StoredRecord, diseases: readonly Disease[]): St
     const row = history.findLast(({ historyName }) => historyName === code)
     fields[keys.tick] = isTicked(row)
     fields[keys.date] = isTicked(row) ? text(row?.definiteDate) : ''
-    if (name === '其他') fields[keys.name] = isTicked(row) && row?.descr !== name ? text(row?.descr) : ''
+    if (name === '其他') fields[keys.name] = row?.descr === name ? '' : text(row?.descr)
   }
   for (const { code } of EVENTS) {
     const rows = history.filter(({ historyName }) => historyName === code)
@@ -121,30 +121,39 @@ export function toFields(record: StoredRecord, diseases: readonly Disease[]): St
 
 /**
  * The record with its lists made from the form's fields. Rows that the form has no field for stay: diseases that the
- * dictionary doesn't know, a third operation, other relatives.
+ * dictionary doesn't know, a second row of one disease, a third operation, other relatives.
  */
-export function toRecord(fields: StoredRecord, diseases: readonly Disease[]): StoredRecord {
+export function toRecord(
+  fields: StoredRecord,
+  diseases: readonly Disease[],
+  /** The doctor said that there was no disease, which locks the ticks. */
+  isHealthy = false,
+): StoredRecord {
   const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
   const history = rowsOf<HistoryRow>(record.basicInfoHistoryList)
   const family = rowsOf<FamilyRow>(record.basicFamilyDiseaseList)
   const codes: readonly string[] = [...diseases, ...EVENTS].map(({ code }) => code)
 
-  const diseaseRows = diseases.map(({ code, name }): HistoryRow => {
+  const diseaseRows = diseases.flatMap(({ code, name }): HistoryRow[] => {
     const keys = diseaseKeys(code)
     const have = fields[keys.tick] === true
     // A row that isn't ticked must not keep its identifier, by which readers take the disease for a fact.
-    const stored = have ? history.findLast(({ historyName }) => historyName === code) : undefined
-    return {
-      ...stored,
-      historyType: '02',
-      historyName: code,
-      descr: (name === '其他' && text(fields[keys.name])) || name,
-      historyHave: have ? '有' : '无',
-      value: have ? ['有'] : [],
-      definiteDate: have ? text(fields[keys.date]) : '',
-      text: name,
-      data: { value: '有', text: name, disable: false },
-    }
+    const rows = have ? history.filter(({ historyName }) => historyName === code) : []
+    const shown = rows.at(-1)
+    return [
+      ...rows.slice(0, -1),
+      {
+        ...shown,
+        historyType: '02',
+        historyName: code,
+        descr: text(name === '其他' ? fields[keys.name] : shown?.descr) || name,
+        historyHave: have ? '有' : '无',
+        value: have ? ['有'] : [],
+        definiteDate: have ? text(fields[keys.date]) : '',
+        text: name,
+        data: { value: '有', text: name, disable: isHealthy },
+      },
+    ]
   })
   const eventRows = EVENTS.flatMap(({ code }) => {
     const stored = history.filter(({ historyName }) => historyName === code)

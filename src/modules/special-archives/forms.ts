@@ -1,13 +1,15 @@
 /** The special archives: what was found when a disease was diagnosed, one for each disease. */
 import { today } from '@/common/dates'
+import { $toast } from '@/common/toast'
 import { getDoctorList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
-import type { Card, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
+import type { Card, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { tnbItemData } from '@/records/diabetes'
 import { gxyItemData } from '@/records/hypertension'
 import { renewBodyMass } from '@/visits/form/body-mass'
+import type { Resident } from '@/widgets/residents'
 
 export interface SpecialArchiveForm {
   kind: 'hypertensionArchive' | 'diabetesArchive'
@@ -28,12 +30,9 @@ const mass = renewBodyMass({ weight: 'bodyMassIndex' })
 /** A stored archive stays its resident's. */
 const isNew = { not: { state: 'stored' } } as const
 
-const resident = (...[name, number]: readonly [string, string]): ResidentField[] => {
-  const take: ResidentField['settle'] = (form, found) => {
-    if (typeof found !== 'object') return
-    const { residentName, certNumId, infoNum } = found
+const resident = (name: string, number: string, unknown?: string): ResidentField[] => {
+  const take = (form: Form, { residentName, certNumId, infoNum }: Resident) =>
     form.fill({ residentName, certNumId, infoNum })
-  }
   /** Typing a name leaves the resident before, whose number must not stay beside it. */
   const forget: Rule = (form) => form.fill({ certNumId: '', infoNum: '' })
   return [
@@ -44,7 +43,10 @@ const resident = (...[name, number]: readonly [string, string]): ResidentField[]
       by: 'residentName',
       marked: true,
       enable: isNew,
-      settle: take,
+      settle(form, found) {
+        if (typeof found === 'object') take(form, found)
+        else if (unknown) $toast(unknown)
+      },
       on: { input: forget },
     },
     {
@@ -55,7 +57,7 @@ const resident = (...[name, number]: readonly [string, string]): ResidentField[]
       placeholder: `请输入${number}`,
       marked: true,
       enable: isNew,
-      settle: take,
+      settle: (form, found) => typeof found === 'object' && take(form, found),
     },
   ]
 }
@@ -90,7 +92,7 @@ export const hypertensionArchive: SpecialArchiveForm = {
   opening: ({ name, doctorNo }) => ({ createName: name, respDocId: doctorNo, documentDate: today() }),
   form: {
     cards: [
-      { title: '基本信息', fields: resident('姓名', '身份证号') },
+      { title: '基本信息', fields: resident('姓名', '身份证号', '没有此人记录，请从下拉选择居民') },
       {
         title: '常规检查',
         fields: [

@@ -1,6 +1,6 @@
 import { uploadProfile } from '@/api/endpoints'
 import { generateLocalRowId } from '@/common/row-id'
-import { isRecord } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -28,13 +28,17 @@ function regionFields(archive: StoredRecord): StoredRecord {
   return { ...fields, villageCode: archive.permanentVillageCode || fields.villageCode }
 }
 
+/** A row that the server keeps may come without a value. */
+const isEntered = ({ id, value }: StoredRecord) =>
+  isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
+
 /** Rows of the history in which nothing was entered stay here. */
 function toItem(archive: StoredRecord): StoredRecord {
   const history = archive.basicInfoHistoryList
   return {
     ...archive,
     ...(Array.isArray(history) && {
-      basicInfoHistoryList: history.filter((entry) => isRecord(entry) && listOf(entry.value).length > 0),
+      basicInfoHistoryList: recordsOf(history).filter(isEntered),
     }),
     ...(useAppStore().setOptions.usePlatformRegion === true && regionFields(archive)),
   }
