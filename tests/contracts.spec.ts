@@ -14,6 +14,7 @@ test('a resident’s next contract begins with the last one, and leaves it as it
   await synchronise(page, sample, ['系统数据', '个人档案', '个人签约'])
   await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+  await page.getByRole('button', { name: '个人签约', exact: true }).tap()
 
   const rows = top(page).getByRole('row').filter({ hasText: '签约日期' })
   const name = await rows.first().locator('strong').first().innerText()

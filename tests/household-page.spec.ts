@@ -36,6 +36,7 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   const member = popup(page, '新增成员')
   await member.getByRole('group', { name: '姓名' }).getByRole('combobox').fill('周小宝')
   await member.getByRole('radio', { name: '男' }).tap()
+  await popup(page, '没有此人记录').getByRole('button', { name: '取消' }).tap()
   await member.getByRole('button', { name: '请选择与户主的关系' }).tap()
   await popup(page, '请选择与户主的关系').getByRole('radio', { name: '孙子', exact: true }).tap()
   await member.getByRole('button', { name: '保存' }).tap()
@@ -72,4 +73,27 @@ test('a household gets a member, the member a visit, and everybody a contract', 
     `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
   )
   expect(JSON.parse(stored!.data).contractFormList[0]).toMatchObject({ signingStatus: '2', modStat: '2' })
+})
+
+test('the visits that a member still needs open one after another', async ({ page, sample }) => {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案', '家庭档案'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+  await top(page).getByPlaceholder('姓名或身份证').fill('吕树根')
+  await top(page).getByRole('button', { name: '查询' }).tap()
+  await top(page).getByRole('button', { name: '随访 吕树根' }).tap()
+  await popup(page, '选择随访成员').getByRole('button', { name: '随访 吕树根' }).tap()
+  const run = popup(page, '选择随访类型')
+  await run.getByRole('button', { name: '全部随访' }).tap()
+
+  for (const visit of ['高血压', '糖尿病']) {
+    await expect(page).toHaveTitle(new RegExp(`${visit}随访`))
+    // The choice waits on the household's page.
+    await expect(run).toBeHidden()
+    await top(page).getByRole('group', { name: '随访日期', exact: true }).waitFor()
+    await page.goBack()
+  }
+  await expect(run.getByRole('status')).toContainText('0/2')
+  await expect(run.getByRole('button', { name: '全部随访' })).toBeEnabled()
 })

@@ -112,6 +112,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
    */
   toolbar: Readonly<Record<string, (ticked: readonly Row[], searchText: string) => unknown>>
   actions: Readonly<Record<string, (row: Row) => unknown>>
+  /** Rows that don't offer one of these buttons, by its key. */
+  withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Offers a glance at the resident's last check-up and constitution record. */
   hasCheckups?: boolean
   /** Rows can be ticked, for the buttons of the tool bar. */

@@ -1,5 +1,5 @@
 /** The contract of one resident with a family doctor. */
-import { classNames, offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, TERMS } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
@@ -87,12 +87,7 @@ export const contractForm = (page: {
         { kind: 'text', label: '联系电话', key: 'contract' },
         { kind: 'text', label: '甲方确认', key: 'assesDocName', marked: true },
         { kind: 'text', label: '乙方确认', key: 'partybName', marked: true },
-        {
-          kind: 'derived',
-          label: '人群分类',
-          marked: true,
-          text: ({ record }) => classNames(record.residentType).join('\n'),
-        },
+        { kind: 'slot', label: '人群分类', name: 'classes', key: 'residentType', marked: true },
         {
           kind: 'choices',
           label: '服务包',

@@ -1,7 +1,5 @@
 /** The contracts of single residents. */
-
 import { getAnalysisIdCard } from '@/common/id-card'
-import { $toast } from '@/common/toast'
 import type { TableRow } from '@/database/schema'
 import PersonCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
@@ -89,10 +87,11 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
     handleCreate1: () => $goLevel2(page, '', 'navigateTo', { type: 'create1' }),
   },
   actions: {
-    handleEdit: (row) => (isUploaded(row) ? $toast('已上传的数据不可编辑') : open('edit', row)),
+    handleEdit: (row) => open('edit', row),
     handleCreate: (row) => open('create', row),
     handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
   },
+  withholds: { handleEdit: isUploaded },
   ticks: { accepts: (row) => !isUploaded(row), refusal: () => '请不要选择已上传过的数据' },
   upload: (rows, inputter) => uploadKind('contract', rows, { inputter, deviceId: false }),
   emptyHint: '请先同步数据，或新建一份签约',

@@ -1,5 +1,6 @@
 /** What a contract's page begins with: a stored contract, a copy of an earlier one, or a blank one. */
 import { today } from '@/common/dates'
+import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
 import { splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
@@ -7,6 +8,7 @@ import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
+import { texts } from '@/records/blank'
 import { personSignData } from '@/records/contracts'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
@@ -60,16 +62,24 @@ export function residentFields({
   }
 }
 
+/** What belonged to another resident than the one who is chosen now. */
+export const withoutResident: StoredRecord = {
+  ...texts('birthday', 'sex', 'phone', 'mobilePhone', 'contract', 'infoNum', 'empiId', 'contractorId'),
+  ...texts('divisionId', 'serverPackage'),
+}
+
 export async function openContract(query: PageQuery): Promise<OpenedContract> {
   if (query.type !== 'edit' && !query.id) {
     const blank = query.residentName ? { ...personSignData, ...residentFields(query) } : personSignData
     return { record: toFields({ ...blank, ...newDates(personSignData) }) }
   }
-  const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${notDeletedCondition()}`, [query.id])
-  if (!row) throw new CannotOpenContract('找不到这份签约记录，可能已被删除')
-  const record = readRecord(row.data)
+  // A new contract may begin like one that was deleted.
+  const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
+  const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
+  const record = readRecord(row?.data)
 
   if (query.type === 'edit') {
+    if (!row) throw new CannotOpenContract('找不到这份签约记录，可能已被删除')
     if (!record) throw new CannotOpenContract('该签约记录数据已损坏，无法编辑')
     if (row.uploadStatus === '已上传' && record.no) throw new CannotOpenContract('已上传的数据不可编辑')
     return { record: toFields(record), id: row.id }
@@ -78,14 +88,25 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   if (!record) {
     return {
       record: toFields({ ...personSignData, ...newDates(personSignData) }),
-      notice: '带出历史签约失败：记录数据已损坏',
+      notice: row && '带出历史签约失败：记录数据已损坏',
     }
   }
-  const archive = await findArchive(record.certNumId)
-  const residentType = archive?.specPopClass || record.residentType
+  const { specPopClass, notice } = await readClasses(record.certNumId)
+  const residentType = specPopClass || record.residentType
   return {
     record: toFields({ ...record, ...newDates(record), residentType, id: '', no: '' }),
     fromHistory: true,
-    notice: archive?.specPopClass ? '本次为新建签约，已带入上次签约信息' : '未找到个人档案',
+    notice: ['本次为新建签约，已带入上次签约信息', notice].filter(Boolean).join('\n'),
+  }
+}
+
+/** The classes in the resident's archive; without it those of the earlier contract do. */
+async function readClasses(certNumId: unknown): Promise<{ specPopClass?: string | null; notice?: string }> {
+  try {
+    const archive = await findArchive(certNumId)
+    return archive?.specPopClass ? archive : { notice: '未找到个人档案' }
+  } catch (error) {
+    console.error('读取个人档案失败', errorText(error))
+    return { notice: '查询个档出错了' }
   }
 }

@@ -1,10 +1,6 @@
 import { today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
-import {
-  classNames,
-  sanitizeFamilySigningSelectedServiceNumbers,
-  serviceNames,
-} from '@/contracts/service-items'
+import { classNames, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { contractDoctors, teamWithNumber } from '@/contracts/teams'
 import { addModel, editRow } from '@/database/connection'
 import { findArchive } from '@/records/archive'
@@ -20,13 +16,12 @@ const toTime = (value: unknown) => {
 
 /** What follows from the choices, as the server wants it beside them. */
 async function complete(form: StoredRecord): Promise<StoredRecord> {
-  const numbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
+  const numbers = splitFamilySigningServiceNumbers(form.serverPackage)
   const names = serviceNames()
   const doctor = contractDoctors().find(({ key }) => key === text(form.contractDocId))
   return {
     ...form,
     validTerm: Number(form.validTerm),
-    serverPackage: numbers.join(','),
     serverPackageName: numbers.map((number) => names.get(number) ?? '').join(','),
     residentTypeName: classNames(form.residentType).join(','),
     logeTime: form.logeTime || today(),

@@ -97,16 +97,6 @@ export function newContract(household: Household, archives: MemberArchives): Fam
   }
 }
 
-export const editedContract = (
-  household: Household,
-  contract: FamilyContract,
-  archives: MemberArchives,
-): FamilyContract => ({
-  ...contract,
-  validTerm: text(contract.validTerm) || '1',
-  contractItemList: linesFor(household, contract.contractItemList, archives),
-})
-
 const renewEnd: Rule = (form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })

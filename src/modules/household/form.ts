@@ -4,24 +4,34 @@ import type { OptionItem } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
 import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable } from '@/forms/types'
+import { platform } from '@/platform'
 
 const grids = (): OptionItem[] =>
   getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
 
-const POVERTY = options('1 贫困户', '2 监测户', '3 普通户')
-const povertyTypes = (): OptionItem[] => {
-  const children = getDictionaryMap().find(({ code }) => code === 'poverty_type')?.children ?? []
+/** The grid of whoever is logged in; without a name when the device doesn't know it. */
+export function ownGrid(): { divisionId: string; divisionName: string } {
+  const divisionId = String(platform.storage.get('divisionId') ?? '')
+  const known = grids().find(({ value }) => String(value) === divisionId)
+  return { divisionId, divisionName: known?.text ?? '' }
+}
+
+/** What the server's dictionary offers, or the usual choices until it was downloaded. */
+const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
+  const children = getDictionaryMap().find((entry) => entry.code === code)?.children ?? []
   return children.length
     ? children.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
-    : POVERTY
+    : usual
 }
+const povertyTypes = listedUnder('poverty_type', options('1 贫困户', '2 监测户', '3 普通户'))
+export const signingStates = listedUnder('signing_status', options('1 未续约', '2 已续约', '3 已解约'))
 
 const fixed = (...items: `${string} ${string}`[]) => {
   const list = options(...items)
   return (_form: Form) => list
 }
 
-export const householdForm: FormTable = {
+export const householdForm = (accountGrid: string): FormTable => ({
   cards: [
     {
       title: '基本信息',
@@ -41,7 +51,7 @@ export const householdForm: FormTable = {
           nameKey: 'divisionName',
           options: grids,
           searchable: true,
-          placeholder: '请选择所属网格',
+          placeholder: `请选择所属网格${accountGrid && `（当前账号：${accountGrid}）`}`,
           marked: true,
         },
         {
@@ -104,7 +114,7 @@ export const householdForm: FormTable = {
       ],
     },
   ],
-}
+})
 
 export const householdRules: Rules = {
   headCertNum: required('请先确认个人信息'),

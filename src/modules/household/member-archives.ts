@@ -26,6 +26,12 @@ export interface MemberArchives {
 
 export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
 
+/** The classes of the population that a member belongs to. Whoever has an archive is what that says. */
+export function classesOf(member: FamilyMember, { archiveOf }: MemberArchives): string {
+  const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
+  return text(specPopClass || populationClass || popClass)
+}
+
 export async function loadFamilyMemberProfileStatus(
   members: readonly FamilyMember[],
 ): Promise<MemberArchives> {
