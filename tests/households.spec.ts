@@ -1,0 +1,131 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, type Sample, test } from './support/app'
+import { readDatabase } from './support/database'
+import { logIn, synchronise } from './support/login'
+
+const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
+
+const top = (page: Page) => page.locator('main').last()
+const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
+const toast = (page: Page, text: string) =>
+  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
+
+interface Person {
+  residentName: string
+  certNumId: string
+  popClass: string
+}
+
+interface Household {
+  headCertNum: string
+  familyMemberList: Person[]
+}
+
+const onServer = async <Found>(page: Page, { url }: Sample, query: string): Promise<Found[]> =>
+  (await page.request.get(`${url}/__records?${query}`)).json()
+
+/** Somebody with hypertension alone, who doesn't live alone. Some heads have two households. */
+async function findPatient(page: Page, sample: Sample): Promise<{ household: Household; patient: Person }> {
+  const households = await onServer<Household>(page, sample, 'kind=family')
+  const heads = households.map(({ headCertNum }) => headCertNum)
+  for (const household of households) {
+    const people = household.familyMemberList
+    if (heads.indexOf(household.headCertNum) < heads.lastIndexOf(household.headCertNum)) continue
+    const patient = people.find(({ popClass }) => popClass === '05')
+    if (patient && people.length > 1) return { household, patient }
+  }
+  throw new Error('The sample has no such household.')
+}
+
+for (const [device, options] of Object.entries({ phone, tablet: {} })) {
+  test.describe(() => {
+    test.use(options)
+
+    test(`a household and its visits go up together, and nothing doubles or goes: ${device}`, async ({
+      page,
+      host,
+      sample,
+    }) => {
+      test.setTimeout(90_000)
+      page.setDefaultTimeout(12_000)
+      const { household, patient } = await findPatient(page, sample)
+      const { headCertNum, familyMemberList } = household
+      await openApp(page)
+      await synchronise(page, sample, KINDS)
+      await logIn(page, sample)
+      await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+
+      await top(page).getByRole('searchbox').fill(headCertNum)
+      await top(page).getByRole('button', { name: '查询' }).tap()
+      await expect(top(page)).toContainText('总人数：1 人')
+      const row = top(page).getByRole('row').filter({ hasText: headCertNum })
+      await row.getByRole('button', { name: '编辑' }).tap()
+      await top(page).getByRole('group', { name: '家庭电话' }).getByRole('textbox').fill('13800000000')
+      await top(page).getByRole('button', { name: '保存并下一步' }).tap()
+      await toast(page, '保存成功')
+      await page.getByRole('button', { name: '返回列表', exact: true }).tap()
+
+      await row.getByRole('button', { name: '随访' }).tap()
+      await popup(page, '选择随访成员')
+        .getByRole('button', { name: `随访 ${patient.residentName}` })
+        .tap()
+      const pressure = top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
+      await pressure.first().fill('142')
+      await pressure.last().fill('88')
+      await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+      // Saved, the visit leads back to the others of the household.
+      await popup(page, '选择随访成员').getByRole('button', { name: '返回主页列表' }).tap()
+
+      await top(page).getByRole('button', { name: '随访上传' }).first().tap()
+      await popup(page, '随访上传').getByRole('checkbox', { name: '随访-未上传' }).tap()
+      await popup(page, '随访上传').getByRole('button', { name: '确定' }).tap()
+      await expect(row).toContainText('家庭档案-未上传')
+      await row.getByRole('checkbox').tap()
+      await top(page).getByRole('button', { name: '随访上传' }).last().tap()
+      await toast(page, '随访上传完成：成功1条，失败0条')
+      await expect(row).toBeHidden()
+      await top(page).getByRole('button', { name: '重置' }).first().tap()
+
+      // A colleague has taken somebody out of the household meanwhile.
+      await page.request.post(`${sample.url}/__control`, {
+        data: { path: 'appUploadFamform', answer: 'fewer', times: 1 },
+      })
+      await expect(row).toContainText('随访-已上传')
+      await row.getByRole('checkbox').tap()
+      await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
+      const question = popup(page, '数据差异需要您确认')
+      await expect(question).toContainText(
+        `本机录入 ${familyMemberList.length} 名成员，服务器仅返回 ${familyMemberList.length - 1} 名。`,
+      )
+      await question.getByRole('button', { name: '确认' }).tap()
+      await expect(row).toContainText('家庭档案-未上传')
+      await row.getByRole('checkbox').tap()
+      await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
+      await expect(row).toContainText('家庭档案-已上传')
+
+      await page.locator('header').getByRole('button', { name: '更多操作' }).tap()
+      await page.getByText('退出登录').tap()
+      await synchronise(page, sample, KINDS)
+      const visits = await onServer<{ id: string }>(
+        page,
+        sample,
+        `kind=hypertension&certNumId=${patient.certNumId}`,
+      )
+      const [stored] = await readDatabase(
+        page,
+        host,
+        `SELECT count(*) AS households, uploadStatus, familyPhone,
+           json_array_length(data, '$.familyMemberList') AS people,
+           (SELECT count(*) FROM followUp WHERE type = 1 AND certNumId = '${patient.certNumId}') AS visits
+         FROM familyFile WHERE headCertNum = '${headCertNum}'`,
+      )
+      expect(stored).toEqual({
+        households: 1,
+        uploadStatus: '已上传',
+        familyPhone: '13800000000',
+        people: familyMemberList.length,
+        visits: visits.length,
+      })
+    })
+  })
+}
