@@ -46,8 +46,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       host,
       sample,
     }) => {
-      test.setTimeout(90_000)
-      page.setDefaultTimeout(12_000)
+      test.slow()
       const { household, patient } = await findPatient(page, sample)
       const { headCertNum, familyMemberList } = household
       await openApp(page)
