@@ -102,6 +102,8 @@ export class NotSentError extends Error {}
  */
 export interface HttpService {
   request(request: HttpRequest): Promise<HttpReply>
+  /** A picture as a data address, which shows without a network, too. */
+  picture(url: string): Promise<string>
 }
 
 /* ---- pages ------------------------------------------------------------------------------------------- */

@@ -198,6 +198,7 @@ export function installTestPlatform(
         requests.push(request)
         return reply(request)
       },
+      picture: async (url) => String((await reply({ url })).data),
     },
     events: createEvents(),
     feedback,

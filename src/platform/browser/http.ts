@@ -6,6 +6,7 @@ import { parseExactly } from '../exact-json'
 import { type HttpReply, type HttpRequest, type HttpService, NotSentError } from '../index'
 
 const USUAL_TIMEOUT_MS = 120_000
+const PICTURE_TIMEOUT_MS = 15_000
 
 function addressOf(url: string): string {
   if (url.startsWith('/')) return url
@@ -37,6 +38,18 @@ async function send({ url, method = 'GET', body, headers }: HttpRequest, signal:
   return { response, text: await response.text() }
 }
 
+async function readPicture(url: string): Promise<string> {
+  const response = await fetch(addressOf(url), { signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS) })
+  const picture = await response.blob()
+  if (!response.ok || !picture.type.startsWith('image/')) throw new Error(`request:fail ${url} 不是图片`)
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(picture)
+  })
+}
+
 export function createHttp(): HttpService {
   return {
     async request(request): Promise<HttpReply> {
@@ -49,5 +62,6 @@ export function createHttp(): HttpService {
       if (failure) throw relayFailure(failure, request.url, text)
       return { status: response.status, data: parseExactly(text) }
     },
+    picture: readPicture,
   }
 }

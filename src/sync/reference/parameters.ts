@@ -1,6 +1,9 @@
 /** The server's parameters: the hospital's stamp on contracts, and settings that it gives to every device. */
+import type { Server } from '@/api/server'
+import { errorText } from '@/common/errors'
 import { safeParse } from '@/common/text'
 import { isRecord, recordsOf } from '@/common/values'
+import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 
 interface Parameter {
@@ -8,13 +11,23 @@ interface Parameter {
   paramValue?: string
 }
 
-export function keepParameters(list: unknown): boolean {
+/** Contracts are signed without a network, too. */
+async function readStamp(address: string | undefined, { posturl }: Server): Promise<string | undefined> {
+  if (!address || address.startsWith('data:')) return address
+  const url = URL.parse(address, posturl)?.href ?? address
+  return platform.http.picture(url).catch((error) => {
+    console.warn('下载公章失败', errorText(error))
+    return url
+  })
+}
+
+export async function keepParameters(list: unknown, server: Server): Promise<boolean> {
   const parameters = recordsOf<Parameter>(list)
   if (!parameters.length) return false
   const values = Object.fromEntries(parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]))
   const app = useAppStore()
   app.setSignBookData({
-    stampImgUrl: values.electronic_chop_img,
+    stampImgUrl: await readStamp(values.electronic_chop_img, server),
     hospital: values.BASE_HOS_NAME,
     hosNameCode: values.BASE_HOS_CODE,
   })

@@ -1,0 +1,23 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it } from 'vitest'
+import type { Server } from '@/api/server'
+import { getSignBookData } from '@/config/cache'
+import { installTestPlatform } from '@/platform/testing'
+import { keepParameters } from './parameters'
+
+const PICTURE = 'data:image/png;base64,AAAA'
+
+it.each([
+  ['as it is', PICTURE, PICTURE],
+  ['from its address', '/stamps/1.png', PICTURE],
+  ['later, when it can’t be had now', 'http://gone.example/1.png', 'http://gone.example/1.png'],
+])('keeps the stamp %s', async (_, sent, kept) => {
+  installTestPlatform(({ url }) => {
+    if (url !== 'http://platform.example/stamps/1.png') throw new Error('request:fail')
+    return { status: 200, data: PICTURE }
+  })
+  setActivePinia(createPinia())
+  const server = { posturl: 'http://platform.example/korvel-sys' } as Server
+  await keepParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
+  expect(getSignBookData().stampImgUrl).toBe(kept)
+})
