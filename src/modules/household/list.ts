@@ -38,7 +38,8 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
   const latest = findLatestFamilyContractForm(row.form.contractFormList)
   if (isBeyondNextYear(latest?.validTermYear)) $toast('当前时间内不可签约')
-  else await open(row, 2)
+  // Back here once it is signed.
+  else await open(row, 2, { mode: '' })
 }
 
 /** The server takes a household in by its number, so one without is linked first. */
