@@ -3,9 +3,9 @@ import { addModel, connect, editRow, findModel, initTable } from '@/database/con
 import { installTestPlatform } from '@/platform/testing'
 import type { FamilyContract, Household } from '@/records/household'
 import { readRecord } from '@/records/stored'
-import { faultOfLines, newContract, withoutMember } from './contracts'
-import { loadFamilyMemberProfileStatus, noArchives } from './member-archives'
-import { readQuarterVisits, visitsOf } from './member-visits'
+import { faultOfLines, newContract, withoutMember } from './contracts/contract'
+import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
+import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }

@@ -10,7 +10,7 @@ import { recordKinds } from '@/records/kinds'
 import type { FailedRecord, Inputter } from '@/upload/types'
 import { uploadKind } from '@/upload/upload'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
-import { hasCopdPermission, type MemberVisit, VISITS, visitLabel } from './member-visits'
+import { hasCopdPermission, type MemberVisit, VISITS, visitLabel } from './members/visits'
 import { UNSENT } from './visit-status'
 
 interface Pending {

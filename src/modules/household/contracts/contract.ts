@@ -6,6 +6,7 @@ import { teamOptions } from '@/contracts/teams'
 import { addYears, TERMS } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
+import type { MemberArchives } from '@/modules/household/members/archives'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -14,7 +15,6 @@ import {
   findLatestFamilyContractForm,
   type Household,
 } from '@/records/household'
-import type { MemberArchives } from './member-archives'
 
 const text = (value: unknown) => String(value ?? '')
 const midnight = (day: string) => day && `${day} 00:00:00`
