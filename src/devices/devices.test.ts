@@ -75,7 +75,7 @@ it('connects the bound monitor at the start, and again whenever it is switched o
   expect(app.kinds['YUWELL-BPM'].driver.getState().battery).toBe(88)
 
   monitor.switchOff()
-  expect(app.ui('YUWELL-BPM').text).toBe('设备已断开，正在重连…')
+  expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'reconnecting', text: '设备已断开，正在重连…' })
   await pass(30)
   expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected' })
   monitor.isOn = true
@@ -316,6 +316,29 @@ it('tells that Bluetooth is off, and goes on when it is back', async () => {
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
 })
 
+it.each([
+  [
+    'that goes before it has said what it measures',
+    () => {
+      monitor.answersIn = Number.POSITIVE_INFINITY
+      setTimeout(() => monitor.switchOff(), 4_000)
+      setTimeout(() => Object.assign(monitor, { isOn: true, answersIn: 100 }), 4_500)
+    },
+  ],
+  [
+    'while the browser never says whether it can hear devices',
+    () => {
+      vi.spyOn(app.platform.bluetooth, 'hear').mockReturnValue(new Promise(() => {}))
+    },
+  ],
+])('connects a device %s', async (_, prepare) => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  prepare()
+  await pass(30)
+  expect(app.ui('YUWELL-BPM').state).toBe('connected')
+})
+
 it('asks for a device again that the browser has forgotten, and keeps everything when that is refused', async () => {
   bind('YUWELL-BPM', monitor)
   monitor.isChosen = false
@@ -345,6 +368,7 @@ it('searches three minutes without a pause for a doctor who wants the device, un
     retryMode: false,
   })
 
+  await app.reconnectDevice('YUWELL-BPM')
   await app.reconnectDevice('YUWELL-BPM')
   app.kinds['YUWELL-BPM'].reconnect.stopForcedRetry()
   await pass(600)

@@ -17,6 +17,8 @@ interface LinkFlags {
   retryMode: boolean
   /** The open page takes its readings. */
   pageActive: boolean
+  /** It went away a moment ago, and is called back at once. */
+  justLost: boolean
   detail: string
 }
 
@@ -37,7 +39,7 @@ function stateOf(flags: LinkFlags): LinkState {
   if (flags.connected && flags.subscribed) return 'connected'
   if (flags.connected || flags.connecting) return 'connecting'
   if (flags.scanning) return 'searching'
-  return flags.retryMode || flags.pageActive ? 'reconnecting' : 'disconnected'
+  return flags.retryMode || flags.pageActive || flags.justLost ? 'reconnecting' : 'disconnected'
 }
 
 function describe(flags: LinkFlags): BleUiState {
@@ -57,6 +59,7 @@ export function createConnectionState(event: StatusEvent) {
     scanning: false,
     retryMode: false,
     pageActive: false,
+    justLost: false,
     detail: '',
   }
   let timer: ReturnType<typeof setTimeout> | undefined

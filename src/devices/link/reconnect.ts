@@ -46,7 +46,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   const { connection, setStatusDetail } = driver
   let started = false
   let isRunning = false
-  /** Somebody has asked for the device while it was already being looked for. */
+  /** The device was asked for, or lost, while an earlier attempt was still waiting for its end. */
   let runAgain = false
   let retry: ReturnType<typeof setTimeout> | undefined
   let pageChange: ReturnType<typeof setTimeout> | undefined
@@ -65,6 +65,12 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
   const isJustLost = () => Date.now() - lostAt < AFTER_LOSS_FOR_MS
 
+  /** For a few seconds after that it is expected back at any moment. */
+  function lose(at: number): void {
+    lostAt = at
+    connection.update({ justLost: at > 0 })
+  }
+
   const isLookedFor = () => Boolean(wantedSince) || pageActive || !policy.onDemand
 
   function want(since: number): void {
@@ -77,6 +83,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     const now = Date.now()
     const told = (ms: number) => ({ ms, text: `未连接，${ms / 1000}s 后重试` })
     if (isJustLost()) return { ms: after(AFTER_LOSS, triesAfterLoss++) }
+    lose(0)
     if (wantedSince && now - wantedSince > WANTED_FOR_MS) {
       want(0)
       setStatusDetail('未连接，后台继续重试')
@@ -99,7 +106,8 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   }
 
   function succeed(): void {
-    tries = triesAfterLoss = pageMisses = silentScans = lostAt = idleSince = 0
+    tries = triesAfterLoss = pageMisses = silentScans = idleSince = 0
+    lose(0)
     want(0)
     setStatusDetail('已连接')
   }
@@ -115,6 +123,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
   /** Trying again would change nothing. */
   function giveUp(text: string): void {
+    lose(0)
     want(0)
     setStatusDetail(text)
   }
@@ -147,6 +156,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     const state = await platform.bluetooth.state()
     if (state === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
     if (state === 'off') {
+      lose(0)
       retry = setTimeout(attemptReconnect, BLUETOOTH_OFF_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
@@ -173,7 +183,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
     const row = findBoundRow(devType)
     if (!started || !row || !(force || isLookedFor()) || driver.isConnected()) return
     if (isRunning) {
-      runAgain ||= force
+      runAgain = true
       return
     }
     clearTimeout(retry)
@@ -194,15 +204,21 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
   function onDisconnected(): void {
     if (!isJustLost()) {
-      lostAt = Date.now()
+      lose(Date.now())
       tries = triesAfterLoss = 0
     }
-    setStatusDetail(isLookedFor() ? '设备已断开，正在重连…' : '未连接')
-    if (isLookedFor()) schedule()
+    if (isLookedFor()) {
+      setStatusDetail('设备已断开，正在重连…')
+      return schedule()
+    }
+    lose(0)
+    setStatusDetail('未连接')
   }
 
   function stopForcedRetry(text = '已停止自动连接'): void {
+    lose(0)
     want(0)
+    runAgain = false
     clearTimeout(retry)
     search.abort()
     tries = triesAfterLoss = 0

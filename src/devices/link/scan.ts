@@ -58,7 +58,8 @@ export async function scan(search: Search): Promise<BluetoothPeripheral[] | unde
   const timer = setTimeout(end, search.timeout)
   search.signal.addEventListener('abort', end)
   try {
-    if (!(await hearing)) return undefined
+    // Whoever asks for devices may get no answer at all.
+    if (!(await Promise.race([hearing, ended]))) return undefined
     await ended
     return [...found.values()]
   } finally {
