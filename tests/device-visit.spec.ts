@@ -81,3 +81,44 @@ test('a spirometer is tried where the support has its tools', async ({ page, sam
   await expect(received).toContainText('呼吸频率: 16')
   await expect(received).toContainText('体温: 36.5')
 })
+
+test('the window with the devices shows what an oximeter measures, and after a new start what came last', async ({
+  page,
+  sample,
+}) => {
+  const SERVICE = '00001822-0000-1000-8000-00805f9b34fb'
+  const VALUES = '00002a5f-0000-1000-8000-00805f9b34fb'
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据'])
+  await logIn(page, sample)
+  const oximeter = await emulateDevice(page, 'PC-60F', { [SERVICE]: { [VALUES]: [0, 98, 0, 72, 0] } })
+  const devices = page.getByRole('dialog', { name: '蓝牙设备' })
+  const place = devices.getByRole('region', { name: '脉搏血氧仪' })
+  const values = page.getByRole('dialog', { name: '脉搏血氧仪' })
+  const openDevices = async () => {
+    await page.getByRole('button', { name: '更多操作', exact: true }).tap()
+    await page.getByRole('menuitem', { name: '蓝牙设备' }).tap()
+  }
+
+  await openDevices()
+  await place.getByRole('button', { name: '查找设备' }).tap()
+  await expect(devices).toBeHidden()
+  await openDevices()
+  await place.getByRole('button', { name: '数据' }).tap()
+  await expect(values).toContainText('还没有数据')
+  await oximeter.report(SERVICE, VALUES)
+  await expect(values).toContainText('血氧 98%')
+  await expect(values).toContainText('脉率 72 bpm')
+  await expect(values).not.toContainText('最近接收')
+
+  // The second half of a double tap stops nothing.
+  await oximeter.switchOff()
+  await values.getByRole('button', { name: '重连' }).dblclick()
+  await expect(values.getByRole('button', { name: '停止' })).toBeVisible()
+
+  await page.reload()
+  await openDevices()
+  await place.getByRole('button', { name: '数据' }).tap()
+  await expect(values).toContainText('血氧 98%')
+  await expect(values).toContainText('最近接收')
+})

@@ -207,12 +207,9 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       lose(Date.now())
       tries = triesAfterLoss = 0
     }
-    if (isLookedFor()) {
-      setStatusDetail('设备已断开，正在重连…')
-      return schedule()
-    }
-    lose(0)
-    setStatusDetail('未连接')
+    setStatusDetail(isLookedFor() ? '设备已断开，正在重连…' : '未连接')
+    if (isLookedFor()) schedule()
+    else lose(0)
   }
 
   function stopForcedRetry(text = '已停止自动连接'): void {
