@@ -203,11 +203,13 @@ it('skips what is no record, and counts it', async () => {
   const unreadable = { id: '8', updateTime: { toString: null, valueOf: null } }
   await reply('sys/baseInfoData', [null, unreadable, { id: '7', certNumId: '1' }])
   await reply('user/list', [null, ...users])
+  await reply('dictionary-map', [{ dictKey: 'unit', children: [{ dictKey: '1', children: [null] }] }])
   await run({ dataType: ['1', '2'] })
   expect(syncProgress.records).toMatchObject([{ state: 'done', saved: 1, saveFail: 2 }])
   const { account, password } = sample
   await logIn({ account, password, passwordMd5: '' })
   expect(device.feedback.toasts).toContain('登录成功')
+  expect(getDictionaryMap()).toMatchObject([{ children: [{ children: [] }] }])
 })
 
 it('fills the grids and names of visits that came before their archives', async () => {

@@ -1,9 +1,17 @@
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { $toast } from '@/common/toast'
+import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import type { Step } from '../progress'
 import { type ReferenceRequest, referenceRequests } from './requests'
 import { keepRegions } from './system-data'
+
+/** Any list may have a null among its entries, at any depth, and every page would have to expect it. */
+function withoutGaps(value: unknown): unknown {
+  if (Array.isArray(value)) return value.filter((entry) => entry !== null).map(withoutGaps)
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutGaps(member)]))
+}
 
 async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, server: Server, step: Step) {
   const end = (state: Step['state'], text: string, toast?: string) => {
@@ -20,7 +28,7 @@ async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, serve
     }
     // Some of it is kept in the database. Without one the doctor can log in all the same.
     await waitForSqliteReady().catch(() => {})
-    if (await keep(answer.data, server)) end('done', '已同步完成', toasts.done)
+    if (await keep(withoutGaps(answer.data), server)) end('done', '已同步完成', toasts.done)
     else end('failed', '服务器没有返回数据，继续使用原有的')
   } catch (error) {
     console.error('同步失败', path, error)
