@@ -219,7 +219,7 @@ it('leaves the forms out of the journal', async () => {
   )
 })
 
-it('names who enters a record that the platform does not know yet', async () => {
+it('names who enters a record that the server does not know yet', async () => {
   await record(first, { inputterId: '1' }, { itemId: 77 })
   await record(second)
   await uploadKind('hypertension', await stored(), { inputter: { inputter: '周明慧', inputterId: '2' } })

@@ -1,4 +1,4 @@
-/** The platform's answer to an upload: one result for each record, in any order. */
+/** The server's answer to an upload: one result for each record, in any order. */
 import { isRecord } from '@/common/values'
 import { readServerId, type StoredRecord } from '@/records/stored'
 
@@ -10,7 +10,7 @@ export interface UploadResultItem {
   failMsg?: string
   msg?: string
   message?: string
-  /** The record as the platform holds it now. */
+  /** The record as the server holds it now. */
   data?: unknown
   result?: unknown
 }

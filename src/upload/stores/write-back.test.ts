@@ -77,7 +77,7 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
     { copdDrugList: [], versionNo: 2 },
     { copdDrugList: [] },
   ],
-])('takes over what the platform gives a record: %s', async (name, table, form, given, expected) => {
+])('takes over what the server gives a record: %s', async (name, table, form, given, expected) => {
   const sent = await store(table, 1, form)
   await writeBack(name, [{ data: { ...answer, ...given } }], [sent], byKey)
   const [row] = await sqlModel(`SELECT * FROM ${table}`)
