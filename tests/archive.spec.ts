@@ -40,7 +40,7 @@ test('an archive brings its household and first visit, and comes back from the s
   await field(page, '本人电话').getByRole('textbox').fill('13900139000')
   await expect(field(page, '出生日期').getByRole('textbox')).toHaveValue('1965-03-07')
   await field(page, '网格地址').getByRole('combobox').tap()
-  await page.getByRole('option').nth(1).tap()
+  await page.getByRole('option', { name: '荷花村' }).tap()
   await top(page).getByRole('radio', { name: '个人健康信息' }).tap()
   await field(page, '糖尿病').getByRole('checkbox', { name: '糖尿病' }).tap()
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
