@@ -4,11 +4,20 @@ import { rows, text, without } from './values'
 
 const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
 
+/** A new contract gets its number; one that comes again is known by when it was signed. */
+function numbered(contract: Form, records: Records, known: Form): Form {
+  if (text(contract.no)) return contract
+  const same = rows(known.contractFormList).find(({ signaTime }) => signaTime === contract.signaTime)
+  const id = text(same?.id) || records.newId()
+  return { ...without(contract, 'modStat'), id, no: text(same?.no) || `JT${id.slice(-9)}` }
+}
+
 /** A household without its columns in the device's database. */
 export function writeFamily(item: Form, records: Records, known: Form): Form {
   return {
     ...without(item, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
     houseNum: text(item.houseNum || known.houseNum) || newHouseNum(item, records),
+    contractFormList: rows(item.contractFormList).map((contract) => numbered(contract, records, known)),
   }
 }
 

@@ -137,6 +137,36 @@ test('nobody gets the values of the resident whose visit was open before', async
   await expect(field(page, '随访日期')).toContainText(today)
 })
 
+test('what was typed before the right resident was found is kept only when the doctor says so', async ({
+  page,
+  sample,
+}) => {
+  await openVisits(page, sample)
+  const numbers = await Promise.all(
+    [1, 2].map(async (row) => /\d{17}[\dX]/.exec(await form(page).getByRole('row').nth(row).innerText())![0]),
+  )
+  await form(page).getByRole('button', { name: '随访' }).last().tap()
+  const number = field(page, '身份证号').getByRole('combobox')
+  const name = async (certNumId: string) => {
+    await number.fill(certNumId)
+    await form(page).getByRole('option').filter({ hasText: certNumId }).tap()
+  }
+  const systolic = field(page, '血压(mmHg)').getByRole('textbox').first()
+  await systolic.fill('151')
+  await name(numbers[0]!)
+  await name(numbers[1]!)
+  const question = page.getByRole('dialog').filter({ hasText: '居民已更换' })
+  await question.getByRole('button', { name: '取消' }).tap()
+  await expect(number).toHaveValue(numbers[0]!)
+  await name(numbers[1]!)
+  await question.getByText('保留填写的内容').tap()
+  await expect(systolic).toHaveValue('151')
+  await name(numbers[0]!)
+  await question.getByText('新建随访').tap()
+  await expect(systolic).toHaveValue('')
+  await expect(number).toHaveValue(numbers[0]!)
+})
+
 test.describe('on a phone', () => {
   test.use(phone)
 

@@ -2,9 +2,10 @@ import { today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { classNames, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { contractDoctors, teamWithNumber } from '@/contracts/teams'
-import { addModel, editRow } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
 import { findArchive } from '@/records/archive'
-import type { StoredRecord } from '@/records/stored'
+import { readRecord, type StoredRecord } from '@/records/stored'
 
 const text = (value: unknown) => String(value ?? '')
 
@@ -31,27 +32,40 @@ async function complete(form: StoredRecord): Promise<StoredRecord> {
   }
 }
 
+const rowOf = (record: StoredRecord) => ({
+  residentName: text(record.residentName),
+  certNumId: text(record.certNumId),
+  contractDocId: text(record.contractDocId),
+  divisionId: text(record.divisionId),
+  signaTime: toTime(record.signaTime),
+  validTermYear: toTime(record.validTermYear),
+  uploadStatus: '未上传',
+  lastTime: Date.now(),
+  reason: '',
+  residentType: text(record.residentType),
+  data: JSON.stringify(record),
+})
+
+/** By these the server knows the contract. An upload may have brought them while the page was open. */
+const SERVER_KEYS = ['id', 'no', 'contractorId']
+
 /** Answers the row's id. */
 export async function saveContract(form: StoredRecord, id: number | undefined): Promise<number> {
   const record = await complete(form)
-  const row = {
-    residentName: text(record.residentName),
-    certNumId: text(record.certNumId),
-    contractDocId: text(record.contractDocId),
-    divisionId: text(record.divisionId),
-    signaTime: toTime(record.signaTime),
-    validTermYear: toTime(record.validTermYear),
-    uploadStatus: '未上传',
-    lastTime: Date.now(),
-    reason: '',
-    residentType: text(record.residentType),
-    data: JSON.stringify(record),
-  }
-  if (id === undefined) {
-    const added = generateLocalRowId()
-    await addModel('personSign', { id: added, ...row })
-    return added
-  }
-  if (!(await editRow('personSign', id, row))) throw new Error('这份签约记录已不存在，可能已被删除')
-  return id
+  return runInTransaction(async (tx) => {
+    if (id === undefined) {
+      const added = generateLocalRowId()
+      await tx.addModel('personSign', { id: added, ...rowOf(record) })
+      return added
+    }
+    const [row] = await tx.sqlModel<{ data: string }>(
+      `SELECT data FROM personSign WHERE id = ? AND ${notDeletedCondition()}`,
+      [id],
+    )
+    if (!row) throw new Error('这份签约记录已不存在，可能已被删除')
+    const stored = readRecord(row.data) ?? {}
+    const given = SERVER_KEYS.filter((key) => stored[key]).map((key) => [key, stored[key]])
+    await tx.editRow('personSign', id, rowOf({ ...record, ...Object.fromEntries(given) }))
+    return id
+  })
 }

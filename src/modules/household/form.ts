@@ -1,10 +1,12 @@
-/** How a household lives: the first tab of its file. */
+/** How a household lives, the first tab of its file, and what a save demands. */
+import { isSameIdNumber } from '@/common/id-card'
 import { getDictionaryMap, getTownsVillagesList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
 import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable } from '@/forms/types'
 import { platform } from '@/platform'
+import type { FamilyMember } from '@/records/household'
 
 const grids = (): OptionItem[] =>
   getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
@@ -120,3 +122,13 @@ export const householdRules: Rules = {
   headCertNum: required('请先确认个人信息'),
   divisionId: required('请选择所属网格'),
 }
+
+/** Nobody becomes a member twice. `written` is the member that is being corrected. */
+export const memberRules = (members: readonly FamilyMember[], written?: FamilyMember): Rules => ({
+  certNumId: {
+    message: '该居民已是家庭成员',
+    fails: (number) =>
+      !isSameIdNumber(written?.certNumId, number) &&
+      members.some(({ certNumId }) => isSameIdNumber(certNumId, number)),
+  },
+})

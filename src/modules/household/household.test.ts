@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import type { FamilyContract, Household } from '@/records/household'
 import { readRecord } from '@/records/stored'
 import { faultOfLines, newContract, withoutMember } from './contracts/contract'
+import { memberRules } from './form'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -87,6 +89,17 @@ it('waits for its upload again only when what the server lists has changed', asy
   await saveHousehold({ ...sent, familyPhone: '139' }, id)
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
   await expect(saveHousehold(sent, id + 1)).rejects.toThrow('已删除或不存在')
+})
+
+it('has nobody as a member twice', () => {
+  const { fails } = memberRules([LI, WANG]).certNumId as Check
+  expect([fails(LI.certNumId.toLowerCase()), fails(YOUNG_WANG.certNumId), fails('')]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  const corrected = memberRules([LI, WANG], WANG).certNumId as Check
+  expect([corrected.fails(WANG.certNumId), corrected.fails(LI.certNumId)]).toEqual([false, true])
 })
 
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {

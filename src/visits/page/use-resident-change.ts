@@ -35,7 +35,11 @@ async function whoIs({ residentName, certNumId }: FormRecord): Promise<Named> {
 const nameOf = ({ residentName, certNumId }: FormRecord | Named) =>
   residentName ? `${residentName}（${certNumId}）` : String(certNumId)
 
-function askWhatBecomesOfIt(before: FormRecord, now: Named, isSaved: boolean) {
+/** Nothing of an earlier visit is in one that was begun without a name, so all of it can be the other resident's. */
+type Origin = 'saved' | 'copied' | 'typed'
+
+function askWhatBecomesOfIt(before: FormRecord, now: Named, origin: Origin) {
+  const isSaved = origin === 'saved'
   const begin = {
     answer: 'new',
     label: `为${now.residentName || now.certNumId}新建随访`,
@@ -44,20 +48,29 @@ function askWhatBecomesOfIt(before: FormRecord, now: Named, isSaved: boolean) {
   } as const
   const correct = {
     answer: 'same',
-    label: '更正原来的随访',
+    label: isSaved ? '更正原来的随访' : '保留填写的内容',
     tip: `改到${nameOf(now)}名下`,
     tone: 'warning',
   } as const
   return platform.feedback.decide<'new' | 'same'>({
     badge: '⚠️',
     title: '居民已更换',
-    content: `${isSaved ? '已保存的' : ''}这条随访是${nameOf(before)}的`,
-    options: isSaved ? [begin, correct] : [begin],
+    content: `${isSaved ? '已保存的' : ''}这条随访是${nameOf(before)}的，现在选择的是${nameOf(now)}`,
+    options: origin === 'copied' ? [begin] : [begin, correct],
   })
 }
 
 export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
-  /** A visit that was begun without a name has no other person's values in it. */
+  /** The visit that was begun without a name. It is about whoever is named first. */
+  let begunBlank: OpenVisit | undefined
+
+  function takeFirstName(): void {
+    const { certNumId } = open.value.record
+    if (certNumId || !form.record.certNumId) return
+    open.value = { ...open.value, record: { ...open.value.record, ...personIn(form.record) } }
+    begunBlank = open.value
+  }
+
   function isSomebodyElse(): boolean {
     const { certNumId } = open.value.record
     return !!certNumId && !!form.record.certNumId && !isSameIdNumber(certNumId, form.record.certNumId)
@@ -70,12 +83,19 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
         buildChangeSignature(value) !== buildChangeSignature(open.value.record[key]),
     )
 
+  function originOf(visit: OpenVisit): Origin {
+    if (visit.id !== undefined) return 'saved'
+    return visit === begunBlank ? 'typed' : 'copied'
+  }
+
   async function settle(): Promise<boolean> {
+    takeFirstName()
     if (!isSomebodyElse()) return true
     const { id, isFirst, record } = open.value
-    const isSaved = id !== undefined
+    const origin = originOf(open.value)
     const now = await whoIs(form.record)
-    const answer = isSaved || wasEdited() ? await askWhatBecomesOfIt(record, now, isSaved) : 'new'
+    const asks = origin === 'saved' || wasEdited()
+    const answer = asks ? await askWhatBecomesOfIt(record, now, origin) : 'new'
     if (answer === 'cancel') form.fill(personIn(record))
     if (answer === 'new') await beginAgain(now)
     if (answer !== 'same') return false
