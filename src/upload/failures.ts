@@ -1,6 +1,8 @@
 /** Uploads that failed, until the doctor has read why: such a row may leave the list that is on the screen. */
 import { shallowRef, triggerRef } from 'vue'
 import { platform } from '@/platform'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import { UNTIL_SYNCHRONISED, unansweredRows } from '@/sync/unanswered'
 import type { UploadKindName } from './kinds'
 import type { FailedRecord, RowId } from './types'
 
@@ -13,10 +15,17 @@ const STORAGE_KEY = 'failedUploads'
 /** The storage holds them; this tells who shows them that they have changed. */
 const changes = shallowRef({})
 
+/** Who was asked to synchronise first, and has since, needn't read it any more. */
+function stillHolds({ kind, id, reason }: FailedUpload): boolean {
+  const { table }: RecordKind = recordKinds[kind]
+  if (!table || !Object.values(UNTIL_SYNCHRONISED).includes(reason)) return true
+  return unansweredRows(table).includes(Number(id))
+}
+
 export function failedUploads(): FailedUpload[] {
   void changes.value
   const stored = platform.storage.get(STORAGE_KEY)
-  return Array.isArray(stored) ? stored : []
+  return Array.isArray(stored) ? stored.filter(stillHolds) : []
 }
 
 function store(failures: readonly FailedUpload[]): void {
