@@ -98,3 +98,25 @@ test('an archive brings its household and first visit, and comes back from the s
   expect(JSON.parse(stored[0]!.data)).toEqual(after)
   expect(stored[1]).toMatchObject({ members: '赵新民@02', data: expect.stringContaining('13900139000') })
 })
+
+test('a new archive that was filled from somebody’s gives nothing of it to another person', async ({
+  page,
+  sample,
+}) => {
+  await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+  const [filed = ''] = /\d{17}[\dX]/.exec(await rows(page).first().innerText()) ?? []
+  await top(page).getByRole('button', { name: '新建档案' }).tap()
+  const number = field(page, '身份证号').getByRole('combobox')
+  const phoneNumber = field(page, '本人电话').getByRole('textbox')
+  await number.fill(filed)
+  await top(page).getByRole('option').filter({ hasText: filed }).tap()
+  await expect(phoneNumber).not.toHaveValue('')
+
+  // Not even when the doctor saves at once.
+  await number.fill(certNumId)
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  const question = page.getByRole('dialog', { name: '身份证号已更换' })
+  await question.getByRole('button', { name: '清空重填' }).tap()
+  await expect(phoneNumber).toHaveValue('')
+  await expect(number).toHaveValue(certNumId)
+})

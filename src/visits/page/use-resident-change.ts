@@ -50,7 +50,7 @@ function askWhatBecomesOfIt(before: FormRecord, now: Named, origin: Origin) {
     answer: 'same',
     label: isSaved ? '更正原来的随访' : '保留填写的内容',
     tip: `改到${nameOf(now)}名下`,
-    tone: 'warning',
+    tone: isSaved ? 'warning' : 'primary',
   } as const
   return platform.feedback.decide<'new' | 'same'>({
     badge: '⚠️',
@@ -101,6 +101,7 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
     if (answer !== 'same') return false
     form.fill({ ...now })
     open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
+    if (origin === 'typed') begunBlank = open.value
     return true
   }
 
