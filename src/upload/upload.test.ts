@@ -9,6 +9,7 @@ import type { StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
 import { type Sample, startSample } from '../../sample/main'
+import { failedUploads } from './failures'
 import { installDeviceAt } from './testing'
 import { uploadKind } from './upload'
 
@@ -301,10 +302,12 @@ it('no longer says why it held a visit back when that is settled', async () => {
   await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
   await uploadKind('hypertension', [{ id }])
   expect(await stored()).toMatchObject([{ reason: expect.stringContaining('请先同步数据') }, { reason: '' }])
+  expect(failedUploads()).toMatchObject([{ id }])
   const { account, password, url } = sample
   await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
   const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
   expect(rows).toEqual([{ reason: '' }])
+  expect(failedUploads()).toEqual([])
 })
 
 it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {
