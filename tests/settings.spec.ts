@@ -84,6 +84,7 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await archives.getByRole('button', { name: '编辑' }).tap()
   await top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox').fill('13800138000')
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await expect(top(page).locator('[inert]')).toHaveCount(0)
   await page.getByRole('button', { name: '返回列表' }).tap()
 
   await top(page).getByRole('button', { name: '更多操作', exact: true }).last().tap()
@@ -92,10 +93,11 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await page.getByRole('option').filter({ hasText: certNumId }).tap()
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
   await page.getByRole('button', { name: '仍要另存一份' }).tap()
+  await expect(top(page).locator('[inert]')).toHaveCount(0)
   await page.getByRole('button', { name: '返回列表' }).tap()
   await expect(archives).toHaveCount(2)
 
-  const late = { path: 'uploadBaseInfo', answer: 'late', ms: 8_000 }
+  const late = { path: 'uploadBaseInfo', answer: 'late', ms: 12_000 }
   await page.request.post(`${sample.url}/__control`, { data: late })
   await archives.last().getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
