@@ -35,6 +35,13 @@ test('a monitor chosen once measures, and comes back after it was off and after 
   await start()
   await page.getByRole('button', { name: '查找设备' }).tap()
   await expect(told).toHaveText('已连接')
+  // Somebody else who has used the device doesn't take the connection along.
+  await page.evaluate(async () => {
+    const { bluetooth } = window.workbench.platform
+    const [device] = await bluetooth.chosen()
+    const link = await bluetooth.connect(device!.id, () => {}, new AbortController().signal)
+    link.close()
+  })
   await monitor.report(PRESSURE, MEASUREMENT)
   await expect(told).toContainText('"highPressure":132,"lowPressure":84,"heart":71')
 

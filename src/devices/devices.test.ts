@@ -261,7 +261,29 @@ it('takes no measurement from before the page was opened', async () => {
   expect(app.readings).toEqual([])
   // By now the monitor has handed over what it had: this one is new, and its clock is wrong.
   await pass(30)
-  monitor.send(PRESSURE, STORED)
+  monitor.send(PRESSURE, STORED.with(12, 31))
+  expect(app.readings).toHaveLength(1)
+  // The doctor may have corrected it since.
+  monitor.send(PRESSURE, STORED.with(12, 31))
+  expect(app.readings).toHaveLength(1)
+})
+
+it('gives no resident what was begun with the one before', async () => {
+  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  const closePage = await app.openPage(['YUWELL-BPM'])
+  await pass(5)
+  monitor.send(notices, [5])
+  await pass(5)
+  closePage()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(20)
+  monitor.send(PRESSURE, MEASUREMENT)
+  expect(app.readings).toEqual([])
+  monitor.send(notices, [5])
+  await pass(30)
+  monitor.send(PRESSURE, MEASUREMENT)
   expect(app.readings).toHaveLength(1)
 })
 

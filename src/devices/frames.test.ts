@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
-import { readNotice, readPressure } from './blood-pressure/frames'
+import { readNotice, readPressure, toPressureValues } from './blood-pressure/frames'
 import { readFloat, readShortFloat } from './gatt'
 import { createFrameReader, readStandardRecord, readValues } from './oximeter/frames'
 import { answerTo, readRecord } from './spirometer/frames'
@@ -48,6 +48,13 @@ describe('a blood-pressure monitor', () => {
     expect(readPressure(bytes(hex))).toMatchObject(values)
   })
 
+  it.each([
+    ['2045 mmHg', '00 fd 07 50 00 5d 00'],
+    ['pressures the wrong way round', '00 50 00 78 00 5d 00'],
+  ])('has no result when it reports %s', (_, hex) => {
+    expect(toPressureValues(readPressure(bytes(hex))!)).toBeUndefined()
+  })
+
   it('says why it failed', () => {
     expect(readNotice(bytes('01 00 00 05'))).toEqual({
       message: '测量异常：袖带绑法不对或漏气',
@@ -76,6 +83,7 @@ describe('an oximeter', () => {
     ['01 65 48 00', undefined],
     ['02 62 48 00', undefined],
     ['01 61 4b', { spo2: 97, pr: 75, pi: null }],
+    ['01 61 ff ff', { spo2: 97, pr: null, pi: null }],
   ])('has the reading that %s stands for', (hex, reading) => {
     expect(readValues(bytes(hex))).toEqual(reading)
   })
@@ -124,6 +132,10 @@ describe('a spirometer', () => {
     expect(readRecord(bytes(hex))).toMatchObject(signs)
   })
 
+  it('measures nothing with the rest of a line', () => {
+    expect(readRecord(letters('0,12,97,,75,da\r\n'))).toBeUndefined()
+  })
+
   it('is answered when it introduces itself', () => {
     vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 30) })
     const answer = answerTo(letters('#db_sk_b1_ip,1,da\r\n'), 'A123456789')
@@ -140,6 +152,7 @@ const MAY_FIRST = new Date(2026, 4, 1, 8, 30).getTime()
 it.each([
   ['a thermometer', readTemperature, '00 6d 01 00 ff', { values: { value: 36.5 } }],
   ['one in Fahrenheit', readTemperature, '01 da 03 00 ff', { values: { value: 37 } }],
+  ['one that lies in hot water', readTemperature, '00 84 03 00 ff', undefined],
   ['one that failed', readTemperature, '00 ff ff 7f 00', undefined],
   ['a scale', readWeight, '02 10 36 ea 07 05 01 08 1e 00', { clock: MAY_FIRST, values: { weight: 69.2 } }],
   [

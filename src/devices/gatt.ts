@@ -19,6 +19,13 @@ export function readUint16(bytes: Uint8Array, at: number): number | undefined {
   return at + 2 <= bytes.length ? bytes[at]! + bytes[at + 1]! * 256 : undefined
 }
 
+/** Nothing for what no person can have: a device that is disturbed says so in many ways. */
+export const possible = (value: number | null | undefined, lowest: number, highest: number) =>
+  typeof value === 'number' && value >= lowest && value <= highest ? value : undefined
+
+/** Beats a minute. */
+export const possiblePulse = (value: number | null | undefined) => possible(value, 20, 250)
+
 const scaled = (mantissa: number, exponent: number) =>
   exponent < 0 ? mantissa / 10 ** -exponent : mantissa * 10 ** exponent
 

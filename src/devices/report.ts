@@ -9,23 +9,46 @@ const HANDING_OVER_MS = 10_000
 /** Devices' clocks stray, and many leave the seconds out. */
 const TOLERANCE_MS = 2 * 60_000
 
+/** What a device with a memory tells of a measurement. */
+interface Circumstances {
+  /** By the device's own clock; 0 when it surely is an old one of which nobody knows the time. */
+  clock?: number
+  /** When the device was last asked for what it has stored. */
+  askedAt: number
+  startedAt?: number
+}
+
 /**
  * Stored measurements, perhaps of the resident before, arrive in the same way as new ones. While they may be coming,
  * only the device's clock tells the two apart; 0 stands for a time that nobody knows.
  */
-export function measuredAt(deviceClock: number | undefined, askedAt: number): number {
+function findTime({ clock, askedAt }: Circumstances): number {
   const now = Date.now()
   const isNew = now - askedAt > HANDING_OVER_MS
-  if (isNew || deviceClock === undefined || Math.abs(now - deviceClock) <= TOLERANCE_MS) return now
-  return deviceClock < now ? deviceClock : 0
+  if (isNew || clock === undefined || Math.abs(now - clock) <= TOLERANCE_MS) return now
+  return clock < now ? clock : 0
+}
+
+const MAX_REMEMBERED = 100
+const reported = new Set<string>()
+
+/** After a lost link many devices hand over once more what the doctor may have corrected since. */
+function isRepeated(measurement: string): boolean {
+  if (reported.has(measurement)) return true
+  reported.add(measurement)
+  const [oldest] = reported
+  if (reported.size > MAX_REMEMBERED) reported.delete(oldest!)
+  return false
 }
 
 export function report<Type extends ReadingType>(
   devType: Type,
   { deviceId, name }: Session,
-  time: number,
   values: MeasuredValues[Type],
+  circumstances: Circumstances = { askedAt: 0 },
 ): void {
-  const data = { devType, deviceId, name, measuredAt: time, ...values }
+  const { clock, startedAt } = circumstances
+  if (clock && isRepeated(JSON.stringify([deviceId, clock, values]))) return
+  const data = { devType, deviceId, name, measuredAt: findTime(circumstances), startedAt, ...values }
   platform.events.emit('getBleValue', { data: data as DeviceReading })
 }

@@ -165,6 +165,8 @@ export type DeviceReading<Type extends ReadingType = ReadingType> = {
     name: string
     /** In ms. A device may hand over what it measured earlier, perhaps from somebody else. */
     measuredAt: number
+    /** In ms. Few devices tell when they begin. */
+    startedAt?: number
   }
 }[Type]
 

@@ -7,7 +7,7 @@ import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import { note } from '../link/diagnostics'
 import { createDriver, type ManagedDriver, type Session } from '../link/driver'
 import { pause } from '../link/timing'
-import { measuredAt, report } from '../report'
+import { report } from '../report'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import { COMMANDS, type Failure, readNotice, readPressure, toPressureValues } from './frames'
 
@@ -31,6 +31,8 @@ type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' |
   /** Until then the monitor owes us a result or, after a command, its start. */
   owesUntil: number
   failedAt: number
+  /** When the measurement under way began, 0 when the monitor hasn't said so. */
+  startedAt: number
 }
 
 const AT_REST: Progress = {
@@ -41,6 +43,7 @@ const AT_REST: Progress = {
   lastMeasureAt: 0,
   owesUntil: 0,
   failedAt: 0,
+  startedAt: 0,
 }
 
 function createMonitor(): BloodPressureDriver & ManagedDriver {
@@ -75,7 +78,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   function getDeviceInfo(): BpDeviceInfo {
     const { deviceId, name, battery, subscribed } = driver.getState()
-    const { owesUntil: _, failedAt: __, ...shown } = progress
+    const { owesUntil: _, failedAt: __, startedAt: ___, ...shown } = progress
     return {
       deviceId,
       name,
@@ -123,6 +126,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       errTag: tag,
       failedAt: Date.now(),
       owesUntil: 0,
+      startedAt: 0,
     })
 
   /* ---- what the monitor tells ---- */
@@ -130,16 +134,20 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
     if (!frame) return
-    const now = Date.now()
-    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
+    const startedAt = progress.startedAt || undefined
+    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: Date.now() })
     if (frame.issues.length) {
       fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
     }
     const values = toPressureValues(frame)
     if (!values) return
     const isRecalled = recalledAt > listeningSince
-    const time = measuredAt(frame.clock ?? (isRecalled ? 0 : undefined), Math.max(recalledAt, listeningSince))
-    report('YUWELL-BPM', session, time, values)
+    const clock = frame.clock ?? (isRecalled ? 0 : undefined)
+    report('YUWELL-BPM', session, values, {
+      clock,
+      askedAt: Math.max(recalledAt, listeningSince),
+      startedAt,
+    })
   }
 
   function takeNotice(bytes: Uint8Array): void {
@@ -147,7 +155,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
-      update({ ...AT_REST, cmdState, owesUntil: Date.now() + LONGEST_MEASUREMENT_MS })
+      const now = Date.now()
+      update({ ...AT_REST, cmdState, startedAt: now, owesUntil: now + LONGEST_MEASUREMENT_MS })
     } else if (progress.cmdState === 'pending') {
       update({
         ...AT_REST,

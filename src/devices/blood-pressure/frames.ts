@@ -1,8 +1,10 @@
 /** What blood-pressure monitors send, by the Bluetooth standard and beyond it. */
-import { readShortFloat, readTime, readUint16 } from '../gatt'
+import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '../gatt'
 import type { MeasuredValues } from '../types'
 
 const MMHG_PER_KPA = 7.50062
+/** No cuff goes further. */
+const HIGHEST_PRESSURE = 300
 
 const ISSUES: readonly (readonly [bit: number, words: string])[] = [
   [1, '袖带缠绕过松'],
@@ -27,9 +29,8 @@ export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
   const [flags = 0] = bytes
   if (bytes.length < 7) return undefined
   const has = (bit: number) => Boolean(flags & (1 << bit))
-  const whole = (value: number | undefined, factor = 1) =>
-    value === undefined || value <= 0 ? undefined : Math.round(value * factor)
-  const pressure = (at: number) => whole(readShortFloat(bytes, at), has(0) ? MMHG_PER_KPA : 1)
+  const whole = (at: number, factor = 1) => Math.round((readShortFloat(bytes, at) ?? 0) * factor)
+  const pressure = (at: number) => possible(whole(at, has(0) ? MMHG_PER_KPA : 1), 1, HIGHEST_PRESSURE)
 
   // A frame may end early. What would stand behind the cut can't be told from other fields any more.
   let at = 7
@@ -39,7 +40,7 @@ export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
     return at <= bytes.length ? read(at - length) : undefined
   }
   const clock = field(1, 7, (start) => readTime(bytes, start))
-  const pulse = field(2, 2, (start) => whole(readShortFloat(bytes, start)))
+  const pulse = field(2, 2, (start) => possiblePulse(whole(start)))
   field(3, 1, () => undefined)
   const status = field(4, 2, (start) => readUint16(bytes, start)) ?? 0
 
@@ -56,7 +57,7 @@ export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
 /** A result without both pressures is none. */
 export function toPressureValues(frame: PressureFrame): MeasuredValues['YUWELL-BPM'] | undefined {
   const { systolic, diastolic, pulse, meanArterial, issues } = frame
-  if (!systolic || !diastolic) return undefined
+  if (!systolic || !diastolic || diastolic >= systolic) return undefined
   return { highPressure: systolic, lowPressure: diastolic, heart: pulse, meanArterial, issues }
 }
 

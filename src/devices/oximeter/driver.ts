@@ -42,7 +42,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     platform.events.emit('oximeterRealtime', getRealtime())
     const { spo2, pr, pi } = values
     const measured = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    report('PULSE-OXIMETER', session, last.updatedAt, measured)
+    report('PULSE-OXIMETER', session, measured)
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {

@@ -1,5 +1,5 @@
 /** What pulse oximeters send: the standard record, or a stream of frames of their own. */
-import { readShortFloat, readUint16 } from '../gatt'
+import { possible, possiblePulse, readShortFloat, readUint16 } from '../gatt'
 
 export interface OximeterValues {
   /** In percent. */
@@ -11,10 +11,11 @@ export interface OximeterValues {
 }
 
 export function readStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
-  const whole = (at: number) => Math.max(0, Math.round(readShortFloat(bytes, at) ?? 0)) || null
-  const [spo2, pr] = [whole(1), whole(3)]
-  const isPossible = spo2 === null || spo2 <= 100
-  return isPossible && (spo2 || pr) ? { spo2, pr, pi: null } : undefined
+  const whole = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
+  const spo2 = whole(1)
+  const pr = possiblePulse(whole(3)) ?? null
+  if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
+  return { spo2: possible(spo2, 1, 100) ?? null, pr, pi: null }
 }
 
 const HEAD = [0xaa, 0x55] as const
@@ -30,7 +31,7 @@ export function readValues(data: Uint8Array): OximeterValues | undefined {
   const [kind, spo2] = data
   if (kind !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
   const pr = readUint16(data, 2) ?? data[2]!
-  return { spo2, pr: pr || null, pi: data[4] ? data[4] / 10 : null }
+  return { spo2, pr: possiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
 }
 
 /** Puts together what arrives in pieces, and finds the next frame after anything else. */

@@ -72,7 +72,9 @@ function ratio(fev1: number | null, fvc: number | null, own: number | null): num
 }
 
 function readVitalSigns(bytes: Uint8Array): Measured | undefined {
-  if (bytes.length < 6) return undefined
+  // Letters alone are the rest of a line that came in pieces.
+  if (bytes.length < 6 || bytes.every((byte) => byte >= 0x20 || byte === 0x0a || byte === 0x0d))
+    return undefined
   const start = bytes.length >= 8 ? 2 : 0
   const view = new DataView(bytes.buffer, bytes.byteOffset + start)
   return {

@@ -4,7 +4,7 @@ import { readPressure, toPressureValues } from '../blood-pressure/frames'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import type { StatusEvent } from '../link/connection-state'
 import { createDriver } from '../link/driver'
-import { measuredAt, report } from '../report'
+import { report } from '../report'
 import type { MeasuredValues } from '../types'
 import { readGlucose, readTemperature, readWeight } from './frames'
 
@@ -35,7 +35,7 @@ const createStandardDriver = <Type extends StandardType>(devType: Type, device: 
       const askedAt = Date.now()
       await measurement.listen((bytes) => {
         const measured = session.isOpen() && device.read(bytes)
-        if (measured) report(devType, session, measuredAt(measured.clock, askedAt), measured.values)
+        if (measured) report(devType, session, measured.values, { clock: measured.clock, askedAt })
       })
       if (!device.isSilent) return
       const records = findCharacteristic(services, device.service, STORED_RECORDS.characteristic)

@@ -1,5 +1,5 @@
 /** What thermometers, scales and glucose meters send by the Bluetooth standards. Nothing when they mark a failure. */
-import { readFloat, readShortFloat, readTime, readUint16 } from '../gatt'
+import { possible, readFloat, readShortFloat, readTime, readUint16 } from '../gatt'
 
 /** `clock` is when it was measured by the device's own clock, in ms. */
 type Measured<Values> = { clock?: number; values: Values } | undefined
@@ -11,8 +11,10 @@ export function readTemperature(bytes: Uint8Array): Measured<{ value: number }> 
   const own = readFloat(bytes, 1)
   if (own === undefined) return undefined
   const isFahrenheit = flags & 1
+  const value = possible(round(isFahrenheit ? (own - 32) / 1.8 : own, 1), 25, 45)
+  if (value === undefined) return undefined
   const clock = flags & 2 ? readTime(bytes, 5) : undefined
-  return { clock, values: { value: round(isFahrenheit ? (own - 32) / 1.8 : own, 1) } }
+  return { clock, values: { value } }
 }
 
 const KG_PER_POUND = 0.45359237

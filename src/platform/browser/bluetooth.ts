@@ -74,6 +74,27 @@ function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): Bluetoo
 export function createBluetooth(): BluetoothService {
   const api = navigator.bluetooth as Bluetooth | undefined
   const devices = new Map<string, BluetoothDevice>()
+  /** A device has one connection. It ends with the last link that uses it. */
+  const links = new Map<BluetoothDevice, number>()
+
+  function use(device: BluetoothDevice, gatt: BluetoothRemoteGATTServer, dropped: () => void): () => void {
+    let isOpen = true
+    const close = () => {
+      if (!isOpen) return
+      isOpen = false
+      device.removeEventListener('gattserverdisconnected', drop)
+      const others = links.get(device)! - 1
+      links.set(device, others)
+      if (!others) gatt.disconnect()
+    }
+    const drop = () => {
+      close()
+      dropped()
+    }
+    links.set(device, (links.get(device) ?? 0) + 1)
+    device.addEventListener('gattserverdisconnected', drop)
+    return close
+  }
 
   async function chosen(): Promise<BluetoothPeripheral[]> {
     for (const device of (await api?.getDevices?.()) ?? []) {
@@ -133,7 +154,7 @@ export function createBluetooth(): BluetoothService {
       let giveUp = () => {}
       const givenUp = new Promise<never>((_, reject) => {
         giveUp = () => {
-          gatt.disconnect()
+          if (!links.get(device)) gatt.disconnect()
           reject(signal.reason)
         }
       })
@@ -146,11 +167,7 @@ export function createBluetooth(): BluetoothService {
         signal.removeEventListener('abort', giveUp)
       }
 
-      device.addEventListener('gattserverdisconnected', dropped, { once: true })
-      return createLink(gatt, () => {
-        device.removeEventListener('gattserverdisconnected', dropped)
-        gatt.disconnect()
-      })
+      return createLink(gatt, use(device, gatt, dropped))
     },
   }
 }
