@@ -2,7 +2,7 @@
  * A household: its people and its contracts with the family doctors. The row's column `data` holds the whole record;
  * fields that are not named here came from the server and go back to it as they are.
  */
-import { isRecord } from '@/common/values'
+import { recordsOf } from '@/common/values'
 import { texts } from './blank'
 import { readRecord, type StoredRecord } from './stored'
 
@@ -67,12 +67,10 @@ export const blankHousehold = {
   contractFormList: [],
 }
 
-const formsOf = (list: unknown): StoredRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
-
 export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContract[] =>
-  formsOf(contracts).map((contract) => ({
+  recordsOf(contracts).map((contract) => ({
     ...contract,
-    contractItemList: formsOf(contract.contractItemList),
+    contractItemList: recordsOf(contract.contractItemList),
   }))
 
 /** Nothing when the household can't be read: an unreadable one must not be taken for an empty one. */
@@ -81,7 +79,7 @@ export function readHousehold(data: unknown): Household | undefined {
   return (
     household && {
       ...household,
-      familyMemberList: formsOf(household.familyMemberList),
+      familyMemberList: recordsOf<FamilyMember>(household.familyMemberList),
       contractFormList: normalizeFamilyContractFormList(household.contractFormList),
     }
   )
@@ -110,7 +108,7 @@ const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : 
 
 /** The contract that was signed last; the first one when nobody knows when they were signed. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
-  return formsOf(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
+  return recordsOf(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
     if (!latest) return contract
     const signed = timeOf(contract.signaTime)
     const isLater =
@@ -128,8 +126,8 @@ const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
 
 /** The people of the first list whom the second lacks, by name: "张三、李四". Whoever is there has the same number or name. */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
-  const present = new Set(formsOf(otherMembers).flatMap(marksOf))
-  const missing = formsOf(members).filter((member) => {
+  const present = new Set(recordsOf(otherMembers).flatMap(marksOf))
+  const missing = recordsOf(members).filter((member) => {
     const marks = marksOf(member)
     return marks.length > 0 && !marks.some((mark) => present.has(mark))
   })

@@ -1,6 +1,6 @@
 import { oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, isAtLeast, isAtMost, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
+import { drugRules, EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
 
 const OWN: Rules = {
@@ -60,11 +60,6 @@ export function getDiabetesVisitRules(form: Form): Rules {
       refHosp: required('转诊机构及类别不能为空'),
     }),
     ...(switched('hypReac') && { hypReac: required('低血糖反应不能为空') }),
-    ...(switched('diabatesFollowUpCurdrugstatList') &&
-      isChosen(form, 'treatment', 'treatList', '服药') && {
-        diabatesFollowUpCurdrugstatList: required('治疗方式选用药时,请至少输入一个用药用量'),
-      }),
-    ...(switched('medicineNot') &&
-      isIntermittent && { medicineNot: required('服药依从性为间断时，请选择不规律原因') }),
+    ...drugRules(form, switched, 'diabatesFollowUpCurdrugstatList'),
   }
 }

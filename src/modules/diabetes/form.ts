@@ -3,10 +3,12 @@ import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { followUpData2 } from '@/records/diabetes'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
-import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
+import { NOT_SATISFACTORY, OTHER, SATISFACTORY } from '@/visits/form/codes'
 import {
+  bodyFields,
   classFields,
   dietaryCard,
+  habitFields,
   nextVisitFields,
   referralCard,
   treatmentFields,
@@ -50,7 +52,6 @@ const demandOr =
   (form, value) =>
     form.fill(value === REQUIRED ? { [key]: true } : { [key]: false, [other]: true })
 
-const OTHER = '99'
 const REACTED = '2'
 const choosesDemand: Condition<never> = { setting: 'velmoraFollowup' }
 
@@ -122,22 +123,11 @@ export const diabetesForm: FormTable<VisitKey> = {
           measured: true,
           marked: true,
         },
-        {
-          kind: 'pair',
-          label: '体重(KG)',
-          keys: ['currentWeight', 'targtWeight'],
-          placeholders: ['实际体重', '目标体重'],
-          marked: true,
-          on: { blur: setBodyMassIndex },
-        },
-        { kind: 'number', label: '身高(CM)', key: 'height', marked: true, on: { blur: setBodyMassIndex } },
-        {
-          kind: 'pair',
-          label: '体质指数(BMI(kg/㎡))',
-          keys: ['currentBodMasIndx', 'targtBodMasIndx'],
-          placeholders: ['实际指数', '目标指数'],
-          marked: true,
-        },
+        ...bodyFields(
+          ['currentWeight', 'targtWeight'],
+          ['currentBodMasIndx', 'targtBodMasIndx'],
+          setBodyMassIndex,
+        ),
         {
           kind: 'choice',
           label: '足背动脉搏动',
@@ -152,38 +142,12 @@ export const diabetesForm: FormTable<VisitKey> = {
     {
       title: '生活方式指导',
       fields: [
-        {
-          kind: 'pair',
-          label: '日吸烟量(支)',
-          keys: ['dailySmokingNum', 'targtDailySmok'],
-          placeholders: ['实际日吸烟量', '目标日吸烟量'],
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '日饮酒量(两)',
-          keys: ['currentDailyClclCon', 'targtDailyAlclCon'],
-          placeholders: ['实际日饮酒量', '目标日饮酒量'],
-          decimals: 1,
-          maximum: 999.9,
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '运动',
-          keys: ['exerTimes', 'currentExeMin'],
-          placeholders: ['当前次数', '当前时长'],
-          units: ['次/周', '分钟/次'],
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '运动目标',
-          keys: ['targtMovTimes', 'targtMovMin'],
-          placeholders: ['目标次数', '目标时长'],
-          units: ['次/周', '分钟/次'],
-          marked: true,
-        },
+        ...habitFields({
+          smoking: ['dailySmokingNum', 'targtDailySmok'],
+          drinking: ['currentDailyClclCon', 'targtDailyAlclCon'],
+          exercise: ['exerTimes', 'currentExeMin'],
+          exerciseTarget: ['targtMovTimes', 'targtMovMin'],
+        }),
         {
           kind: 'pair',
           label: '主食(克/天)',

@@ -4,6 +4,7 @@ import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { Condition } from '@/lists/query/condition'
+import { recordKinds } from '@/records/kinds'
 
 /** The worst first: what holds for one of its people holds for the household. */
 export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
@@ -30,11 +31,11 @@ export interface MemberVisits {
   failures: string[]
 }
 
-const KINDS = new Map([
-  [0, '一般人群'],
-  [1, '高血压'],
-  [2, '糖尿病'],
-  [4, '慢阻肺'],
+const { general, hypertension, diabetes, copd } = recordKinds
+/** By the column `type`, which general visits lack. */
+const KIND_NAMES = new Map<number, string>([
+  [0, general.name],
+  ...[hypertension, diabetes, copd].map(({ type, name }) => [type, name] as const),
 ])
 
 interface Refusal {
@@ -68,7 +69,7 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
       .filter((refusal) => refusal.number === number)
       .map(
         ({ residentName, type, reason }) =>
-          `${residentName ?? ''}（${KINDS.get(Number(type)) ?? '慢病'}随访）：${reason}`,
+          `${residentName ?? ''}（${KIND_NAMES.get(Number(type)) ?? '慢病随访'}）：${reason}`,
       )
   return new Map(
     people.map(({ number, refused, unsent }) => [

@@ -1,6 +1,6 @@
 import { numberWithin, oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, isAtLeast, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
+import { drugRules, EVERY_VISIT, isAtLeast, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
 
 const OWN: Rules = {
@@ -59,11 +59,6 @@ export function getHeightVisitRules(form: Form): Rules {
       isChosen(form, 'advDrugReac', 'sfBadList', '有') && {
         advDrugReacDescr: required('不良反应不能为空'),
       }),
-    ...(switched('hyptensFollowUpCurdrugstatList') &&
-      isChosen(form, 'treatment', 'treatList', '服药') && {
-        hyptensFollowUpCurdrugstatList: required('治疗方式选用药时,请至少输入一个用药用量'),
-      }),
-    ...(switched('medicineNot') &&
-      isIntermittent && { medicineNot: required('服药依从性为间断时，请选择不规律原因') }),
+    ...drugRules(form, switched, 'hyptensFollowUpCurdrugstatList'),
   }
 }

@@ -6,8 +6,10 @@ import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
+  bodyFields,
   classFields,
   dietaryCard,
+  habitFields,
   nextVisitFields,
   referralCard,
   treatmentFields,
@@ -83,22 +85,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
           measured: true,
           marked: true,
         },
-        {
-          kind: 'pair',
-          label: '体重(KG)',
-          keys: ['weight', 'targetWeight'],
-          placeholders: ['实际体重', '目标体重'],
-          marked: true,
-          on: { blur: mixTizhi },
-        },
-        { kind: 'number', label: '身高(CM)', key: 'height', marked: true, on: { blur: mixTizhi } },
-        {
-          kind: 'pair',
-          label: '体质指数(BMI(kg/㎡))',
-          keys: ['bodyMassIndex', 'targetBmi'],
-          placeholders: ['实际指数', '目标指数'],
-          marked: true,
-        },
+        ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], mixTizhi),
         { kind: 'text', label: '其他检查', key: 'otherSigns' },
         { kind: 'date', label: '检查日期', key: 'checkDate', hideable: true },
       ],
@@ -106,38 +93,12 @@ export const hypertensionForm: FormTable<VisitKey> = {
     {
       title: '生活方式指导',
       fields: [
-        {
-          kind: 'pair',
-          label: '日吸烟量(支)',
-          keys: ['dailySmokingNum', 'targetSmokeCount'],
-          placeholders: ['实际日吸烟量', '目标日吸烟量'],
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '日饮酒量(两)',
-          keys: ['dailySmk', 'targetDrinkCount'],
-          placeholders: ['实际日饮酒量', '目标日饮酒量'],
-          decimals: 1,
-          maximum: 999.9,
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '运动',
-          keys: ['motionFrequency', 'exerDura'],
-          placeholders: ['当前次数', '当前时长'],
-          units: ['次/周', '分钟/次'],
-          marked: true,
-        },
-        {
-          kind: 'pair',
-          label: '运动目标',
-          keys: ['targetTrainTimesWeek', 'targetTrainMinute'],
-          placeholders: ['目标次数', '目标时长'],
-          units: ['次/周', '分钟/次'],
-          marked: true,
-        },
+        ...habitFields({
+          smoking: ['dailySmokingNum', 'targetSmokeCount'],
+          drinking: ['dailySmk', 'targetDrinkCount'],
+          exercise: ['motionFrequency', 'exerDura'],
+          exerciseTarget: ['targetTrainTimesWeek', 'targetTrainMinute'],
+        }),
         {
           kind: 'choice',
           label: '摄盐情况(咸淡)',

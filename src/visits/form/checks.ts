@@ -4,6 +4,7 @@ import type { OptionListName } from '@/dictionary'
 import { type Rules, required } from '@/forms/checks'
 import { isOn, settingAt } from '@/forms/conditions'
 import type { Form } from '@/forms/types'
+import { INTERMITTENT } from './codes'
 
 export const EVERY_VISIT: Rules = {
   residentName: required('姓名不能为空'),
@@ -30,6 +31,18 @@ export const switchesOf = (form: Form, setting: string) => (name: string) => {
 /** Whether the choice with this text is made, whatever its code. */
 export const isChosen = (form: Form, key: string, list: OptionListName, text: string): boolean =>
   form.options(list).some((option) => option.text === text && option.value === form.record[key])
+
+/** What the server can demand about drugs: a list of them under this key, and why they are taken irregularly. */
+export const drugRules = (form: Form, switched: ReturnType<typeof switchesOf>, list: string): Rules => ({
+  ...(switched(list) &&
+    isChosen(form, 'treatment', 'treatList', '服药') && {
+      [list]: required('治疗方式选用药时,请至少输入一个用药用量'),
+    }),
+  ...(switched('medicineNot') &&
+    form.record.medicCompli === INTERMITTENT && {
+      medicineNot: required('服药依从性为间断时，请选择不规律原因'),
+    }),
+})
 
 /** A value or a limit that is missing is never reached. */
 const toNumber = (value: unknown) => (isBlank(value) ? Number.NaN : Number(value))

@@ -40,6 +40,78 @@ export const visitFields: readonly Field<VisitKeys>[] = [
   },
 ]
 
+/** The keys of an actual value and its target. Each kind of visit has its own. */
+type Pair<K extends string> = readonly [actual: K, target: K]
+
+/** A changed weight or height renews the body mass indexes. */
+export function bodyFields<K extends string>(
+  weight: Pair<K>,
+  index: Pair<K>,
+  renewIndex: Rule,
+): Field<K | 'height'>[] {
+  const on = { blur: renewIndex }
+  return [
+    {
+      kind: 'pair',
+      label: '体重(KG)',
+      keys: weight,
+      placeholders: ['实际体重', '目标体重'],
+      marked: true,
+      on,
+    },
+    { kind: 'number', label: '身高(CM)', key: 'height', marked: true, on },
+    {
+      kind: 'pair',
+      label: '体质指数(BMI(kg/㎡))',
+      keys: index,
+      placeholders: ['实际指数', '目标指数'],
+      marked: true,
+    },
+  ]
+}
+
+interface HabitKeys<K extends string> {
+  smoking: Pair<K>
+  drinking: Pair<K>
+  exercise: readonly [times: K, minutes: K]
+  exerciseTarget: readonly [times: K, minutes: K]
+}
+
+export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] => [
+  {
+    kind: 'pair',
+    label: '日吸烟量(支)',
+    keys: keys.smoking,
+    placeholders: ['实际日吸烟量', '目标日吸烟量'],
+    marked: true,
+  },
+  {
+    kind: 'pair',
+    label: '日饮酒量(两)',
+    keys: keys.drinking,
+    placeholders: ['实际日饮酒量', '目标日饮酒量'],
+    decimals: 1,
+    maximum: 999.9,
+    marked: true,
+  },
+  {
+    kind: 'pair',
+    label: '运动',
+    keys: keys.exercise,
+    placeholders: ['当前次数', '当前时长'],
+    units: ['次/周', '分钟/次'],
+    marked: true,
+  },
+  {
+    kind: 'pair',
+    label: '运动目标',
+    keys: keys.exerciseTarget,
+    placeholders: ['目标次数', '目标时长'],
+    units: ['次/周', '分钟/次'],
+    marked: true,
+  },
+]
+
 /** Regular use needs no reason, and a listed reason no text of its own. */
 const selectYcx: Rule = (form, value) => {
   if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
