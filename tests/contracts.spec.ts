@@ -35,6 +35,9 @@ test('a resident’s next contract begins with the last one, and leaves it as it
   // Back in the list the new contract stands above the old one, and goes to the server by itself.
   await expect(rows.first()).toContainText('未上传')
   await expect(rows.nth(1)).toContainText('已上传')
+  // What the server has taken is changed there.
+  await expect(rows.first().getByRole('button', { name: /^编辑/ })).toBeVisible()
+  await expect(rows.nth(1).getByRole('button', { name: /^编辑/ })).toBeHidden()
   await expect(rows.nth(1).locator('strong').first()).toHaveText(name)
   await rows.first().getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()

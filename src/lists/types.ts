@@ -86,6 +86,8 @@ export interface FurtherUpload<Row> {
   hint: string
   /** Why nothing of the ticked rows can be sent. Asked before the doctor has to say who enters the records. */
   refusal: (ticked: readonly Row[]) => Promise<string | undefined>
+  /** The server doesn't want to know who enters these records. */
+  asksInputter?: false
   /** An empty message says nothing. */
   send: (ticked: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
 }
@@ -124,6 +126,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   }
   /** What "批量上传" does with the ticked rows. */
   upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
+  /** As for a further upload. */
+  asksInputter?: false
   /** By the key of the button. The rows stay ticked. */
   furtherUploads?: Readonly<Record<string, FurtherUpload<Row>>>
   /** What to do when there are no records at all. */

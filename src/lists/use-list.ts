@@ -117,7 +117,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     if (refused && ticks?.refusal) $toast(ticks.refusal(refused))
   }
 
-  async function uploadTicked({ hint, refusal, send }: FurtherUpload<Row>): Promise<void> {
+  async function uploadTicked({ hint, refusal, asksInputter, send }: FurtherUpload<Row>): Promise<void> {
     if (uploadLoading.value) return
     const rows = selectedList.value
     if (!rows.length) return $toast(hint)
@@ -126,7 +126,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     try {
       const reason = await refusal(rows)
       if (reason) return $toast(reason)
-      const asksFirst = useAppStore().setOptions.openInputterPopup === true
+      const asksFirst = asksInputter !== false && useAppStore().setOptions.openInputterPopup === true
       const inputter = asksFirst ? await askInputter?.() : undefined
       if (asksFirst && !inputter) return
       const { message } = await send(rows, inputter)
@@ -143,6 +143,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     await uploadTicked({
       hint: '请先勾选需要上传的数据!',
       refusal: async () => undefined,
+      asksInputter: config.asksInputter,
       send(rows, inputter) {
         selectedList.value = []
         return upload(rows, inputter)

@@ -93,6 +93,7 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
   },
   withholds: { handleEdit: isUploaded },
   ticks: { accepts: (row) => !isUploaded(row), refusal: () => '请不要选择已上传过的数据' },
-  upload: (rows, inputter) => uploadKind('contract', rows, { inputter, deviceId: false }),
+  upload: (rows) => uploadKind('contract', rows, { deviceId: false }),
+  asksInputter: false,
   emptyHint: '请先同步数据，或新建一份签约',
 }

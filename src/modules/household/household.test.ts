@@ -62,13 +62,13 @@ it('leaves each member their own line, namesakes and corrected names included', 
   }
   const lines = newContract(renamed, noArchives)!.contractItemList
   expect(lines.map(({ residentName, serverPackageItems }) => residentName! + serverPackageItems)).toEqual([
-    '李秀英',
-    '王炜3',
     '王伟4',
+    '王炜3',
+    '李秀英',
   ])
   const [left] = withoutMember([earlier], WANG)
   expect(left!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
-  expect(faultOfLines(lines.slice(0, 1))).toBe('请至少选择一名家庭成员进行签约')
+  expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })
 

@@ -20,6 +20,10 @@ export const contract: UploadKind = {
   },
   keyOf: () => undefined,
   pair: pairByPosition,
-  readResult: (result) => (result.success === false ? { ...result, code: '1' } : result),
+  readResult: ({ msg, failMsg, ...result }) => ({
+    ...result,
+    failMsg: msg || failMsg,
+    ...(result.success === false && { code: '1' }),
+  }),
   takeOver: (server, _sent, isRefused) => (isRefused ? {} : pickGiven(server, ['id', 'no', 'contractorId'])),
 }

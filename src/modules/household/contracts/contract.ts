@@ -46,23 +46,28 @@ function linesFor(
   lines: readonly ContractLine[],
   archives: MemberArchives,
 ): ContractLine[] {
-  const open = new Set(lines)
-  const ofMembers = familyMemberList.map((member): ContractLine => {
-    const known = lineOf(member, [...open])
-    if (known) open.delete(known)
+  const renewed = new Map<ContractLine, ContractLine>()
+  const added: ContractLine[] = []
+  for (const member of familyMemberList) {
+    const known = lineOf(
+      member,
+      lines.filter((line) => !renewed.has(line)),
+    )
     const popClass = mergeFamilySigningMemberPopClassWithProfile(
       known?.popClass ?? '',
       archives.archiveOf(member)?.specPopClass,
     )
-    return {
+    const line = {
       ...(known ?? { ...contractItemData, signFlag: member.signFlag ?? '' }),
       residentName: text(member.residentName),
       infoNum: text(member.infoNum),
       popClass,
       popClassName: classNames(popClass).join(','),
     } as ContractLine
-  })
-  return [...ofMembers, ...open]
+    if (known) renewed.set(known, line)
+    else added.push(line)
+  }
+  return [...lines.map((line) => renewed.get(line) ?? line), ...added]
 }
 
 export const isBeyondNextYear = (end: unknown): boolean => {
