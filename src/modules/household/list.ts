@@ -11,7 +11,7 @@ import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import { uploadKind } from '@/upload/upload'
-import { isBeyondNextYear } from './contracts/contract'
+import { endsInLaterYear } from './contracts/contract'
 import HouseholdCell from './HouseholdCell.vue'
 import { archiveStatuses, type HouseholdRow, householdFilters, readHouseholds } from './list-rows'
 import MembersCell from './MembersCell.vue'
@@ -37,7 +37,7 @@ const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
 async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
   const latest = findLatestFamilyContractForm(row.form.contractFormList)
-  if (isBeyondNextYear(latest?.validTermYear)) $toast('当前时间内不可签约')
+  if (endsInLaterYear(latest?.validTermYear)) $toast('当前时间内不可签约')
   // Back here once it is signed.
   else await open(row, 2, { mode: '' })
 }

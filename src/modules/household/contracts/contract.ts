@@ -70,7 +70,7 @@ function linesFor(
   return [...lines.map((line) => renewed.get(line) ?? line), ...added]
 }
 
-export const isBeyondNextYear = (end: unknown): boolean => {
+export const endsInLaterYear = (end: unknown): boolean => {
   const date = dayjs(text(end) || null)
   return date.isValid() && date.year() > dayjs().year()
 }
@@ -78,7 +78,7 @@ export const isBeyondNextYear = (end: unknown): boolean => {
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
 export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
   const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
-  if (isBeyondNextYear(latest?.validTermYear)) return undefined
+  if (endsInLaterYear(latest?.validTermYear)) return undefined
   const head = archives.archiveOf({ certNumId: household.headCertNum })
   const { no: _no, ...start } = latest ?? {
     ...contractFormData,
