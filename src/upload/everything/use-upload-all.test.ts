@@ -53,12 +53,12 @@ async function open() {
   const all = useUploadAll()
   await all.search()
   const total = ({ total }: { total: number }) => total
-  expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 1, 0, 1, 0])
+  expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 1, 0])
   all.uploadAllType.value = [1, 2, 3, 4, 5]
   return all
 }
 
-it('sends the latest of what waits, and counts again afterwards', async () => {
+it('sends one archive a resident and every visit that waits, and counts again afterwards', async () => {
   const { uploadAll, uploadAllInfo, current, isNoData } = await open()
   await uploadAll({ inputter: '周明慧', inputterId: 'D2' })
   expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis', 'appUploadHyptensFollowUp'])
@@ -66,7 +66,7 @@ it('sends the latest of what waits, and counts again afterwards', async () => {
   expect(uploadAllInfo).toMatchObject({
     profile: { success: 1, fail: 0 },
     hypertensionArchive: { total: 0, success: 1 },
-    hypertension: { total: 0, success: 1 },
+    hypertension: { total: 0, success: 2 },
   })
   expect([current.value, isNoData.value]).toEqual([100, true])
 })
@@ -76,7 +76,7 @@ it('ends with a kind that the server does not take, and keeps what was counted b
   const { uploadAll, uploadAllInfo, loading } = await open()
   await uploadAll()
   expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis'])
-  expect(uploadAllInfo).toMatchObject({ profile: { success: 1 }, hypertension: { total: 1, success: 0 } })
+  expect(uploadAllInfo).toMatchObject({ profile: { success: 1 }, hypertension: { total: 2, success: 0 } })
   expect([loading.value, device.feedback.toasts]).toEqual([false, ['系统维护中']])
 })
 
@@ -84,7 +84,7 @@ it('names who was refused, and why', async () => {
   await control({ path: 'appUploadHyptensFollowUp', answer: 'refuse', certNumId: first, msg: '居民已迁出' })
   const { uploadAll, uploadAllInfo } = await open()
   await uploadAll()
-  expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 1 })
+  expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
   expect(failedUploads()).toMatchObject([{ kind: 'hypertension', certNumId: first, reason: '居民已迁出' }])
 })

@@ -42,16 +42,9 @@ async function waitingArchives(): Promise<StoredRow[]> {
   return rows.filter((row) => !older.has(row))
 }
 
-/** Residents whose latest visit waits. */
+/** Also earlier ones: who was visited twice since the last upload has two that the server doesn't know. */
 const waitingVisits = (type: number) =>
-  sqlModel<StoredRow>(
-    `SELECT id FROM followUp AS visit WHERE type = ?1 AND ${WAITING} AND NOT EXISTS (
-       SELECT 1 FROM followUp AS later
-       WHERE later.certNumId = visit.certNumId AND visit.certNumId != '' AND later.type = ?1 AND ${notDeletedCondition('later')}
-         AND (later.followupDate, later.lastTime) > (visit.followupDate, visit.lastTime)
-     )`,
-    [type],
-  )
+  sqlModel<StoredRow>(`SELECT id FROM followUp WHERE type = ? AND ${WAITING} ORDER BY followupDate`, [type])
 
 function waitingSpecialArchives(
   kind: 'hypertensionArchive' | 'diabetesArchive',
