@@ -184,6 +184,23 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
   })
 
+  it('takes the place on the server of a visit of that day that was deleted', async () => {
+    const followupDate = '2024-03-05'
+    await addVisit(7, { ...lastVisit, id: 'S7', followupDate }, { itemId: 'S7', is_deleted: 1 })
+    const visit = await open({ type: 'create', id: 2 })
+    visit.form.fill({ systolicPress: '130', diastolicPress: '80', hyptensFollowUpCurdrugstatList: [] })
+    await visit.save()
+    const added = await sqlModel<{ itemId: string; data: string }>(
+      'SELECT itemId, data FROM followUp WHERE followupDate = ? AND is_deleted IS NOT 1',
+      [Date.parse(followupDate)],
+    )
+    expect(added).toMatchObject([{ itemId: 'S7' }])
+    expect(JSON.parse(added[0]!.data)).toMatchObject({
+      ...{ id: 'S7', visitId: 'V1', systolicPress: '130' },
+      ...{ hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,' },
+    })
+  })
+
   it('refuses to move a visit to a day that has another one', async () => {
     const visit = await open({ type: 'create', id: 2 })
     Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })

@@ -20,8 +20,8 @@ const control = (rule: object) =>
   fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 let nextId = 1
-const store = (table: string, certNumId: string | undefined, columns: object = {}) => {
-  const data = { certNumId, residentName: '王秀英', followupDate: '2026-05-06' }
+const store = (table: string, certNumId: string | undefined, columns: object = {}, followupDate = '') => {
+  const data = { certNumId, residentName: '王秀英', followupDate }
   return addModel(table, {
     id: nextId++,
     certNumId,
@@ -41,7 +41,7 @@ beforeEach(async () => {
   const archives = [{ certNumId: first }, { certNumId: second }]
   platform.storage.set('gxyMindList', JSON.stringify(archives))
   for (const day of ['2026-02-06', '2026-05-06']) {
-    await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 })
+    await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 }, day)
   }
   await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, uploadStatus: '上传失败' })
   return () => vi.restoreAllMocks()
@@ -86,5 +86,6 @@ it('names who was refused, and why', async () => {
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
-  expect(failedUploads()).toMatchObject([{ kind: 'hypertension', certNumId: first, reason: '居民已迁出' }])
+  const refused = { kind: 'hypertension', certNumId: first, reason: '居民已迁出' }
+  expect(failedUploads()).toMatchObject([refused, refused])
 })

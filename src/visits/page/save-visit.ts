@@ -4,6 +4,8 @@ import { dayToTime, today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
+import type { Tx } from '@/database/operations'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form, FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
@@ -95,6 +97,27 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
   }
 }
 
+interface DeletedVisit extends StoredVisit {
+  itemId: string
+}
+
+/**
+ * The server still holds a visit that was deleted here. A new one of the same day takes its place there; as a record of
+ * its own it would bring the deleted one back beside it.
+ */
+async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRecord, followupDate: number) {
+  const { table, type } = visitSource(kind.name)
+  const [deleted] = await tx.sqlModel<DeletedVisit>(
+    `SELECT * FROM ${table} AS deleted
+     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND followupDate = ?2 AND is_deleted = 1 AND itemId <> ''
+       ${type === undefined ? '' : `AND type = ${Number(type)}`}
+       AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
+     ORDER BY delete_time DESC LIMIT 1`,
+    [text(certNumId), followupDate],
+  )
+  return deleted
+}
+
 /** The columns beside the record, by which lists find it. */
 const columnsOf = (record: FormRecord, followupDate: number) => ({
   certNumId: text(record.certNumId),
@@ -125,10 +148,13 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     }
 
     const isMerged = open.id === undefined && !!visit
-    const { firstFollowUp, ...stored } = (visit && formOf(kind, visit)) ?? {}
+    const deleted = visit ? undefined : await deletedVisitOfDay(tx, kind, now, followupDate)
+    const before = visit ?? deleted
+    const { firstFollowUp, ...stored } = (before && formOf(kind, before)) ?? {}
+    const seen = deleted ? stored : open.record
     const record: FormRecord = {
       ...(isMerged ? joinVisit(stored, now, ['dietaryList'], kind.blank) : now),
-      ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : open.record)),
+      ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : seen)),
       ...serverValues(kind, now, stored, open.record),
     }
     record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
@@ -136,6 +162,7 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const row = {
       ...columnsOf(record, followupDate),
       ...(type !== undefined && { type }),
+      ...(deleted && { itemId: deleted.itemId }),
       data: JSON.stringify(record),
     }
     const savedId = visit ? Number(visit.id) : generateLocalRowId()
