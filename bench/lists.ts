@@ -6,7 +6,7 @@ import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { visitFilters } from '@/visits/list/filters'
-import { readVisits } from '@/visits/list/rows'
+import { readVisits } from '@/visits/list/read-visits'
 import { middle } from './middle'
 
 const ARCHIVES = 100_000

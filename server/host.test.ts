@@ -81,7 +81,7 @@ function relay(target: string, init: RequestInit = {}) {
   return fetch(`${host.url}/relay?to=${encodeURIComponent(target)}`, { ...init, headers })
 }
 
-it('passes a request on, and back what the platform answers', async () => {
+it('passes a request on, and back what the server answers', async () => {
   const reply = await relay(`${platformUrl}/echo?name=王&page=2`, {
     method: 'POST',
     headers: { 'content-type': 'application/json', cookie: 'session=1' },
@@ -132,8 +132,8 @@ it.each([
   ['a change to no protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
   ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
   ['a reply that never ends', () => relay(`${platformUrl}/unfinished`), 504, 'timeout'],
-  ['a platform that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
-  ['a platform that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
+  ['a server that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
+  ['a server that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
 ])('says why it does not pass on %s', async (_case, send, status, reason) => {
   const reply = await send()
   expect([reply.status, reply.headers.get('x-relay-error')]).toEqual([status, reason])
@@ -178,7 +178,7 @@ it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])('outlives a request
   expect((await fetch(host.url)).status).toBe(200)
 })
 
-it('passes no body on with a GET, which the platform would take for another request', async () => {
+it('passes no body on with a GET, which the server would take for another request', async () => {
   const hidden = 'GET /hidden HTTP/1.1\r\nhost: x\r\n\r\n'
   const answer = await sendRaw(
     [
@@ -193,7 +193,7 @@ it('passes no body on with a GET, which the platform would take for another requ
   expect(platformCalls).not.toContain('/hidden')
 })
 
-it('lets the page load only what belongs to it, and what platforms send nothing at all', async () => {
+it('lets the page load only what belongs to it, and what servers send nothing at all', async () => {
   const page = (await fetch(host.url)).headers
   expect(page.get('content-security-policy')).toContain(
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval';",

@@ -1,4 +1,4 @@
-/** Serves the built application and passes its requests on to the platforms. */
+/** Serves the built application and passes its requests on to the servers. */
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'

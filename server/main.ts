@@ -1,5 +1,5 @@
 /**
- * `npm start`: builds the application when its sources have changed and serves it. The sample platform runs
+ * `npm start`: builds the application when its sources have changed and serves it. The sample server runs
  * beside it as long as requests to it are allowed, which they are unless ALLOWED_ORIGINS says otherwise.
  */
 import { startSample } from '../sample/main'
@@ -21,9 +21,9 @@ const host = await startHost({ folder, port, allowedOrigins, addresses }).catch(
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
   const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))
-  console.log(`Sample platform:  ${sample.url}  account ${sample.account}, password ${sample.password}`)
+  console.log(`Sample server:    ${sample.url}  account ${sample.account}, password ${sample.password}`)
 } else {
-  console.log(`Platforms:        ${allowedOrigins.join(', ')}`)
+  console.log(`Servers:          ${allowedOrigins.join(', ')}`)
 }
 
 // npm passes a signal on to its shell only. Without this, stopping `npm start` would leave the ports taken.

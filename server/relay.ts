@@ -1,5 +1,5 @@
 /**
- * Passes the application's requests on to the platforms: a secure page may not call a platform that speaks
+ * Passes the application's requests on to the servers: a secure page may not call a server that speaks
  * plain http, or that doesn't expect calls from other origins.
  */
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -17,7 +17,7 @@ export interface RelaySettings {
   totalLimit?: number
 }
 
-/** The application tells by the reason whether the platform can have seen the request. */
+/** The application tells by the reason whether the server can have seen the request. */
 const statuses = {
   refused: 403,
   'too-large': 413,
@@ -40,7 +40,7 @@ class RelayError extends Error {
 }
 
 const MB = 1024 * 1024
-const passedToPlatform = ['accept', 'accept-encoding', 'content-type']
+const passedToServer = ['accept', 'accept-encoding', 'content-type']
 const passedToApplication = ['content-type', 'content-encoding']
 
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
@@ -54,7 +54,7 @@ export function createRelay({
   let held = 0
 
   return async (request, response) => {
-    // What a platform sends is data for the application, never a page of this origin.
+    // What a server sends is data for the application, never a page of this origin.
     response.setHeader('content-security-policy', "default-src 'none'; sandbox")
     response.setHeader('cache-control', 'no-store')
 
@@ -80,10 +80,10 @@ export function createRelay({
       // A device that is out of reach must not keep its half of a request in memory.
       const sent = method === 'POST' && addAbortSignal(timeLimit, request)
       const body = sent ? await readBody(sent, sizeLimit, hold, requestFailures) : undefined
-      const reply = await callPlatform({
+      const reply = await callServer({
         url,
         method,
-        headers: pick(request.headers, passedToPlatform),
+        headers: pick(request.headers, passedToServer),
         body,
         allowedOrigins,
         signal: AbortSignal.any([finished.signal, timeLimit]),
@@ -111,28 +111,28 @@ export function createRelay({
   }
 }
 
-/** Another site's page, or a link that someone was sent, must not reach the platforms through a doctor's browser. */
+/** Another site's page, or a link that someone was sent, must not reach the servers through a doctor's browser. */
 function isFromApplication(headers: IncomingHttpHeaders): boolean {
   const site = headers['sec-fetch-site']
-  // What a platform sends must not run as a script or show as a page either.
+  // What a server sends must not run as a script or show as a page either.
   if (site) return site === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
   return headers.origin?.replace(/^https?:\/\//, '') === headers.host
 }
 
-interface PlatformCall {
+interface ServerCall {
   url: URL
   method: string
   headers: Record<string, string>
   /** Of a POST. */
   body?: Buffer
-  /** The platform has answered already, with this address. */
+  /** The server has answered already, with this address. */
   isMoved?: boolean
   allowedOrigins: readonly string[]
   signal: AbortSignal
 }
 
 /** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({ url, method, headers, body, isMoved, signal }: PlatformCall): Promise<IncomingMessage> {
+function send({ url, method, headers, body, isMoved, signal }: ServerCall): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { request } = url.protocol === 'https:' ? https : http
     let wasReached = isMoved
@@ -149,13 +149,13 @@ function send({ url, method, headers, body, isMoved, signal }: PlatformCall): Pr
     call.on('error', (error) => {
       reject(wasReached || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
     })
-    // A platform that wants to change to another protocol never answers the request.
+    // A server that wants to change to another protocol never answers the request.
     call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
     call.end(body)
   })
 }
 
-async function callPlatform(first: PlatformCall): Promise<IncomingMessage> {
+async function callServer(first: ServerCall): Promise<IncomingMessage> {
   let call = first
   for (let redirects = 0; redirects <= 5; redirects++) {
     const reply = await send(call)

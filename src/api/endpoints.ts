@@ -43,7 +43,7 @@ export const uploadHouseholds = upload('/upload/contract/appUploadFamform')
 export const uploadAppUploadPerform = upload('/upload/contract/appUploadPerform')
 
 const uploadOrders = upload('/upload/tcmset/uploadTcmSetFollowUp')
-/** Answers the whole reply: the platform's message tells what became of the orders. */
+/** Answers the whole reply: the server's message tells what became of the orders. */
 export const uploadTcmSetFollowUp = <Data = unknown>(fields: Fields): Promise<ApiReply<Data> | undefined> =>
   uploadOrders(fields, { returnFullResponse: true })
 

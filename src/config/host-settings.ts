@@ -2,9 +2,9 @@
 import { platform } from '@/platform'
 
 export interface HostSettings {
-  /** Stands ready where a doctor enters the platform's address. */
+  /** Stands ready where a doctor enters the server's address. */
   platform?: string
-  /** The outside platform that shows the ECG garments. */
+  /** The outside page that shows the ECG garments. */
   ecg?: string
 }
 

@@ -4,7 +4,7 @@ import { editRow, findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { rowOf } from './rows'
+import { rowOf } from './row-of'
 import type { DetailResolver, DetailTarget, Resident } from './types'
 
 type FamilyFile = TableRow<'familyFile'>

@@ -2,7 +2,7 @@
 import { navigationState } from '@/navigation/shared-state'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { familyRoute } from './family'
-import { rowOf } from './rows'
+import { rowOf } from './row-of'
 import { specialArchiveRoute } from './special-archives'
 import type { DetailResolver } from './types'
 import { visitRoute } from './visits'

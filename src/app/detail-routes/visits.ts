@@ -1,6 +1,6 @@
 import { findArchive, hasDisease } from '@/records/archive'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
-import { rowOf } from './rows'
+import { rowOf } from './row-of'
 import type { DetailResolver } from './types'
 
 interface VisitTexts {

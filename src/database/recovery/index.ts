@@ -10,8 +10,8 @@ import { bumpDataVersion } from '../data-version'
 import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
-import { aggregateByRecord, isDeleted, type JournaledRecord } from './records'
-import { fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './rows'
+import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
+import { fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './lost-rows'
 
 export { aggregateByRecord, type JournaledRecord }
 

@@ -8,7 +8,7 @@ export const downloadOptions = {
   ip: options(),
 }
 
-/** The platform to download from. The only list whose codes are numbers. */
+/** The server to download from. The only list whose codes are numbers. */
 export const tongbList = [
   { value: 0, text: '从服务器同步' },
   { value: 1, text: '从客户端同步' },

@@ -1,5 +1,5 @@
 import { recordKinds } from '@/records/kinds'
-import { visitList } from '@/visits/list/config'
+import { visitList } from '@/visits/list/visit-list'
 
 export const diabetesList = visitList({
   name: 'diabetes',

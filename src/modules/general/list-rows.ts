@@ -5,7 +5,7 @@ import { deleteRecords, deletionOf } from '@/lists/delete-records'
 import type { ListPage, PageWindow } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { visitFilters } from '@/visits/list/filters'
-import { readVisits, type VisitRow } from '@/visits/list/rows'
+import { readVisits, type VisitRow } from '@/visits/list/read-visits'
 
 const { table } = recordKinds.general
 

@@ -4,7 +4,7 @@
  */
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
-import { visitList } from '@/visits/list/config'
+import { visitList } from '@/visits/list/visit-list'
 import { deleteVisits, type GeneralRow, generalFilters, readGeneralVisits } from './list-rows'
 import ResidentCell from './ResidentCell.vue'
 import VisitClassCell from './VisitClassCell.vue'

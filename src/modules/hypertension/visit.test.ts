@@ -229,7 +229,7 @@ describe('an open visit', () => {
     await addVisit(1, { ...lastVisit, id: '', visitId: '' })
   })
 
-  it('keeps the names that the platform gives it while it is being edited', async () => {
+  it('keeps the names that the server gives it while it is being edited', async () => {
     const visit = await open({ type: 'edit', id: 1 })
     await editModel('followUp', 'id = ?', { data: JSON.stringify(lastVisit) }, [1])
     visit.record.weight = '71'

@@ -3,7 +3,7 @@ import type { Form } from '@/forms/types'
 import { importSource } from '../import-sources'
 import type { VisitName } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
-import { HISTORY_KIND_NAMES, type HistoryRecord, readHistory, readHistoryData } from './records'
+import { HISTORY_KIND_NAMES, type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
 export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () => string) {

@@ -7,7 +7,7 @@ import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
 import type { DiseaseVisit, VisitSource } from '../kind'
-import type { VisitRow } from './rows'
+import type { VisitRow } from './read-visits'
 
 export const FAMILY_PAGE = recordKinds.household.page
 

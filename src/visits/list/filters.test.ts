@@ -7,7 +7,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
 import { type VisitFilters, visitFilters } from './filters'
-import { readVisits } from './rows'
+import { readVisits } from './read-visits'
 
 const at = (day: string, time = '08:00') => new Date(`${day}T${time}`).getTime()
 

@@ -12,7 +12,7 @@ import { openKinds } from '../choose-other-kind'
 import { type DiseaseVisit, type VisitName, visitSource } from '../kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
-import { isComplete, readVisits, type VisitRow } from './rows'
+import { isComplete, readVisits, type VisitRow } from './read-visits'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 

@@ -6,8 +6,8 @@ import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
+import { type JournaledRecord, mergeVersions } from './journaled-records'
 import { essentialsOf, marksOf, ownerColumnOf } from './marks'
-import { type JournaledRecord, mergeVersions } from './records'
 
 type Reads = Pick<Tx, 'sqlModel'>
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { registerImports } from '@/app/import-sources'
 import { addModel, connect, dropModel, initTable } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { readHistory, readHistoryData } from './records'
+import { readHistory, readHistoryData } from './read-history'
 
 const RESIDENT = '11010519491231002X'
 const day = (date: number) => new Date(2024, 2, date).getTime()
