@@ -1,5 +1,6 @@
 /** The bound devices: one place for each kind, kept under "bindList". */
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
+import { recordsOf } from '@/common/values'
 import { type BluetoothPeripheral, platform } from '@/platform'
 import './events'
 import type { BindListRow, DeviceType } from './types'
@@ -44,8 +45,8 @@ function withNewerKinds(stored: readonly BindListRow[]): BindListRow[] {
 }
 
 export function readBindList(): BindListRow[] {
-  const stored = platform.storage.get(KEY)
-  return Array.isArray(stored) && stored.length ? withNewerKinds(stored as BindListRow[]) : defaultBindList()
+  const stored = recordsOf<BindListRow>(platform.storage.get(KEY))
+  return stored.length ? withNewerKinds(stored) : defaultBindList()
 }
 
 export const findBoundRow = (devType: DeviceType): BindListRow | undefined =>

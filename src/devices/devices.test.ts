@@ -422,7 +422,7 @@ it.each([true, false])(
 
 it('adds places for newer kinds to an old list, and leaves the others as they are', () => {
   const row = (devType: string, id: number) => ({ title: devType, bleMac: `mac ${id}`, devType, id })
-  app.platform.storage.set('bindList', [row('Bioland-BPM', 1), row('SH', 2)])
+  app.platform.storage.set('bindList', [row('Bioland-BPM', 1), null, row('SH', 2)])
   expect(app.readBindList().map(({ devType, id, bleMac }) => [devType, id, bleMac])).toEqual([
     ['PULSE-OXIMETER', 4, ''],
     ['Bioland-BPM', 1, 'mac 1'],

@@ -120,7 +120,7 @@ export function createScriptedBluetooth() {
         signal.addEventListener('abort', () => reject(signal.reason), { once: true })
       })
       await Promise.race([after(device.isOn ? device.connectsIn : Number.POSITIVE_INFINITY), aborted])
-      const refusal = device.refusals.shift()
+      const refusal = central.state === 'off' ? 'Bluetooth is off' : device.refusals.shift()
       if (refusal) throw new Error(refusal)
       const end = () => {
         if (links.get(device) !== drop) return
