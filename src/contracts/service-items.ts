@@ -50,7 +50,7 @@ export const classNames = (codes: unknown): string[] =>
   splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
 
 /** All classes of both, without the general one; the first list as it is when nothing is left. */
-export function mergeClasses(own: unknown, others: readonly string[]): string {
+function mergeClasses(own: unknown, others: readonly string[]): string {
   const codes = [...splitFamilySigningServiceNumbers(own), ...others].filter((code) => code !== GENERAL)
   return [...new Set(codes)].join(',') || String(own ?? '').trim()
 }

@@ -3,7 +3,7 @@ import { getDoctorList, getServiceData, setCachedConfig } from '@/config/cache'
 import type { DoctorTeam } from '@/config/records'
 import type { OptionItem } from '@/dictionary'
 
-export const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
+const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
 
 export const teamWithNumber = (teamNo: unknown): DoctorTeam | undefined =>
   teamNo ? doctorTeams().find((team) => String(team.teamNo) === String(teamNo)) : undefined

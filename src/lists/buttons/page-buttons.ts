@@ -10,53 +10,37 @@ export interface PageButton extends Partial<ButtonConfig> {
 
 type Location = ButtonConfig['location']
 
-const UPLOAD: PageButton = { path: 'batchUpload', name: '批量上传' }
-const SHORT_ROW: readonly PageButton[] = [
-  { path: 'handleCreate', name: '新建' },
-  { path: 'handleEdit', name: '编辑' },
-  { path: 'handleDel', name: '删除' },
-]
-const VISIT_ROW: readonly PageButton[] = [
-  { path: 'handleCreate', name: '新建' },
-  { path: 'infoPopupOpen', name: '检查' },
-  { path: 'handleGoFamily', name: '签约' },
-  { path: 'handleEdit', name: '编辑' },
-  { path: 'handleSwitch', name: '转换' },
-  { path: 'handleDel', name: '删除' },
+/** Buttons under their usual names. */
+const usual = (...paths: readonly string[]): PageButton[] =>
+  paths.map((path) => ({ path, name: getButtonConfig(path).label ?? path }))
+
+const SHORT_ROW = ['handleCreate', 'handleEdit', 'handleDel']
+const VISIT_ROW = [
+  'handleCreate',
+  'infoPopupOpen',
+  'handleGoFamily',
+  'handleEdit',
+  'handleSwitch',
+  'handleDel',
 ]
 
 /** By the code of the page. */
 export const DEFAULT_PAGE_BUTTONS: Readonly<Record<string, readonly PageButton[] | undefined>> = {
-  'follow-01': [
-    { path: 'gotoCreat', name: '新建档案' },
-    UPLOAD,
-    { path: 'openUploadAll', name: '一键上传' },
-    { path: 'handleEdit', name: '编辑' },
-    { path: 'infoPopupOpen', name: '检查' },
-    { path: 'goPersonSign', name: '签约' },
-    { path: 'handleDel', name: '删除' },
-  ],
-  'follow-03': [
-    UPLOAD,
-    { path: 'heightDiagnose', name: '专档' },
-    { path: 'heightVisit', name: '随访' },
-    ...VISIT_ROW,
-  ],
-  'follow-04': [
-    UPLOAD,
-    { path: 'diabetesDiagnose', name: '专档' },
-    { path: 'diabetesVisit', name: '随访' },
-    ...VISIT_ROW,
-  ],
-  'follow-05-01': [UPLOAD, { path: 'copd-screening-form', name: '新建筛查问卷' }, ...SHORT_ROW],
-  'follow-05-02': [
-    UPLOAD,
-    { path: 'copdDiagnose', name: '专档' },
-    { path: 'copdVisit', name: '新建常规随访' },
-    ...VISIT_ROW,
-  ],
-  'follow-05-03': [UPLOAD, { path: 'copdActiveVisit', name: '新建主动随访' }, ...SHORT_ROW],
-  'follow-12': [UPLOAD, { path: 'commonVisit', name: '随访' }, ...VISIT_ROW],
+  'follow-01': usual(
+    'gotoCreat',
+    'batchUpload',
+    'openUploadAll',
+    'handleEdit',
+    'infoPopupOpen',
+    'goPersonSign',
+    'handleDel',
+  ),
+  'follow-03': usual('batchUpload', 'heightDiagnose', 'heightVisit', ...VISIT_ROW),
+  'follow-04': usual('batchUpload', 'diabetesDiagnose', 'diabetesVisit', ...VISIT_ROW),
+  'follow-05-01': usual('batchUpload', 'copd-screening-form', ...SHORT_ROW),
+  'follow-05-02': usual('batchUpload', 'copdDiagnose', 'copdVisit', ...VISIT_ROW),
+  'follow-05-03': usual('batchUpload', 'copdActiveVisit', ...SHORT_ROW),
+  'follow-12': usual('batchUpload', 'commonVisit', ...VISIT_ROW),
 }
 
 export const keyOf = (button: PageButton): string => button.path.split('?')[0]!

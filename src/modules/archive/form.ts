@@ -12,9 +12,7 @@ export const ABOUT_PERSON = '个人基本信息'
 export const ABOUT_HEALTH = '个人健康信息'
 
 /** Diseases that put their residents into a class of the population, and open a first visit. */
-export const FOLLOWED_DISEASES: Readonly<
-  Record<string, { popClass: string; visit: FirstVisit } | undefined>
-> = {
+const FOLLOWED_DISEASES: Readonly<Record<string, { popClass: string; visit: FirstVisit } | undefined>> = {
   高血压: { popClass: DISEASES.hypertension.popClass, visit: 'hypertension' },
   糖尿病: { popClass: DISEASES.diabetes.popClass, visit: 'diabetes' },
   慢性阻塞性肺疾病: { popClass: DISEASES.copd.popClass, visit: 'copd' },

@@ -9,7 +9,7 @@ export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
 
 const text = (value: unknown) => String(value ?? '')
 
-export const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}
+const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}
 export const lastDoctor = (): StoredRecord => readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
 
 /** The team brings its name and telephone number; without a team there is no doctor either. */

@@ -21,7 +21,12 @@ export const blankVisit = {
   bloodPressureTwo: '',
   treatmentOther: '',
   // Insulin: which one, and how it is used.
-  ...{ ydstype: '', ydsfre: '', ydstype2: '', ydsfre2: '', ydstype3: '', ydsfre3: '' },
+  ydstype: '',
+  ydsfre: '',
+  ydstype2: '',
+  ydsfre2: '',
+  ydstype3: '',
+  ydsfre3: '',
   fasBdGluMgRequired: true,
   posBdGluMgRequired: false,
   photo: '',

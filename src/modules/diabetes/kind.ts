@@ -31,7 +31,12 @@ export const diabetesVisit: VisitKind = {
     blank: tnbItemData,
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: [
-      ...['residentName', 'height', 'fasBdGluMg', 'posBdGluMg', 'glyHemo', 'diabatesType'],
+      'residentName',
+      'height',
+      'fasBdGluMg',
+      'posBdGluMg',
+      'glyHemo',
+      'diabatesType',
       ['currentWeight', 'weight'],
       ['currentBodMasIndx', 'bodyMassIndex'],
       ['bloodPressure', 'systolicPress'],

@@ -52,8 +52,13 @@ export async function uploadFamilyFollowUp(
 ): Promise<FamilyFollowUpUploadSummary> {
   const total = pending.reduce((sum, { visits }) => sum + visits.length, 0)
   const summary: FamilyFollowUpUploadSummary = {
-    ...{ total, success: 0, fail: 0, skipped: 0 },
-    ...{ offline: false, networkError: false, failList: [] },
+    total,
+    success: 0,
+    fail: 0,
+    skipped: 0,
+    offline: false,
+    networkError: false,
+    failList: [],
   }
   if (platform.runtime.networkType() === 'none') return { ...summary, fail: total, offline: true }
   for (const { kind, visits } of pending) {

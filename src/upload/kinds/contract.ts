@@ -12,7 +12,13 @@ export const contract: UploadKind = {
     const { residentName, certNumId, divisionId, signaTime, validTermYear, uploadStatus, reason } = row
     return {
       ...form,
-      ...{ residentName, certNumId, divisionId, signaTime, validTermYear, uploadStatus, reason },
+      residentName,
+      certNumId,
+      divisionId,
+      signaTime,
+      validTermYear,
+      uploadStatus,
+      reason,
       id: form.id ?? '',
       contractDocId: form.contractDocId || row.contractDocId || '',
       accountDoctor: getLoginInfo().account,

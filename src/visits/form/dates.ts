@@ -37,8 +37,7 @@ export function storedVisitDates(record: FormRecord): FormRecord {
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
-export const proposeNextDate: Rule = (form) =>
-  form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
+const proposeNextDate: Rule = (form) => form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
 
 /** An additional visit, some days after this one. */
 export const appendNextDate: Rule = (form) => {

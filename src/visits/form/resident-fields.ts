@@ -10,8 +10,17 @@ const ARCHIVE_PAGE = '/pages/demo/info/index'
 
 /** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
 const ABOUT_THE_PERSON = [
-  ...['infoNum', 'barcodeNum', 'empiId', 'sex', 'specPopClass', 'addFollowUpTimes'],
-  ...['divisionId', 'infoDivisionId', 'divisionName', 'permanentAdd', 'currentAdd'],
+  'infoNum',
+  'barcodeNum',
+  'empiId',
+  'sex',
+  'specPopClass',
+  'addFollowUpTimes',
+  'divisionId',
+  'infoDivisionId',
+  'divisionName',
+  'permanentAdd',
+  'currentAdd',
 ]
 
 const WHO = ['residentName', 'certNumId', ...ABOUT_THE_PERSON]

@@ -25,8 +25,14 @@ export interface ImportItem {
 
 /** These would date a new visit back, or pass old measurements and photographs off as today's. */
 const UNTICKED: readonly string[] = [
-  ...['followupDate', 'nextFlupDate', 'checkDate', 'photo', 'signature'],
-  ...['bp', 'fastingGlucose', 'postprandialGlucose'],
+  'followupDate',
+  'nextFlupDate',
+  'checkDate',
+  'photo',
+  'signature',
+  'bp',
+  'fastingGlucose',
+  'postprandialGlucose',
 ]
 
 /** What a visit notes without showing it on its form. */

@@ -23,7 +23,7 @@ const midnight = (day: string) => day && `${day} 00:00:00`
  * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
  * share; by the name where there is none.
  */
-export function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
+function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
   const byNumber = member.infoNum && lines.find(({ infoNum }) => text(infoNum) === text(member.infoNum))
   return (
     byNumber ||

@@ -39,7 +39,7 @@ export function visitsOf(popClass: unknown): MemberVisit[] {
   return visits.length ? visits : ['general']
 }
 
-export const quarterStart = (): number => {
+const quarterStart = (): number => {
   const now = dayjs()
   return getQuarterRange(Math.floor(now.month() / 3) + 1, now.year()).startTimestamp
 }
