@@ -1,5 +1,6 @@
 /** How long a contract runs. */
 import dayjs from 'dayjs'
+import type { OptionItem } from '@/dictionary'
 
 /** The same day that many years later; 29 February becomes the 28th where there is none. */
 export const addYears = (day: unknown, years: unknown): string => {
@@ -7,4 +8,6 @@ export const addYears = (day: unknown, years: unknown): string => {
   return date.isValid() ? date.add(Number(years) || 0, 'year').format('YYYY-MM-DD') : ''
 }
 
-export const TERMS = ['1', '2', '3', '4', '5']
+/** In years. */
+export const termOptions = (): OptionItem[] =>
+  ['1', '2', '3', '4', '5'].map((term) => ({ value: term, text: term }))

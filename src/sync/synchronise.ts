@@ -6,7 +6,7 @@ import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
 import { fillFromArchives } from './download/archives'
 import { downloadKind } from './download/download-kind'
-import { recordKinds } from './download/kinds'
+import { downloadKinds } from './download/kinds'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
 import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
@@ -24,7 +24,7 @@ async function downloadRecords(
   chosen: readonly string[],
   ask: AskAboutConflicts,
 ): Promise<void> {
-  const kinds = recordKinds.filter(({ code }) => chosen.includes(code))
+  const kinds = downloadKinds.filter(({ code }) => chosen.includes(code))
   syncProgress.records = kinds.map(({ title }) => startKind(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
@@ -37,7 +37,7 @@ async function downloadRecords(
         return result
       }),
     )
-    for (const kind of recordKinds) await fillFromArchives(kind)
+    for (const kind of downloadKinds) await fillFromArchives(kind)
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {

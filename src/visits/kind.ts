@@ -3,13 +3,17 @@ import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import type { SpecialArchiveKey } from '@/records/special-archives'
 import type { ImportSource } from './import-sources'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
-export type VisitName = {
-  [Name in RecordKindName]: (typeof recordKinds)[Name] extends { table: VisitTable } ? Name : never
+/** The kinds whose line in the table of all kinds has this. */
+type KindWith<Line> = {
+  [Name in RecordKindName]: (typeof recordKinds)[Name] extends Line ? Name : never
 }[RecordKindName]
+
+export type VisitName = KindWith<{ table: VisitTable }>
 
 /** Where the visits of a kind are stored, and on which pages they stand. */
 export interface VisitSource extends RecordKind {
@@ -50,7 +54,7 @@ export interface VisitKind extends ImportSource {
   datesNewcomers?: true
   /** The special archive that a resident's first visit opens. */
   archive?: {
-    name: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
+    name: KindWith<{ storedAs: SpecialArchiveKey }>
     blank: FormRecord
     /** What a new archive says of the diagnosis and of the doctor who opens it. */
     opening: (diagnosed: string, doctor: { name: string; doctorNo: string }) => FormRecord

@@ -1,8 +1,8 @@
 import { formatDate } from '@/common/dates'
-import { safeParse } from '@/common/text'
 import { editRow, findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { platform } from '@/platform'
+import { readHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { rowOf } from './row-of'
 import type { DetailResolver, DetailTarget, Resident } from './types'
@@ -27,14 +27,11 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
     ...(file.signingStatus ? ['已填签约状态'] : []),
   ]
   if (!facts.length) {
-    const form = safeParse<{ familyMemberList?: unknown[]; detailAddr?: string; signingStatus?: string }>(
-      file.data,
-      {},
-    )
+    const household = readHousehold(file.data)
     facts = [
-      ...members(form.familyMemberList?.length ?? 0),
-      ...(form.detailAddr ? ['地址已填'] : []),
-      ...(form.signingStatus ? ['已填签约状态'] : []),
+      ...members(household?.familyMemberList.length ?? 0),
+      ...(household?.detailAddr ? ['地址已填'] : []),
+      ...(household?.signingStatus ? ['已填签约状态'] : []),
     ]
   }
   const shortDate = date ? `${formatDate(date, 'mm-dd')}删除` : ''

@@ -1,7 +1,7 @@
 /** The contract of one resident with a family doctor. */
 import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, TERMS } from '@/contracts/terms'
+import { addYears, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable, Rule } from '@/forms/types'
 import type { Resident } from '@/widgets/residents'
@@ -66,7 +66,7 @@ export const contractForm = (page: {
           kind: 'choice',
           label: '有效年限',
           key: 'validTerm',
-          options: () => TERMS.map((term) => ({ value: term, text: term })),
+          options: termOptions,
           marked: true,
           on: { change: renewEnd },
         },

@@ -3,7 +3,7 @@ import { IN_LIST, untilShort } from '@/database/batches'
 import { anyCase, type BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import type { RecordKind } from './kinds'
+import type { DownloadKind } from './kinds'
 import type { LocalArchive } from './to-rows'
 
 const ROWS_PER_ROUND = 2_000
@@ -50,7 +50,7 @@ const fill = (table: BusinessTableName, column: keyof LocalArchive, isOpen: stri
   )
 
 /** Visits may arrive before the archives. A list of one village would leave those without a grid out. */
-export async function fillFromArchives({ entry: { table }, fromArchives }: RecordKind): Promise<void> {
+export async function fillFromArchives({ entry: { table }, fromArchives }: DownloadKind): Promise<void> {
   if (!fromArchives) return
   const isNameOpen = isMissing('residentName') + (fromArchives === 'name' ? ` OR ${HAS_OTHER_NAME}` : '')
   try {

@@ -13,7 +13,7 @@ import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { forgetUnanswered, unansweredRows } from '../unanswered'
 import { findLocalArchives } from './archives'
-import type { RecordKind } from './kinds'
+import type { DownloadKind } from './kinds'
 import { downloadPages, PAGE_SIZE, type Page } from './pages'
 import { getResumeCursor } from './resume-cursor'
 import type { ServerRecord } from './to-rows'
@@ -35,7 +35,7 @@ interface Content {
   unreadable: number
 }
 
-function readPage({ subject, lists }: RecordKind, payload: unknown): { content: Content; isLast: boolean } {
+function readPage({ subject, lists }: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
   const members = isRecord(payload) ? payload : undefined
   const received = lists.map(({ name, mayBeMissing }): unknown[] => {
     const list = name ? members?.[name] : payload
@@ -51,7 +51,10 @@ function readPage({ subject, lists }: RecordKind, payload: unknown): { content: 
 }
 
 /** One record that can't be read must not keep the others of its page away. */
-async function toRows({ lists, fromArchives }: RecordKind, records: ServerRecord[][]): Promise<ServerRow[]> {
+async function toRows(
+  { lists, fromArchives }: DownloadKind,
+  records: ServerRecord[][],
+): Promise<ServerRow[]> {
   const archiveOf = fromArchives
     ? await findLocalArchives(records.flat().map(({ certNumId }) => certNumId))
     : () => undefined
@@ -68,7 +71,7 @@ async function toRows({ lists, fromArchives }: RecordKind, records: ServerRecord
 }
 
 export async function downloadKind(
-  kind: RecordKind,
+  kind: DownloadKind,
   server: Server,
   progress: KindProgress,
 ): Promise<KindResult> {

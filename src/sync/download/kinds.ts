@@ -1,9 +1,10 @@
 /** The records that a synchronisation can bring, in the order in which their progress is shown. */
 import { businessTables } from '@/database/business-tables'
+import { recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
 import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
-export interface RecordKind {
+export interface DownloadKind {
   /** The choice in the synchronisation form. */
   code: string
   title: string
@@ -23,7 +24,7 @@ export interface RecordKind {
   covers?: string
 }
 
-export const recordKinds: readonly RecordKind[] = [
+export const downloadKinds: readonly DownloadKind[] = [
   {
     code: '2',
     title: '个人档案',
@@ -40,11 +41,11 @@ export const recordKinds: readonly RecordKind[] = [
     path: 'app/down/sys/followUpData',
     entry: businessTables.followUp,
     lists: [
-      { name: 'hyptensFollowUp', toRow: toFollowUp(1) },
-      { name: 'diabatesFollowUp', toRow: toFollowUp(2) },
+      { name: 'hyptensFollowUp', toRow: toFollowUp(recordKinds.hypertension.type) },
+      { name: 'diabatesFollowUp', toRow: toFollowUp(recordKinds.diabetes.type) },
     ],
     fromArchives: 'missing',
-    covers: 'type IN (1, 2)',
+    covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,
   },
   {
     code: '3',

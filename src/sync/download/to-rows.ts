@@ -46,7 +46,7 @@ export const toProfile: ToRow = (record) => ({
   lastTime: toTimeOrNow(record.updateTime),
 })
 
-/** 1 is a visit for hypertension, 2 one for diabetes. */
+/** `type` tells the kinds of visits apart that share a table. */
 export const toFollowUp =
   (type: 1 | 2): ToRow =>
   (record, archive) => {

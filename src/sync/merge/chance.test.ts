@@ -15,7 +15,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { chance, serverId } from '../../../sample/data/chance'
 import { type HouseholdConflicts, resolveFamilyFileMemberShrinkConflicts } from '../conflicts/resolve'
-import { type RecordKind, recordKinds } from '../download/kinds'
+import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
 import { revertSyncedOrphansToNotUploaded } from './orphans'
@@ -53,7 +53,7 @@ interface StoredRow {
 }
 
 /** Keeps one archive for a resident, but any number of visits, and sometimes several households of a head. */
-function createServer(seed: string, { linkKey, headKey }: RecordKind['entry']) {
+function createServer(seed: string, { linkKey, headKey }: DownloadKind['entry']) {
   const records = new Map<string, StoredRecord>()
   /** Every note that ever arrived. */
   const received = new Set<string>()
@@ -95,7 +95,7 @@ function createServer(seed: string, { linkKey, headKey }: RecordKind['entry']) {
   }
 }
 
-async function play(seed: string, { entry, lists, covers }: RecordKind) {
+async function play(seed: string, { entry, lists, covers }: DownloadKind) {
   const { table, headKey, itemId, hasLastTime, hasRevertMark } = entry
   const { toRow } = lists[0]!
   const { pick, happens, int } = chance(seed)
@@ -315,7 +315,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-it.each(recordKinds)(
+it.each(downloadKinds)(
   'keeps every change of $entry.table',
   async (kind) => {
     for (let seed = FIRST_SEED; seed < FIRST_SEED + SEEDS; seed++) {

@@ -4,14 +4,14 @@ import { prepareDatabase } from '@/database/ready'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
-import { type RecordKind, recordKinds } from '../download/kinds'
+import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
 import { watchRecords } from './seen'
 
-type Table = RecordKind['entry']['table']
+type Table = DownloadKind['entry']['table']
 
-const kindOf = (table: Table) => recordKinds.find(({ entry }) => entry.table === table)!
+const kindOf = (table: Table) => downloadKinds.find(({ entry }) => entry.table === table)!
 const toRow = (table: Table, record: StoredRecord) => kindOf(table).lists[0]!.toRow(record, undefined)
 
 const merge = (table: Table, ...records: StoredRecord[]) =>

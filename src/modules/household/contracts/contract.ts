@@ -3,7 +3,7 @@ import dayjs from 'dayjs'
 import { today } from '@/common/dates'
 import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, TERMS } from '@/contracts/terms'
+import { addYears, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
 import type { MemberArchives } from '@/modules/household/members/archives'
@@ -145,7 +145,7 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
           kind: 'choice',
           label: '签约年限',
           key: 'validTerm',
-          options: () => TERMS.map((term) => ({ value: term, text: term })),
+          options: termOptions,
           marked: true,
           on: { change: renewEnd },
         },
