@@ -1,7 +1,7 @@
 /** The one way to read and write the configuration and the reference data in key-value storage. */
 import { platform } from '@/platform'
 import { BIG_DATA_TTL_MS, type CachedReader, createCachedReader, type ReaderOptions } from './cached-reader'
-import type { ConfigRecords } from './records'
+import type { ConfigRecords } from './types'
 
 const readers = new Map<string, CachedReader<unknown>>()
 

@@ -3,7 +3,7 @@
  * say what is offered, and what is chosen widens the classes.
  */
 import { getServiceData } from '@/config/cache'
-import type { ServiceItem, ServicePackages } from '@/config/records'
+import type { ServiceItem, ServicePackages } from '@/config/types'
 import { partten } from '@/dictionary'
 
 export interface ServiceGroup {

@@ -1,6 +1,6 @@
 /** The teams and doctors with whom contracts are made, as the server sent them last. */
 import { getDoctorList, getServiceData, setCachedConfig } from '@/config/cache'
-import type { DoctorTeam } from '@/config/records'
+import type { DoctorTeam } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 
 const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []

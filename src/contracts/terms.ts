@@ -1,6 +1,7 @@
 /** How long a contract runs. */
 import dayjs from 'dayjs'
 import type { OptionItem } from '@/dictionary'
+import type { DateField } from '@/forms/types'
 
 /** The same day that many years later; 29 February becomes the 28th where there is none. */
 export const addYears = (day: unknown, years: unknown): string => {
@@ -11,3 +12,13 @@ export const addYears = (day: unknown, years: unknown): string => {
 /** In years. */
 export const termOptions = (): OptionItem[] =>
   ['1', '2', '3', '4', '5'].map((term) => ({ value: term, text: term }))
+
+/** Shown and never typed: the end follows from the first day and the years. */
+export const endField: DateField<'validTermYear'> = {
+  kind: 'date',
+  label: '到期日期',
+  key: 'validTermYear',
+  marked: true,
+  // Never enabled: there is no condition that could hold.
+  enable: { any: [] },
+}

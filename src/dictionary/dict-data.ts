@@ -1,6 +1,6 @@
 /** Downloaded lists in the form in which pickers take them. */
 import { getTownsVillagesList as getStoredVillages } from '@/config/cache'
-import type { Village } from '@/config/records'
+import type { Village } from '@/config/types'
 
 export { getDoctorList } from '@/config/cache'
 

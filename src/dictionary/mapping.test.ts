@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import type { Dictionary, DictionaryItem } from '@/config/records'
+import type { Dictionary, DictionaryItem } from '@/config/types'
 import { installTestPlatform } from '@/platform/testing'
 import { copyOptions, type OptionListName, partten } from './index'
 import { setDictionaryMap } from './mapping'

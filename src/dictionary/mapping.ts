@@ -1,5 +1,5 @@
 import { getDictionaryMap, invalidateBigDataCache } from '@/config/cache'
-import type { Dictionary, DictionaryItem } from '@/config/records'
+import type { Dictionary, DictionaryItem } from '@/config/types'
 import { type OptionListName, partten } from './index'
 
 /** Which server dictionary replaces which list. Where two replace the same one, the server's order decides. */

@@ -9,7 +9,7 @@ import {
   getUserInfo,
   setCachedConfig,
 } from '@/config/cache'
-import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/records'
+import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/types'
 import type { SystemInfo } from '@/platform'
 import { keptRecord } from './kept-record'
 import type { MenuEntry } from './menu'

@@ -1,6 +1,6 @@
 import type { ShallowRef } from 'vue'
 import { setCachedConfig, syncConfigToStorage } from '@/config/cache'
-import type { ConfigRecords } from '@/config/records'
+import type { ConfigRecords } from '@/config/types'
 import { getSystemConfig, saveSystemConfig } from '@/database/system-config'
 
 /** A record that pages see at once, that survives a restart in the storage, and of which the database has a copy. */

@@ -1,5 +1,5 @@
 /** What the server allows an account: menus that may be opened, and the buttons of each list page. */
-import type { MenuItem } from '@/config/records'
+import type { MenuItem } from '@/config/types'
 
 export interface ButtonConfig {
   /** In the list's tool bar or in each of its rows. */

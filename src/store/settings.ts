@@ -1,6 +1,7 @@
 /** How the doctor's settings take up what the server sends. */
-import type { OptionEntry, SetOptions } from '@/config/records'
+
 import { APP_OPTION_CONFIG_SYNC_KEYS } from '@/config/settings'
+import type { OptionEntry, SetOptions } from '@/config/types'
 
 /** Changes the options in place; an entry's `value` counts even when it is false, 0, empty or null. */
 export function applyAppOptionConfigValueOverrides(

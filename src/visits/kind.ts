@@ -1,4 +1,4 @@
-import type { SetOptions } from '@/config/records'
+import type { SetOptions } from '@/config/types'
 import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'

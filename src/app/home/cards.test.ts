@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import type { MenuItem } from '@/config/records'
+import type { MenuItem } from '@/config/types'
 import { registerPages, SETTINGS } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'

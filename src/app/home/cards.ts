@@ -1,7 +1,7 @@
 /** Which cards the home page shows for this account, and what a tap on one of them opens. */
 import { getTownsVillagesList } from '@/config/cache'
 import { getHostSettings } from '@/config/host-settings'
-import type { UserInfo } from '@/config/records'
+import type { UserInfo } from '@/config/types'
 import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 import { platform } from '@/platform'
 import type { MenuModule } from '@/store/menu'

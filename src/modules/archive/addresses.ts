@@ -1,5 +1,5 @@
 /** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
-import type { Village } from '@/config/records'
+import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { Form, FormRecord } from '@/forms/types'
 import type { ChosenRegion } from '@/widgets/region-cascade'

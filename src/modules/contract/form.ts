@@ -1,7 +1,7 @@
 /** The contract of one resident with a family doctor. */
 import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, termOptions } from '@/contracts/terms'
+import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable, Rule } from '@/forms/types'
 import type { Resident } from '@/widgets/residents'
@@ -71,7 +71,7 @@ export const contractForm = (page: {
           on: { change: renewEnd },
         },
         { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: renewEnd } },
-        { kind: 'date', label: '到期日期', key: 'validTermYear', marked: true, enable: { state: 'never' } },
+        endField,
         {
           kind: 'select',
           label: '签约团队',

@@ -3,7 +3,7 @@
 import type { Answer, Server } from '@/api/server'
 import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
-import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackages } from '@/config/records'
+import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackages } from '@/config/types'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
 import { keepParameters } from './parameters'

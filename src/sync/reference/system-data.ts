@@ -1,7 +1,7 @@
 /** The lists that come together as the server's system data, and where each is kept. */
 import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
-import type { Doctor } from '@/config/records'
+import type { Doctor } from '@/config/types'
 import { type Region, updateBladeRegionDB } from '@/dictionary/regions'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'

@@ -1,7 +1,7 @@
 /** When a visit took place and when the next one is due. */
 import dayjs from 'dayjs'
 import { addMonths, today } from '@/common/dates'
-import type { SetOptions } from '@/config/records'
+import type { SetOptions } from '@/config/types'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'

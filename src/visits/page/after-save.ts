@@ -1,6 +1,6 @@
 /** What follows once a visit is stored. Nothing that fails here takes the save back. */
 import { errorText } from '@/common/errors'
-import type { UserInfo } from '@/config/records'
+import type { UserInfo } from '@/config/types'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '../kind'
 import { openSpecialArchive, touchSpecialArchive } from './special-archive'

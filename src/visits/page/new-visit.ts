@@ -1,5 +1,5 @@
 /** What a new visit begins with: nothing but who and when, or what the last one says of the resident. */
-import type { SetOptions, SignBookData, UserInfo } from '@/config/records'
+import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { newVisitDates } from '../form/dates'

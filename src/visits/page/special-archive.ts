@@ -1,7 +1,7 @@
 /** The archive that a resident's first visit for a disease opens. */
 import { formatTime, today } from '@/common/dates'
 import { isBlank } from '@/common/values'
-import type { UserInfo } from '@/config/records'
+import type { UserInfo } from '@/config/types'
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'

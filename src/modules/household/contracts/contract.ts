@@ -3,10 +3,9 @@ import dayjs from 'dayjs'
 import { today } from '@/common/dates'
 import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, termOptions } from '@/contracts/terms'
+import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
-import type { MemberArchives } from '@/modules/household/members/archives'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -15,6 +14,7 @@ import {
   findLatestFamilyContractForm,
   type Household,
 } from '@/records/household'
+import type { MemberArchives } from '../members/archives'
 
 const text = (value: unknown) => String(value ?? '')
 const midnight = (day: string) => day && `${day} 00:00:00`
@@ -149,7 +149,7 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
           marked: true,
           on: { change: renewEnd },
         },
-        { kind: 'date', label: '到期日期', key: 'validTermYear', marked: true, enable: { state: 'never' } },
+        endField,
       ],
     },
   ],

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import type { DictionaryItem } from '@/config/records'
+import type { DictionaryItem } from '@/config/types'
 import { installTestPlatform } from '@/platform/testing'
 import { getMedicineTypeName, getMedicineTypes, medicineTypeFields, medicineTypeOf } from './medicine-types'
 
