@@ -1,6 +1,6 @@
 /**
  * What a browser test starts from. Each test has a browser context of its own, a host of its own, which it may
- * stop to take the network away, and a sample platform of its own.
+ * stop to take the network away, and a sample server of its own.
  */
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
