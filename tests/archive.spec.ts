@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
-import { openList } from './support/lists'
+import { changeList, openList } from './support/lists'
 import { synchronise } from './support/login'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
@@ -53,12 +53,12 @@ test('an archive brings its household and first visit, and comes back from the s
   await search(page, '赵新民')
   await expect(rows(page)).toContainText('未上传')
   await expect(rows(page)).toContainText('糖')
-  await page.locator('header').getByRole('button', { name: '糖尿病随访' }).tap()
+  await changeList(page, '糖尿病随访')
   await search(page, '赵新民')
 
   // A neighbour whom the server knows, with more than the form shows.
   const before = await archiveOnServer(page, sample)
-  await page.locator('header').getByRole('button', { name: '个人档案' }).tap()
+  await changeList(page, '个人档案')
   await search(page, String(before.certNumId))
   await rows(page).getByRole('button', { name: '编辑' }).tap()
   await field(page, '本人电话').getByRole('textbox').fill('13800138000')

@@ -4,6 +4,7 @@
  * `FormField.vue`; what only one form has is a slot.
  */
 import type { SettingPath } from '@/config/settings'
+import type { SetOptions } from '@/config/types'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
 
@@ -188,7 +189,7 @@ export interface Form {
   record: FormRecord
   /** What the page knows and conditions may ask for. While `locked` is true, nothing can be changed. */
   state: Record<string, unknown>
-  settings(): Record<string, unknown>
+  settings(): SetOptions
   /** Key of a field to what is wrong with it. */
   errors: Record<string, string>
   /** Key of a field to where its value comes from, until the value changes: "10:32 血压计测得". */

@@ -1,4 +1,5 @@
 import { reactive } from 'vue'
+import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
 import { holds, isOn, settingAt } from './conditions'
 import { type Field, type Form, type FormRecord, type FormTable, keysOf } from './types'
@@ -7,7 +8,7 @@ export interface FormParts {
   table: FormTable
   record: FormRecord
   /** The settings as they are when asked. */
-  settings: () => Record<string, unknown>
+  settings: () => SetOptions
   state?: Record<string, unknown>
 }
 

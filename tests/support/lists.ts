@@ -9,7 +9,13 @@ export async function goToList(page: Page, name: string): Promise<void> {
   await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
 }
 
-/** The same from a new device. */
+/** From one list to another by the header. Until the new one stands, what is typed still goes to the old one. */
+export async function changeList(page: Page, name: string): Promise<void> {
+  await page.locator('header').getByRole('button', { name }).tap()
+  await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
+}
+
+/** From a new device to one of the lists. */
 export async function openList(page: Page, sample: Sample, name: string, kinds?: string[]): Promise<void> {
   await openApp(page)
   await synchronise(page, sample, kinds)

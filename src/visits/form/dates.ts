@@ -1,7 +1,6 @@
 /** When a visit took place and when the next one is due. */
 import dayjs from 'dayjs'
 import { addMonths, today } from '@/common/dates'
-import type { SetOptions } from '@/config/types'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
@@ -42,7 +41,7 @@ const proposeNextDate: Rule = (form) => form.fill({ nextFlupDate: usualNextDate(
 /** An additional visit, some days after this one. */
 export const appendNextDate: Rule = (form) => {
   const followupDate = text(form.record.followupDate)
-  form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings() as SetOptions) })
+  form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings()) })
   if (isOn(form.state.editing) && followupDate && followupDate < today()) {
     const notice = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
     platform.feedback.toast({ text: notice, duration: 3000 })
