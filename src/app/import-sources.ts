@@ -9,6 +9,6 @@ export const registerImports = (): void =>
     diabetes: async () => (await import('@/modules/diabetes/import')).diabetesImport,
     general: async () => (await import('@/modules/general/import')).generalImport,
     copd: async () => (await copd()).copdImport,
-    copdActive: async () => (await copd()).copdActiveImport,
+    copdActive: async () => (await import('@/modules/copd-active/import')).copdActiveImport,
     copdScreening: async () => (await copd()).copdScreeningImport,
   })

@@ -1,17 +1,10 @@
-import { isEmptyFor } from '@/common/emptiness'
-import { type MapRow, mapRecord } from '@/forms/map-record'
-import type { FormRecord } from '@/forms/types'
 import { codes, doctor, type Place, type Places, sameKeys } from '@/visits/history-import/place'
 import type { ImportSource } from '@/visits/import-sources'
 import {
-  comorbidityList,
   complicationsList,
   drugChangeReasonList,
   respiratoryDrugSideEffectsList,
   smokingStatusList,
-  symptomsList,
-  visitEvaluateList,
-  visitWayList,
 } from './options'
 
 const NOT_APPLICABLE = '不适用'
@@ -61,39 +54,7 @@ const visit: Places = {
   signature: 'residentSignaImg',
 }
 
-/** A drug in the rows of most visits, and in those of the active one. */
-const DRUG_KEYS = [
-  ['drugName', 'drugNames'],
-  ['drugFreq', 'everyDayTime'],
-  ['singleDose', 'oneDosage'],
-  ['unit', 'medicineUnit'],
-] as const
-
-const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
-  Array.isArray(rows)
-    ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
-    : undefined
-
-const activeVisit: Places = {
-  ...sameKeys('noVisitReason', 'heartRate', 'kczg', 'wzsz'),
-  followupDate: 'visitDate',
-  followupMeth: codes('visitWay', visitWayList),
-  nextFlupDate: 'nextDate',
-  flupDoc: 'visitDoctor',
-  spo2: 'sp',
-  symptoms: codes('symptoms', symptomsList),
-  symptomsOther: 'symptomsDesc',
-  comorbidity: codes('adSymptoms', comorbidityList),
-  drugList: {
-    keys: ['copdDrugList'],
-    read: mapDrugs(DRUG_KEYS.map(([common, own]) => [own, common])),
-    write: mapDrugs(DRUG_KEYS),
-  },
-  followupClass: codes('visitEvaluate', visitEvaluateList),
-}
-
 const screening: Places = sameKeys('height', 'weight', 'bmi')
 
 export const copdImport: ImportSource = { places: visit }
-export const copdActiveImport: ImportSource = { places: activeVisit }
 export const copdScreeningImport: ImportSource = { places: screening }

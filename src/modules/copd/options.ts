@@ -1,30 +1,7 @@
-/** Choices of the COPD forms that no dictionary replaces. */
-import { type OptionItem, options } from '@/dictionary/options/option'
+/** Choices that no dictionary replaces. */
+import { options } from '@/dictionary/options/option'
 
-/** The active visit: how it took place. */
-export const visitWayList = options('1 门诊', '2 家庭', '3 视频', '4 电话')
-
-export const symptomsList = options(
-  '1 无症状',
-  '2 气短',
-  '3 喘息',
-  '4 胸闷',
-  '5 咳嗽',
-  '6 咳痰',
-  '7 发热',
-  '8 咯血',
-  '9 打喷嚏、流鼻涕',
-  '99 其他',
-)
-
-export const visitEvaluateList = options('1 控制满意', '2 控制不满意', '3 不良反应', '4 并发症')
-
-/** Diseases beside COPD. The active visit keeps their names. */
-export const comorbidityList: OptionItem[] = ['冠心病', '高血压', '心律失常', '感染', '糖尿病', '其他'].map(
-  (name) => ({ value: name, text: name }),
-)
-
-/** The same in the regular visit, which keeps codes. */
+/** Diseases beside COPD. */
 export const complicationsList = options(
   '0 无',
   '1 冠心病',

@@ -1,0 +1,39 @@
+import { isEmptyFor } from '@/common/emptiness'
+import { type MapRow, mapRecord } from '@/forms/map-record'
+import type { FormRecord } from '@/forms/types'
+import { codes, type Places, sameKeys } from '@/visits/history-import/place'
+import type { ImportSource } from '@/visits/import-sources'
+import { comorbidityList, symptomsList, visitEvaluateList, visitWayList } from './options'
+
+/** A drug in the rows of most visits, and in those of this one. */
+const DRUG_KEYS = [
+  ['drugName', 'drugNames'],
+  ['drugFreq', 'everyDayTime'],
+  ['singleDose', 'oneDosage'],
+  ['unit', 'medicineUnit'],
+] as const
+
+const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
+  Array.isArray(rows)
+    ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
+    : undefined
+
+const places: Places = {
+  ...sameKeys('noVisitReason', 'heartRate', 'kczg', 'wzsz'),
+  followupDate: 'visitDate',
+  followupMeth: codes('visitWay', visitWayList),
+  nextFlupDate: 'nextDate',
+  flupDoc: 'visitDoctor',
+  spo2: 'sp',
+  symptoms: codes('symptoms', symptomsList),
+  symptomsOther: 'symptomsDesc',
+  comorbidity: codes('adSymptoms', comorbidityList),
+  drugList: {
+    keys: ['copdDrugList'],
+    read: mapDrugs(DRUG_KEYS.map(([common, own]) => [own, common])),
+    write: mapDrugs(DRUG_KEYS),
+  },
+  followupClass: codes('visitEvaluate', visitEvaluateList),
+}
+
+export const copdActiveImport: ImportSource = { places }
