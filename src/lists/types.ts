@@ -1,7 +1,7 @@
 /** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
 import type { Component } from 'vue'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
-import type { PageButton } from './buttons/page-buttons'
+import type { Buttons } from './buttons/page-buttons'
 
 /** Days are "YYYY-MM-DD"; a range is empty or holds its first and last day. */
 export type DayRange = readonly string[]
@@ -82,6 +82,7 @@ export interface Column {
 
 /** An upload besides the usual one, with a button of its own in the tool bar. */
 export interface FurtherUpload<Row> {
+  label: string
   /** What the doctor reads while nothing is ticked. */
   hint: string
   /** Why nothing of the ticked rows can be sent. Asked before the doctor has to say who enters the records. */
@@ -95,8 +96,6 @@ export interface FurtherUpload<Row> {
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Under which the server grants buttons. */
   pageCode?: string
-  /** What the list offers when the server grants nothing, or has no code for the page. */
-  buttons?: readonly PageButton[]
   /** With nothing chosen. */
   filters: Chosen
   /** Where they are kept for the next time. */
@@ -108,12 +107,10 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** What the list holds, counted: "总人数：12 人" unless it says otherwise. */
   countText?: (total: number) => string
   columns: readonly Column[]
-  /**
-   * What the buttons do, by their key; others are not shown. Those of the tool bar get the ticked rows and what stands
-   * in the search box.
-   */
-  toolbar: Readonly<Record<string, (ticked: readonly Row[], searchText: string) => unknown>>
-  actions: Readonly<Record<string, (row: Row) => unknown>>
+  /** The buttons of the tool bar, besides the uploads. They get the ticked rows and what stands in the search box. */
+  toolbar: Buttons<(ticked: readonly Row[], searchText: string) => unknown>
+  /** The buttons of each row. */
+  actions: Buttons<(row: Row) => unknown>
   /** Rows that don't offer one of these buttons, by its key. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Offers a glance at the resident's last check-up and constitution record. */
@@ -126,6 +123,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   }
   /** What "批量上传" does with the ticked rows. */
   upload?: (ticked: readonly Row[], inputter?: Inputter) => Promise<UploadOutcome>
+  /** What that button is called here. */
+  uploadLabel?: string
   /** As for a further upload. */
   asksInputter?: false
   /** By the key of the button. The rows stay ticked. */

@@ -117,7 +117,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     if (refused && ticks?.refusal) $toast(ticks.refusal(refused))
   }
 
-  async function uploadTicked({ hint, refusal, asksInputter, send }: FurtherUpload<Row>): Promise<void> {
+  async function uploadTicked(what: Omit<FurtherUpload<Row>, 'label'>): Promise<void> {
+    const { hint, refusal, asksInputter, send } = what
     if (uploadLoading.value) return
     const rows = selectedList.value
     if (!rows.length) return $toast(hint)

@@ -1,58 +1,49 @@
-/** Which buttons a list offers: those that the server grants the account, else the usual ones. */
+/** Which buttons a list shows: of those that it offers, what the server grants the account, else the usual ones. */
 import { type ButtonConfig, getButtonConfig } from '@/store/permissions'
 
-/** What is usual for its key needs no mention: where it stands, its colour and its icon. */
-export interface PageButton extends Partial<ButtonConfig> {
-  /** Its key, possibly followed by "?" and parameters. */
+export interface ButtonOptions<Act> extends Partial<Omit<ButtonConfig, 'location'>> {
+  run: Act
+  /** Not usual: it needs the server's grant. */
+  onlyGranted?: true
+}
+
+/** What a tap does. How the button looks is said beside it only where that isn't usual for its key. */
+export type Button<Act> = Act | ButtonOptions<Act>
+
+/** By the key under which the server grants them, in the order in which they are usually shown. */
+export type Buttons<Act> = Readonly<Record<string, Button<Act>>>
+
+/** As the server grants it. The path is the button's key, possibly followed by "?" and parameters. */
+export interface GrantedButton {
   path: string
   name: string
 }
 
-type Location = ButtonConfig['location']
-
-/** Buttons under their usual names. */
-const usual = (...paths: readonly string[]): PageButton[] =>
-  paths.map((path) => ({ path, name: getButtonConfig(path).label ?? path }))
-
-const SHORT_ROW = ['handleCreate', 'handleEdit', 'handleDel']
-const VISIT_ROW = [
-  'handleCreate',
-  'infoPopupOpen',
-  'handleGoFamily',
-  'handleEdit',
-  'handleSwitch',
-  'handleDel',
-]
-
-/** By the code of the page. */
-export const DEFAULT_PAGE_BUTTONS: Readonly<Record<string, readonly PageButton[] | undefined>> = {
-  'follow-01': usual(
-    'gotoCreat',
-    'batchUpload',
-    'openUploadAll',
-    'handleEdit',
-    'infoPopupOpen',
-    'goPersonSign',
-    'handleDel',
-  ),
-  'follow-03': usual('batchUpload', 'heightDiagnose', 'heightVisit', ...VISIT_ROW),
-  'follow-04': usual('batchUpload', 'diabetesDiagnose', 'diabetesVisit', ...VISIT_ROW),
-  'follow-05-01': usual('batchUpload', 'copd-screening-form', ...SHORT_ROW),
-  'follow-05-02': usual('batchUpload', 'copdDiagnose', 'copdVisit', ...VISIT_ROW),
-  'follow-05-03': usual('batchUpload', 'copdActiveVisit', ...SHORT_ROW),
-  'follow-12': usual('batchUpload', 'commonVisit', ...VISIT_ROW),
+export interface ShownButton<Act> extends GrantedButton, Omit<ButtonConfig, 'location' | 'label'> {
+  run: Act
 }
 
-export const keyOf = (button: PageButton): string => button.path.split('?')[0]!
+type AnyAct = (...args: never[]) => unknown
+
+const optionsOf = <Act extends AnyAct>(button: Button<Act>): ButtonOptions<Act> =>
+  typeof button === 'function' ? { run: button } : button
+
+const keyOf = ({ path }: GrantedButton) => path.split('?')[0]!
 
 /** Once the server grants any button of a page, only those count, in the tool bar and in the rows. */
-export function choosePageButtons(
-  granted: readonly PageButton[],
-  fallback: readonly PageButton[],
-  location: Location,
-): readonly (PageButton & ButtonConfig)[] {
-  const buttons = granted.length ? granted : fallback
-  return buttons
-    .map((button) => ({ ...getButtonConfig(button.path), ...button }))
-    .filter((button) => button.location === location)
+export function choosePageButtons<Act extends AnyAct>(
+  offered: Buttons<Act>,
+  granted: readonly GrantedButton[],
+): readonly ShownButton<Act>[] {
+  const usual = () =>
+    Object.keys(offered)
+      .filter((key) => !optionsOf(offered[key]!).onlyGranted)
+      .map((path) => ({ path, name: '' }))
+  return (granted.length ? granted : usual())
+    .filter((button) => Object.hasOwn(offered, keyOf(button)))
+    .map(({ path, name }) => {
+      const { run, onlyGranted: _, ...look } = optionsOf(offered[keyOf({ path, name })]!)
+      const { type, icon, label = path } = { ...getButtonConfig(path), ...look }
+      return { path, name: name || label, type, icon, run }
+    })
 }

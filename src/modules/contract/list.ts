@@ -47,13 +47,6 @@ const open = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
   $goLevel2(page, certNumId ?? '', 'navigateTo', { type, id })
 
 export const contractList: ListConfig<ContractRow, typeof filters> = {
-  buttons: [
-    { path: 'batchUpload', name: '批量上传' },
-    { path: 'handleCreate1', name: '新建签约', location: 'toolbar', type: 'primary', icon: 'plus' },
-    { path: 'handleEdit', name: '编辑' },
-    { path: 'handleCreate', name: '新建' },
-    { path: 'handleDel', name: '删除' },
-  ],
   filters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
@@ -84,7 +77,11 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
     { title: '签约', cell: ContractCell },
   ],
   toolbar: {
-    handleCreate1: () => $goLevel2(page, '', 'navigateTo', { type: 'create1' }),
+    handleCreate1: {
+      label: '新建签约',
+      icon: 'plus',
+      run: () => $goLevel2(page, '', 'navigateTo', { type: 'create1' }),
+    },
   },
   actions: {
     handleEdit: (row) => open('edit', row),

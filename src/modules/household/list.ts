@@ -47,14 +47,6 @@ const isUploadable = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
 export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, typeof householdFilters> => ({
-  buttons: [
-    { path: 'batchUpload', name: '家庭档案上传' },
-    { path: 'handleFollowUpUpload', name: '随访上传', location: 'toolbar', icon: 'upload' },
-    { path: 'handleEdit', name: '编辑' },
-    { path: 'handleFollowup', name: '随访', type: 'success' },
-    { path: 'handleAddSign', name: '签约', type: 'purple' },
-    { path: 'handleDel', name: '删除' },
-  ],
   filters: householdFilters,
   controls: [
     {
@@ -87,12 +79,13 @@ export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, 
   toolbar: {},
   actions: {
     handleEdit: (row) => open(row, 0),
-    handleFollowup: (row) => open(row, 1, { openFollowup: '1' }),
-    handleAddSign,
+    handleFollowup: { label: '随访', type: 'success', run: (row) => open(row, 1, { openFollowup: '1' }) },
+    handleAddSign: { label: '签约', type: 'purple', run: handleAddSign },
     handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
   },
   ticks: { accepts: isUploadable, refusal: () => '临时档案不支持上传，请先关联后再操作' },
   upload: (rows) => uploadKind('household', rows, { ask }),
+  uploadLabel: '家庭档案上传',
   asksInputter: false,
   furtherUploads: { handleFollowUpUpload: visitsUpload },
   emptyHint: '请先同步数据，或在户主的个人档案中新建家庭档案',

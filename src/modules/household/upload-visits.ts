@@ -103,6 +103,7 @@ function tellSummary(summary: FamilyFollowUpUploadSummary): string {
 }
 
 export const visitsUpload: FurtherUpload<HouseholdRow> = {
+  label: '随访上传',
   hint: '请先勾选需要上传的家庭档案!',
   async refusal(rows) {
     try {

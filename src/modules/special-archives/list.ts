@@ -54,12 +54,6 @@ export function specialArchiveList(
   }
 
   return {
-    buttons: [
-      { path: 'batchUpload', name: '批量上传' },
-      { path: 'create', name: `${disease.name}建档`, location: 'toolbar', type: 'primary', icon: 'plus' },
-      { path: 'handleEdit', name: '编辑' },
-      { path: 'handleDel', name: '删除' },
-    ],
     filters: {},
     controls: [],
     async load(_filters, { number, size }) {
@@ -73,7 +67,11 @@ export function specialArchiveList(
       { title: '建档日期', cell: ArchiveDateCell, card: 'right' },
       { title: '状态', cell: ArchiveStatusCell, card: 'left' },
     ],
-    toolbar: { ...(findPage(page) && { create: () => $goLevel2(page) }) },
+    toolbar: {
+      ...(findPage(page) && {
+        create: { label: `${disease.name}建档`, icon: 'plus', run: () => $goLevel2(page) },
+      }),
+    },
     actions: {
       ...(findPage(page) && {
         handleEdit: ({ certNumId }) =>
