@@ -48,6 +48,8 @@ export interface VisitKind extends ImportSource {
   afterSave?: (record: FormRecord) => void
   /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
   measuredLately?: (certNumId: string) => FormRecord
+  /** Where a visit that isn't saved waits while the doctor is on a tab beside it. Without a key there are no tabs. */
+  draftKey?: string
   /** Notes the institution at which it is recorded. */
   notesUnit?: true
   /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */

@@ -6,13 +6,14 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
 import { chooseOtherKind, openKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
+import { keepDraft } from './draft'
 import { openSpecialArchive } from './special-archive'
 import type { useOpenVisit } from './use-open-visit'
 
 export function useNextSteps(
   kind: VisitKind,
-  { form, open }: ReturnType<typeof useOpenVisit>,
-  { leave }: ReturnType<typeof useRecordPage>,
+  { form, open, history }: ReturnType<typeof useOpenVisit>,
+  { leave, captureSnapshot }: ReturnType<typeof useRecordPage>,
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
@@ -48,8 +49,23 @@ export function useNextSteps(
     void leave(() => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', id }))
   }
 
+  /** To a tab beside this one, for the same resident. */
+  function goBeside(address: string): void {
+    const record = history.written()
+    keepDraft(kind, { open: open.value, record })
+    // Nobody has to decide about what waits there.
+    captureSnapshot()
+    const { residentName, certNumId: resident } = record
+    void $goLevel2(address, String(resident ?? ''), 'redirectTo', {
+      type: 'create',
+      certNumId: resident,
+      residentName,
+    })
+  }
+
   return {
     createArchive,
+    goBeside,
     newVisit,
     switchFormData: openKinds(kind.turnsInto).length > 0 ? switchFormData : undefined,
   }

@@ -7,6 +7,7 @@ import type { PageQuery } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { renewNextDate } from '../form/dates'
 import type { VisitKind } from '../kind'
+import { takeDraft } from './draft'
 import { type OpenedVisit, openVisit } from './open-visit'
 import { VisitRefusal } from './refusal'
 import type { OpenVisit } from './save-visit'
@@ -51,7 +52,8 @@ export function useOpenVisit(kind: VisitKind) {
   /** Puts the visit that the page is asked for into the form. Nothing can be changed until `loaded` has run. */
   async function begin(query: PageQuery, loaded: () => void): Promise<void> {
     form.state.locked = true
-    const opened = await read(query)
+    const draft = await takeDraft(kind, query)
+    const opened: OpenedVisit = draft?.open ?? (await read(query))
     form.load(opened.record)
     form.state.editing = opened.id !== undefined
     if (opened.isConverted) kind.afterConversion?.(form)
@@ -63,6 +65,11 @@ export function useOpenVisit(kind: VisitKind) {
     await nextTick()
     goOnWith(opened)
     loaded()
+    if (draft) {
+      // Over the visit as it was opened, so that it counts as changed.
+      form.load(draft.record)
+      await nextTick()
+    }
     form.state.locked = false
     loading.value = false
   }

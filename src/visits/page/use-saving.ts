@@ -7,6 +7,7 @@ import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
 import type { VisitKind } from '../kind'
 import { afterSave } from './after-save'
+import { dropDraft } from './draft'
 import { VisitRefusal } from './refusal'
 import { saveVisit } from './save-visit'
 import type { useOpenVisit } from './use-open-visit'
@@ -54,6 +55,7 @@ export function useSaving(
       const saved = await saveVisit(kind, form, open.value)
       form.fill(saved.given)
       goOnWith(saved)
+      dropDraft(kind, form.record.certNumId)
       $toast(saved.isMerged ? '当日已有随访记录，已更新' : '保存成功')
     } catch (error) {
       console.error('保存随访失败', errorText(error))
