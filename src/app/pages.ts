@@ -56,12 +56,14 @@ export const pages: PageEntry[] = [
 
   list('hypertensionArchive', '高血压专档列表', () => import('@/modules/special-archives/hypertension-list.vue')),
   list('diabetesArchive', '糖尿病专档列表', () => import('@/modules/special-archives/diabetes-list.vue')),
+  list('copdArchive', '慢阻肺专档列表', () => import('@/modules/special-archives/copd-list.vue')),
 
   record('general', '一般人群随访', () => import('@/modules/general/page.vue')),
   list('general', '一般人群随访列表', () => import('@/modules/general/list.vue')),
 
   record('hypertensionArchive', '高血压建档', () => import('@/modules/special-archives/hypertension-page.vue')),
   record('diabetesArchive', '糖尿病建档', () => import('@/modules/special-archives/diabetes-page.vue')),
+  record('copdArchive', '慢阻肺专档', () => import('@/modules/special-archives/copd-page.vue')),
 
   record('household', '家庭档案详情', () => import('@/modules/household/page.vue'), { detailTitle: '家庭档案', module: CONTRACTS }),
   list('household', '家庭档案管理', () => import('@/modules/household/list.vue')),

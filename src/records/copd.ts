@@ -61,7 +61,7 @@ export const followUpData4 = {
   ...texts('sex', 'specPopClass', 'divisionName', 'infoDivisionId', 'permanentAdd', 'currentAdd', 'empiId'),
 }
 
-/** A blank special archive. */
+/** The special archive that a first visit opens. */
 export const copdItemData = {
   ...identity,
   ...texts('height', 'weight', 'bodyMassIndex', 'lungFunction', 'oxygenSaturation', 'sixMinWalkDistance'),
@@ -70,4 +70,31 @@ export const copdItemData = {
   ...texts('documentDate', 'manaDoctorId', 'createPer', 'createName'),
   uploadStatus: '2',
   reason: '',
+}
+
+/** A blank special archive on its own page. */
+export const copdArchiveData = {
+  ...copdItemData,
+  /** The form that it was written on, by which the server reads it. */
+  version: 'dunaris',
+  ...texts('qzjg', 'zdyj', 'zgzdyj', 'zgzddw', 'symptom', 'years', 'rate', 'unit', 'familyHistroyDesc'),
+  ...texts('father_history', 'father_other_family_history', 'father_history_other'),
+  ...texts('mother_history', 'mother_other_family_history', 'mother_history_other'),
+  ...texts('siblings_history', 'siblings_other_family_history'),
+  ...texts('children_history', 'children_other_family_history'),
+  ...texts('createUnit', 'createOrgName', 'respDoc', 'manaUnitId', 'managerOrgName'),
+  ...texts('cancellationDate', 'cancellationReason'),
+  ...texts('whether_smoke', 'quitSmokingDate', 'dailySmokeCount'),
+  ...texts('occupation_dust_exposure', 'cumulative_substance_exposure_time', 'occupationNature'),
+  ...texts('chemical_substance_exposure', 'contactSubstance'),
+  ...texts('bf_contact_history', 'cumulative_bf_contact_exposure_time'),
+  ...texts('kitchen_exhaust_design', 'kitchen_fuel_type'),
+  ...texts('childhood_respiratory_infection', 'frequentInfectionHistory'),
+  ...texts('comorbidities', 'comorbidities_other', 'complications', 'complications_other'),
+  copdFirsVisDrugtypeEntityList: [
+    {
+      ...texts('copdMedicineType', 'drugName', 'drugFreq', 'visUsage', 'singleDose'),
+      ...texts('medicineMoring', 'medicineNoon', 'medicineNight', 'unit', 'descr'),
+    },
+  ],
 }

@@ -118,6 +118,37 @@ it.each([
   expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])
 })
 
+it.each([
+  ['as they are', {}, { inhalationDrug: '噻托溴铵', managerOrg: 'H1', manaDoctorId: 'D1' }],
+  [
+    'in the form of the region',
+    { version: 'dunaris' },
+    { createDate: '2026-05-06', symptom: '2026-05-04', manaDoctorId: 'D2' },
+  ],
+])('uploads special archives of COPD %s, whichever of them says so', async (_what, saved, expected) => {
+  const entry = {
+    respDoc: 'D1',
+    manaDoctorId: 'D2',
+    documentDate: '2026-05-06',
+    dateOfFirstVisit: '2026-05-04',
+    inhalationDrug: '噻托溴铵',
+  }
+  const other = { residentName: '陈静', certNumId: '33010619610914003X' }
+  platform.storage.set(
+    'copdMindList',
+    JSON.stringify([
+      { ...who, ...entry },
+      { ...other, ...saved },
+    ]),
+  )
+  const both = [{ id: certNumId }, { id: other.certNumId }]
+  expect((await uploadKind('copdArchive', both)).message).toBe('成功：2条，失败：0条')
+  const [sent] = await onServer('copdArchive')
+  expect(sent).toMatchObject(expected)
+  expect('inhalationDrug' in sent!).toBe('inhalationDrug' in expected)
+  expect(platform.storage.get('copdMindList')).toBe('[]')
+})
+
 it('knows a contract again whose upload was not answered, once the device is synchronised', async () => {
   const form = { ...who, signaTime: '2026-05-06', contractDocId: 'D1' }
   const row = {

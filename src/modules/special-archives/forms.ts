@@ -4,15 +4,16 @@ import { $toast } from '@/common/toast'
 import { getDoctorList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
-import type { Card, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
+import type { Card, Field, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
 import { texts } from '@/records/blank'
+import { copdArchiveData } from '@/records/copd'
 import { tnbItemData } from '@/records/diabetes'
 import { gxyItemData } from '@/records/hypertension'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import type { Resident } from '@/widgets/residents'
 
 export interface SpecialArchiveForm {
-  kind: 'hypertensionArchive' | 'diabetesArchive'
+  kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
   blank: FormRecord
   form: FormTable
   /** What a new one knows of the doctor who writes it. */
@@ -85,6 +86,14 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
   ],
 })
 
+const openedToday: SpecialArchiveForm['opening'] = ({ name, doctorNo }) => ({
+  createName: name,
+  respDoc: doctorNo,
+  manaDoctorId: doctorNo,
+  createPer: doctorNo,
+  documentDate: today(),
+})
+
 export const hypertensionArchive: SpecialArchiveForm = {
   kind: 'hypertensionArchive',
   blank: gxyItemData,
@@ -127,13 +136,7 @@ export const hypertensionArchive: SpecialArchiveForm = {
 export const diabetesArchive: SpecialArchiveForm = {
   kind: 'diabetesArchive',
   blank: { ...tnbItemData, ...texts('diabatesDrug', 'systolicPress', 'diastolicPress') },
-  opening: ({ name, doctorNo }) => ({
-    createName: name,
-    respDoc: doctorNo,
-    manaDoctorId: doctorNo,
-    createPer: doctorNo,
-    documentDate: today(),
-  }),
+  opening: openedToday,
   form: {
     cards: [
       { title: '基本信息', fields: resident('姓名', '身份证号码') },
@@ -163,6 +166,88 @@ export const diabetesArchive: SpecialArchiveForm = {
         ],
       },
       writtenBy('manaDoctorId'),
+    ],
+  },
+}
+
+const OTHER = '9'
+const lungDiseases = options(
+  '0 无',
+  '1 肺栓塞',
+  '2 慢阻肺',
+  '3 肺气肿',
+  '4 慢性支气管炎',
+  '5 哮喘',
+  '6 支气管扩张',
+  '7 肺癌',
+  '8 肺结核',
+  `${OTHER} 其他`,
+)
+const cancellations = options('1 死亡', '2 迁出', '3 失访', '4 拒绝', '5 其他')
+
+const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'children'): Field[] => [
+  {
+    kind: 'choices',
+    label: `家族史(${who})`,
+    key: `${name}_history`,
+    options: () => lungDiseases,
+    wide: true,
+  },
+  {
+    kind: 'text',
+    label: `其他家族史(${who})`,
+    key: `${name}_other_family_history`,
+    placeholder: '请输入其他家族史',
+    show: { key: `${name}_history`, has: OTHER },
+    wide: true,
+  },
+]
+
+export const copdArchive: SpecialArchiveForm = {
+  kind: 'copdArchive',
+  blank: copdArchiveData,
+  opening: openedToday,
+  form: {
+    cards: [
+      { title: '基本信息', fields: resident('姓名', '身份证号码') },
+      {
+        title: '诊断信息',
+        fields: [
+          { kind: 'date', label: '确诊年月', key: 'dateOfFirstVisit' },
+          { kind: 'text', label: '确诊单位', key: 'qzjg' },
+        ],
+      },
+      {
+        title: '建档信息',
+        fields: [
+          { kind: 'date', label: '建档日期', key: 'documentDate' },
+          {
+            kind: 'select',
+            label: '建档人',
+            key: 'createPer',
+            nameKey: 'createName',
+            options: doctors,
+            searchable: true,
+          },
+          { kind: 'text', label: '建档机构', key: 'createUnit', placeholder: '请输入机构名称' },
+        ],
+      },
+      {
+        title: '家族史',
+        fields: [
+          ...familyHistory('父亲', 'father'),
+          ...familyHistory('母亲', 'mother'),
+          ...familyHistory('兄弟姐妹', 'siblings'),
+          ...familyHistory('子女', 'children'),
+        ],
+      },
+      {
+        title: '注销信息',
+        fields: [
+          { kind: 'date', label: '注销日期', key: 'cancellationDate' },
+          { kind: 'select', label: '注销原因', key: 'cancellationReason', options: () => cancellations },
+        ],
+      },
     ],
   },
 }

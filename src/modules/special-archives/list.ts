@@ -16,6 +16,7 @@ import {
 import { uploadKind } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
 import ArchiveStatusCell from './ArchiveStatusCell.vue'
+import type { SpecialArchiveForm } from './forms'
 
 export interface SpecialArchiveRow extends ListRow {
   age: number | ''
@@ -40,7 +41,7 @@ function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
 }
 
 export function specialArchiveList(
-  name: 'hypertensionArchive' | 'diabetesArchive',
+  name: SpecialArchiveForm['kind'],
 ): ListConfig<SpecialArchiveRow, Record<string, never>> {
   const { page, storedAs, disease, name: title } = recordKinds[name]
 

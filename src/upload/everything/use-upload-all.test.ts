@@ -40,6 +40,7 @@ beforeEach(async () => {
   await store('profile', second, { uploadStatus: '已上传' })
   const archives = [{ certNumId: first }, { certNumId: second }]
   platform.storage.set('gxyMindList', JSON.stringify(archives))
+  platform.storage.set('copdMindList', JSON.stringify(archives))
   for (const day of ['2026-02-06', '2026-05-06']) {
     await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 }, day)
   }
@@ -53,15 +54,20 @@ async function open() {
   const all = useUploadAll()
   await all.search()
   const total = ({ total }: { total: number }) => total
-  expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 1, 0])
-  all.uploadAllType.value = [1, 2, 3, 4, 5]
+  expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 0, 1, 0, 1])
+  all.uploadAllType.value = [1, 2, 3, 4, 5, 6, 7]
   return all
 }
 
 it('sends one archive a resident and every visit that waits, and counts again afterwards', async () => {
   const { uploadAll, uploadAllInfo, current, isNoData } = await open()
   await uploadAll({ inputter: '周明慧', inputterId: 'D2' })
-  expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis', 'appUploadHyptensFollowUp'])
+  expect(sentPaths()).toEqual([
+    'uploadBaseInfo',
+    'appUploadHyptensFirsVis',
+    'appUploadHyptensFollowUp',
+    'appUploadCopdProfile',
+  ])
   expect(device.requests.every(({ body }) => !body || !('deviceId' in (body as object)))).toBe(true)
   expect(uploadAllInfo).toMatchObject({
     profile: { success: 1, fail: 0 },

@@ -5,7 +5,14 @@ import { $toast } from '@/common/toast'
 import { platform } from '@/platform'
 import type { Inputter } from '../types'
 import { uploadKind } from '../upload'
-import { findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
+import {
+  findWaiting,
+  OFFERED,
+  type OfferedKind,
+  SENDING_ORDER,
+  SENT_OTHERWISE,
+  type Waiting,
+} from './waiting'
 
 const FIRST_PERCENT = 25
 
@@ -49,6 +56,7 @@ export function useUploadAll() {
       inputter,
       replacesInputter: true,
       deviceId: false,
+      kind: SENT_OTHERWISE[kind],
       onProgress,
     })
     if (!outcome.isAnswered) $toast(outcome.message)

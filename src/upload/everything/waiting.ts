@@ -2,31 +2,41 @@
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { recordKinds } from '@/records/kinds'
-import { parseSpecialArchiveStorageRows } from '@/records/special-archives'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/records/special-archives'
+import { copdArchiveAmongAll } from '../kinds/special-archives'
 import { findOlder } from '../prepare'
 import { supersededCondition } from '../stores/table-rows'
-import type { StoredRow } from '../types'
+import type { StoredRow, UploadKind } from '../types'
 
 /** In the order in which the doctor reads them. */
 export const OFFERED = [
   { value: 1, kind: 'profile', title: '个人档案', choice: '个人档案' },
   { value: 2, kind: 'hypertension', title: '高血压随访', choice: '高血压随访' },
   { value: 3, kind: 'diabetes', title: '糖尿病随访', choice: '糖尿病随访' },
+  { value: 6, kind: 'copd', title: '慢阻肺随访', choice: '慢阻肺随访' },
   { value: 4, kind: 'hypertensionArchive', title: '高血压档案', choice: '高血压专档' },
   { value: 5, kind: 'diabetesArchive', title: '糖尿病档案', choice: '糖尿病专档' },
+  { value: 7, kind: 'copdArchive', title: '慢阻肺专档', choice: '慢阻肺专档' },
 ] as const
 
 export type OfferedKind = (typeof OFFERED)[number]['kind']
 
-/** The server wants a resident's archive before the special ones, and those before the visits. */
+/** The server wants a resident's archive before the special ones, and those before the visits, except for COPD. */
 export const SENDING_ORDER: readonly OfferedKind[] = [
   'profile',
   'hypertensionArchive',
   'hypertension',
   'diabetesArchive',
   'diabetes',
+  'copd',
+  'copdArchive',
 ]
+
+/** What goes in another form than from its own list. */
+export const SENT_OTHERWISE: Partial<Record<OfferedKind, Partial<UploadKind>>> = {
+  copdArchive: copdArchiveAmongAll,
+}
 
 export type Waiting = Record<OfferedKind, StoredRow[]>
 
@@ -46,11 +56,7 @@ async function waitingArchives(): Promise<StoredRow[]> {
 const waitingVisits = (type: number) =>
   sqlModel<StoredRow>(`SELECT id FROM followUp WHERE type = ? AND ${WAITING} ORDER BY followupDate`, [type])
 
-function waitingSpecialArchives(
-  kind: 'hypertensionArchive' | 'diabetesArchive',
-  archives: readonly StoredRow[],
-): StoredRow[] {
-  const { storedAs } = recordKinds[kind]
+function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
   const residents = new Set(archives.map(({ certNumId }) => String(certNumId).toUpperCase()))
   try {
     return parseSpecialArchiveStorageRows(platform.storage.get(storedAs), storedAs)
@@ -63,16 +69,11 @@ function waitingSpecialArchives(
 }
 
 export async function findWaiting(): Promise<Waiting> {
-  const [profile, hypertension, diabetes] = await Promise.all([
-    waitingArchives(),
-    waitingVisits(recordKinds.hypertension.type),
-    waitingVisits(recordKinds.diabetes.type),
-  ])
-  return {
-    profile,
-    hypertension,
-    diabetes,
-    hypertensionArchive: waitingSpecialArchives('hypertensionArchive', profile),
-    diabetesArchive: waitingSpecialArchives('diabetesArchive', profile),
-  }
+  const profile = await waitingArchives()
+  const found = OFFERED.map(async ({ kind }) => {
+    const { storedAs, type }: RecordKind = recordKinds[kind]
+    if (storedAs) return [kind, waitingSpecialArchives(storedAs, profile)]
+    return [kind, type === undefined ? profile : await waitingVisits(type)]
+  })
+  return Object.fromEntries(await Promise.all(found))
 }

@@ -5,7 +5,7 @@ import { archive } from './archive'
 import { contract } from './contract'
 import { copd, copdActive } from './copd'
 import { household } from './household'
-import { diabetesArchive, hypertensionArchive } from './special-archives'
+import { copdArchive, diabetesArchive, hypertensionArchive } from './special-archives'
 import { diabetes, general, hypertension } from './visits'
 
 export const uploadKinds = {
@@ -17,6 +17,7 @@ export const uploadKinds = {
   copdActive,
   hypertensionArchive,
   diabetesArchive,
+  copdArchive,
   household,
   contract,
 } satisfies Partial<Record<RecordKindName, UploadKind>>

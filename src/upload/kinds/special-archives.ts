@@ -1,5 +1,9 @@
-import { uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
+import { uploadCopdProfile, uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
+import { recordsOf } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
+import { texts, zeros } from '@/records/blank'
+import { copdArchiveData } from '@/records/copd'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
 
@@ -29,5 +33,68 @@ export const diabetesArchive: UploadKind = {
   ...specialArchive,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
+  toItem: (archive) => ({ ...archive, orgId: institution() }),
+}
+
+const REGIONAL_TEXTS = [
+  'certNumId',
+  'createUnit',
+  'infoNum',
+  'manaDoctorId',
+  'manaUnitId',
+  'qzjg',
+  'cancellationDate',
+  'cancellationReason',
+  'father_history',
+  'father_other_family_history',
+  'mother_history',
+  'mother_other_family_history',
+  'siblings_history',
+  'siblings_other_family_history',
+  'children_history',
+  'children_other_family_history',
+]
+
+/** What the region's server reads of an archive, under its names. The rest it fills in itself. */
+export const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
+  ...texts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
+  ...texts('zdyj', 'zgzddw', 'zgzdyj'),
+  ...zeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
+  ...Object.fromEntries(REGIONAL_TEXTS.map((key) => [key, archive[key] || ''])),
+  createDate: archive.documentDate || '',
+  createDoctorId: archive.createPer || '',
+  symptom: archive.dateOfFirstVisit || '',
+})
+
+/** What an archive holds that no page of its own has written. */
+function toGeneralItem(archive: StoredRecord): StoredRecord {
+  const whole = readRecord(archive.data) ?? archive
+  return {
+    ...whole,
+    hyptensFirsVisDiaList: [],
+    managerOrg: institution() || whole.managerOrg,
+    manaDoctorId: archive.respDoc || whole.manaDoctorId,
+  }
+}
+
+const isRegional = ({ version }: StoredRecord) => String(version).toLowerCase() === copdArchiveData.version
+
+/** One request has one form. An archive from the region's page makes it the region's for all that go with it. */
+export const copdArchive: UploadKind = {
+  ...specialArchive,
+  list: 'archives',
+  send({ archives, deviceId }, options) {
+    const items = recordsOf(archives)
+    const fields = items.some(isRegional)
+      ? { data: items.map(mapDunarisCopdProfileUploadData), deviceId }
+      : { dataList: items.map(toGeneralItem) }
+    return uploadCopdProfile(fields, options)
+  },
+}
+
+/** Among records of all kinds they go as they are stored. */
+export const copdArchiveAmongAll: Partial<UploadKind> = {
+  send: uploadCopdProfile,
+  list: 'copdProfileList',
   toItem: (archive) => ({ ...archive, orgId: institution() }),
 }
