@@ -3,6 +3,7 @@
  * the titles read it from here and so follow every move.
  */
 import { shallowReactive } from 'vue'
+import { isSameIdNumber } from '@/common/id-card'
 import { type OpenPage, platform } from '@/platform'
 import { getDetailTitle } from './detail-title'
 import { findPage } from './registry'
@@ -80,4 +81,4 @@ export async function returnTo({ key }: OpenPage): Promise<boolean> {
 export const pageOf = (route: string, certNum: string): OpenPage | undefined =>
   platform.navigation
     .pages()
-    .findLast((page) => page.route === route && shownBy.get(page.key)?.certNum === certNum)
+    .findLast((page) => page.route === route && isSameIdNumber(shownBy.get(page.key)?.certNum, certNum))

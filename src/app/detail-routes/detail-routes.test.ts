@@ -121,6 +121,17 @@ it.each<[string, string, Rows, object]>([
   expect(await open(routeKey)).toMatchObject(answer)
 })
 
+it('finds records that end in a small letter as well as in a capital one', async () => {
+  const small = certNumId.toLowerCase()
+  for (const table of ['profile', 'commonFollowUp', 'personSign'])
+    await addModel(table, { id: 8, certNumId: small, data: {} })
+  await addModel('familyFile', { id: 8, headCertNum: small })
+  for (const routeKey of ['profile', 'common-followup', 'person-sign', 'family-file'])
+    expect(await open(routeKey)).toMatchObject({ params: { id: 8 } })
+  platform.storage.set('gxyMindList', JSON.stringify([{ certNumId: small }]))
+  expect(await open('hypertension-archive')).toHaveProperty('url')
+})
+
 it('gives nobody’s records to a resident without an ID number', async () => {
   await addModel('profile', { id: 1, certNumId: '', data: {} })
   await addModel('familyFile', { id: 1, headCertNum: '', is_deleted: 1 })

@@ -1,10 +1,12 @@
 import { formatDate } from '@/common/dates'
-import { editRow, findModel } from '@/database/connection'
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { editRow, findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import { readHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
-import { rowOf } from './row-of'
 import type { DetailResolver, DetailTarget, Resident } from './types'
 
 type FamilyFile = TableRow<'familyFile'>
@@ -75,18 +77,20 @@ async function askForDeleted(files: FamilyFile[], { ask }: Resident): Promise<Fa
 export const familyRoute =
   (index: 0 | 2): DetailResolver =>
   async (resident) => {
-    const { certNum } = resident
-    const open = (file: FamilyFile): DetailTarget => ({
+    const open = ({ id }: Pick<FamilyFile, 'id'>): DetailTarget => ({
       url: recordKinds.household.page,
-      params: { mode: 'info', type: 'edit', id: file.id, index },
+      params: { mode: 'info', type: 'edit', id, index },
     })
+    const isHead = `headCertNum != '' AND headCertNum ${IN_LIST}`
+    const numbers = [anyCase(resident.certNum)]
     let deleted: FamilyFile[]
     try {
-      const file = await rowOf('familyFile', certNum, { column: 'headCertNum' })
+      const [file] = await sqlModel<Pick<FamilyFile, 'id'>>(
+        `SELECT id FROM familyFile WHERE ${isHead} AND ${notDeletedCondition()} LIMIT 1`,
+        numbers,
+      )
       if (file) return open(file)
-      deleted = certNum
-        ? await findModel<FamilyFile>('familyFile', 'headCertNum = ? AND is_deleted = 1', [certNum])
-        : []
+      deleted = await findModel<FamilyFile>('familyFile', `${isHead} AND is_deleted = 1`, numbers)
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }

@@ -1,18 +1,18 @@
 /** How each kind of a resident's records is found, by the route key of its menu entry. */
+import { nextContract } from '@/contracts/next-contract'
 import { navigationState } from '@/navigation/shared-state'
+import { findArchive } from '@/records/archive'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { familyRoute } from './family'
-import { rowOf } from './row-of'
 import { specialArchiveRoute } from './special-archives'
 import type { DetailResolver } from './types'
 import { visitRoute } from './visits'
 
 const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
   try {
-    const profile = await rowOf('profile', certNum)
+    const profile = await findArchive(certNum)
     if (!profile) return { error: '暂无数据' }
-    const params = { mode: 'info', type: 'edit', id: profile.id, item: profile.data }
-    return { url: recordKinds.profile.page, params }
+    return { url: recordKinds.profile.page, params: { mode: 'info', type: 'edit', id: profile.id } }
   } catch (error) {
     console.error('查询个人档案失败', error)
     return { error: '暂无数据' }
@@ -20,16 +20,10 @@ const profileArchiveRoute: DetailResolver = async ({ certNum }) => {
 }
 
 const personSignRoute: DetailResolver = async ({ certNum }) => {
-  const url = recordKinds.contract.page
   try {
-    const [profile, contract] = await Promise.all([
-      rowOf('profile', certNum),
-      rowOf('personSign', certNum, { order: 'lastTime DESC, id DESC' }),
-    ])
+    const profile = await findArchive(certNum)
     if (!profile) return { error: '无个人档案，请先建个人档案' }
-    if (contract) return { url, params: { type: 'create', id: contract.id } }
-    const { residentName, specPopClass } = profile
-    return { url, params: { type: 'create1', certNumId: certNum, residentName, specPopClass } }
+    return { url: recordKinds.contract.page, params: await nextContract(profile) }
   } catch (error) {
     console.error('查询个人签约失败', error)
     return { error: '跳转出错了' }
@@ -38,7 +32,7 @@ const personSignRoute: DetailResolver = async ({ certNum }) => {
 
 const tijianRoute: DetailResolver = async ({ certNum }) => {
   try {
-    const profile = await rowOf('profile', certNum)
+    const profile = await findArchive(certNum)
     if (!profile) return { error: '暂无个人档案数据' }
     const { certNumId, residentName } = profile
     navigationState.navData = { type: 'profile', data: { certNumId, residentName } }
@@ -54,18 +48,12 @@ const tcmDietaryRoute: DetailResolver = async ({ certNum }) => ({
   params: { mode: 'info', type: 'create', certNumId: certNum },
 })
 
-const noArchiveForDisease = { queryError: '查询随访记录失败', noProfile: '暂无个人档案,无法转换随访' }
-
 const resolvers: Partial<Record<RecordKindName, DetailResolver>> = {
   profile: profileArchiveRoute,
-  hypertension: visitRoute('hypertension', { name: '高血压', ...noArchiveForDisease }),
-  diabetes: visitRoute('diabetes', { name: '糖尿病', ...noArchiveForDisease }),
-  copd: visitRoute('copd', { name: '慢阻肺', ...noArchiveForDisease }),
-  general: visitRoute('general', {
-    name: '一般人群',
-    queryError: '一般人群随访查询失败',
-    noProfile: '暂无个人档案,无法随访',
-  }),
+  hypertension: visitRoute('hypertension'),
+  diabetes: visitRoute('diabetes'),
+  copd: visitRoute('copd'),
+  general: visitRoute('general'),
   hypertensionArchive: specialArchiveRoute('hypertensionArchive'),
   diabetesArchive: specialArchiveRoute('diabetesArchive'),
   copdArchive: specialArchiveRoute('copdArchive'),

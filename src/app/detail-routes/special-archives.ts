@@ -9,7 +9,7 @@ const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
     const rows = parseSpecialArchiveStorageRows(stored, storageKey)
-    return new Set(rows.flatMap(({ certNumId }) => (certNumId ? [String(certNumId)] : [])))
+    return new Set(rows.flatMap(({ certNumId }) => (certNumId ? [String(certNumId).toUpperCase()] : [])))
   } catch (error) {
     console.warn('专档名单读取失败', error)
     return new Set()
@@ -28,6 +28,6 @@ function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
 export const specialArchiveRoute =
   (kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'): DetailResolver =>
   async ({ certNum }) =>
-    getArchiveIdSet(recordKinds[kind].storedAs).has(certNum)
+    getArchiveIdSet(recordKinds[kind].storedAs).has(certNum.toUpperCase())
       ? { url: recordKinds[kind].page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
       : { error: '暂无数据' }

@@ -1,26 +1,29 @@
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { findArchive, hasDisease } from '@/records/archive'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
-import { rowOf } from './row-of'
 import type { DetailResolver } from './types'
 
-interface VisitTexts {
-  /** What the visit is called in the messages. */
-  name: string
-  queryError: string
-  noProfile: string
+const texts = {
+  chronic: { queryError: '查询随访记录失败', noProfile: '暂无个人档案,无法转换随访' },
+  general: { queryError: '一般人群随访查询失败', noProfile: '暂无个人档案,无法随访' },
 }
 
 /** The resident's latest visit of a kind, else a new one for the resident. */
 export const visitRoute =
-  (
-    kindName: Extract<RecordKindName, 'hypertension' | 'diabetes' | 'copd' | 'general'>,
-    { name, queryError, noProfile }: VisitTexts,
-  ): DetailResolver =>
+  (kindName: Extract<RecordKindName, 'hypertension' | 'diabetes' | 'copd' | 'general'>): DetailResolver =>
   async ({ certNum }) => {
     const { table, type, page, disease }: RecordKind = recordKinds[kindName]
-    const kind = type === undefined ? {} : { and: 'type = ?', values: [type] }
+    const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
+    const name = disease?.name ?? '一般人群'
     try {
-      const latest = await rowOf(table, certNum, { ...kind, order: 'followupDate DESC' })
+      const [latest] = await sqlModel<{ id: number }>(
+        `SELECT id FROM ${table} WHERE certNumId != '' AND certNumId ${IN_LIST} AND ${notDeletedCondition()}
+         ${type === undefined ? '' : `AND type = ${type}`} ORDER BY followupDate DESC LIMIT 1`,
+        [anyCase(certNum)],
+      )
       if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }
     } catch (error) {
       console.error(queryError, error)

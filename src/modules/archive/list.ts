@@ -1,8 +1,7 @@
 /** The list of the residents' health archives. */
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
-import { findModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
+import { nextContract } from '@/contracts/next-contract'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
@@ -26,21 +25,9 @@ import {
 const { page, buttons } = recordKinds.profile
 const contractPage = recordKinds.contract.page
 
-/** A new contract goes on from the resident's last one. */
-async function goPersonSign({ certNumId, residentName, specPopClass }: ListedArchive) {
-  const condition = `certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()}`
+async function goPersonSign(row: ListedArchive) {
   try {
-    const [last] = certNumId
-      ? await findModel<{ id: number }>(
-          'personSign',
-          `${condition} ORDER BY lastTime DESC, id DESC LIMIT 1`,
-          [certNumId],
-        )
-      : []
-    const params = last
-      ? { type: 'create', id: last.id }
-      : { type: 'create1', certNumId, residentName, specPopClass }
-    await $goLevel2(contractPage, certNumId ?? '', 'navigateTo', params)
+    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', await nextContract(row))
   } catch (error) {
     console.error('查询个人签约失败', error)
     $toast('跳转出错了')

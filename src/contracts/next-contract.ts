@@ -1,0 +1,22 @@
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { PageQuery } from '@/platform'
+import type { ArchiveRow } from '@/records/archive'
+
+/** What the contract page is opened with for a resident: the new contract goes on from their last one. */
+export async function nextContract({
+  certNumId,
+  residentName,
+  specPopClass,
+}: Pick<ArchiveRow, 'certNumId' | 'residentName' | 'specPopClass'>): Promise<PageQuery> {
+  const [last] = certNumId
+    ? await sqlModel<{ id: number }>(
+        `SELECT id FROM personSign WHERE certNumId ${IN_LIST} AND ${notDeletedCondition()}
+         ORDER BY lastTime DESC, id DESC LIMIT 1`,
+        [anyCase(certNumId)],
+      )
+    : []
+  return last ? { type: 'create', id: last.id } : { type: 'create1', certNumId, residentName, specPopClass }
+}
