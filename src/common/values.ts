@@ -3,6 +3,9 @@
 /** Nothing was given. */
 export const isBlank = (value: unknown): boolean => value === undefined || value === null || value === ''
 
+/** The value as text, empty where there is none. */
+export const text = (value: unknown): string => String(value ?? '')
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 

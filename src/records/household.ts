@@ -49,6 +49,9 @@ export interface Household extends StoredRecord {
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'
 
+/** Marks households, members and contracts for the server when a device has changed them. */
+export const CHANGED_HERE = '2'
+
 export const blankMember = texts(
   'residentName',
   'certNumId',
@@ -103,6 +106,9 @@ export const parseFamilySignMemberText = (
       const [residentName = '', ...code] = member.split('@')
       return { residentName: residentName.trim(), relationshipCode: code.join('@').trim() }
     })
+
+/** Signed or corrected here, and unknown to the server. */
+export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean => modStat === CHANGED_HERE && !no
 
 const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : Number.NaN)
 

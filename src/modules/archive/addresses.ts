@@ -1,4 +1,5 @@
 /** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
+import { text } from '@/common/values'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { Form, FormRecord } from '@/forms/types'
@@ -30,8 +31,6 @@ type AddressKeys = (typeof ADDRESSES)[AddressName]
 
 /** The province that all doctors work in isn't written. */
 const OWN_PROVINCE = 'Velmora'
-
-const text = (value: unknown) => String(value ?? '')
 
 /** What of a stored address stands before its door number. */
 export const regionParts = (record: FormRecord): FormRecord =>

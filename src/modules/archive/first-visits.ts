@@ -1,6 +1,7 @@
 /** A disease that was just written into an archive opens its first follow-up, for the doctor to complete. */
 import { dayToTime, today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { followUp4, followUpData4 } from '@/records/copd'
@@ -18,8 +19,6 @@ const blanks: Record<FirstVisit, { blank: StoredRecord; completeness: readonly s
 
 /** The name, the ID number and the date. */
 const FILLED = 3
-
-const text = (value: unknown) => String(value ?? '')
 
 /** False when the resident has a visit of this kind already. */
 export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Promise<boolean> {

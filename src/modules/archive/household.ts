@@ -1,19 +1,22 @@
 /** A householder's archive keeps the household's file in step, and opens one where there is none. */
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { texts } from '@/records/blank'
-import { buildFamilySignMembersText } from '@/records/household'
-import { readRecord, type StoredRecord } from '@/records/stored'
-
-/** In the dictionary of relations: the head of the household. */
-const HEAD = '02'
-const UNCHANGED_SINCE = '2'
-
-const text = (value: unknown) => String(value ?? '')
+import {
+  buildFamilySignMembersText,
+  CHANGED_HERE,
+  HEAD_OF_HOUSEHOLD,
+  readHousehold,
+} from '@/records/household'
+import type { StoredRecord } from '@/records/stored'
 
 const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
 
@@ -49,17 +52,17 @@ function newHousehold(archive: StoredRecord, divisionId: string): StoredRecord {
     drnkWater: archive.drnkWater ?? '',
     poultryCorral: archive.poultryCorral ?? '',
     toiletType: archive.toilet ?? '',
-    infoModStat: UNCHANGED_SINCE,
-    modState: UNCHANGED_SINCE,
+    infoModStat: CHANGED_HERE,
+    modState: CHANGED_HERE,
     familyMemberList: [
       {
         residentName,
         certNumId,
         sex,
         infoNum,
-        relationship: HEAD,
-        relationshipName: HEAD,
-        modState: UNCHANGED_SINCE,
+        relationship: HEAD_OF_HOUSEHOLD,
+        relationshipName: HEAD_OF_HOUSEHOLD,
+        modState: CHANGED_HERE,
       },
     ],
     contractFormList: [],
@@ -86,39 +89,49 @@ async function addHousehold(tx: Tx, archive: StoredRecord): Promise<void> {
   })
 }
 
+/** What the archive doesn't say stays as the household has it. */
+async function updateHousehold(
+  tx: Tx,
+  { id, data }: { id: number; data: string },
+  archive: StoredRecord,
+): Promise<void> {
+  const household = readHousehold(data)
+  // Nobody can say what an unreadable household holds, so nothing is laid over it.
+  if (!household) return
+  const changes = Object.fromEntries(
+    Object.entries({ ...shared(archive), divisionId: text(archive.divisionId) }).filter(
+      ([key, value]) => value && text(household[key]) !== value,
+    ),
+  )
+  if (!Object.keys(changes).length) return
+  const familyMemberList = household.familyMemberList.map((member) =>
+    isSameIdNumber(member.certNumId, archive.certNumId)
+      ? { ...member, residentName: text(archive.residentName) }
+      : member,
+  )
+  await tx.editRow('familyFile', id, {
+    ...changes,
+    uploadStatus: '未上传',
+    syncOrphanRevertedToNotUploadedAt: null,
+    createDate: Date.now(),
+    familyMembers: buildFamilySignMembersText(familyMemberList),
+    data: JSON.stringify({ ...household, ...changes, familyMemberList }),
+  })
+}
+
 /** Says what it did when the household is new. */
 export function keepHousehold(archive: StoredRecord): Promise<string | undefined> {
   return runInTransaction(async (tx) => {
     const [file] = await tx.sqlModel<{ id: number; data: string }>(
       `SELECT id, data FROM familyFile
-       WHERE headCertNum IN (?1, upper(?1), lower(?1)) AND ?1 != '' AND ${notDeletedCondition()} LIMIT 1`,
-      [text(archive.certNumId)],
+       WHERE headCertNum ${IN_LIST} AND headCertNum != '' AND ${notDeletedCondition()} LIMIT 1`,
+      [anyCase(archive.certNumId ?? '')],
     )
-    if (!file) {
-      await addHousehold(tx, archive)
-      return '已新建家庭档案'
+    if (file) {
+      await updateHousehold(tx, file, archive)
+      return undefined
     }
-    const household = readRecord(file.data)
-    // Nobody can say what an unreadable household holds, so nothing is laid over it.
-    if (!household) return undefined
-    const head = text(archive.certNumId).toUpperCase()
-    const members = Array.isArray(household.familyMemberList) ? household.familyMemberList : []
-    const changes = { ...shared(archive), divisionId: text(archive.divisionId) }
-    const familyMemberList = members.map((member: StoredRecord) =>
-      text(member?.certNumId).toUpperCase() === head
-        ? { ...member, residentName: changes.headResidentName }
-        : member,
-    )
-    if (Object.entries(changes).every(([key, value]) => text(household[key]) === value)) return undefined
-    await tx.editRow('familyFile', file.id, {
-      headResidentName: changes.headResidentName,
-      divisionId: changes.divisionId,
-      uploadStatus: '未上传',
-      syncOrphanRevertedToNotUploadedAt: null,
-      createDate: Date.now(),
-      familyMembers: buildFamilySignMembersText(familyMemberList),
-      data: JSON.stringify({ ...household, ...changes, familyMemberList }),
-    })
-    return undefined
+    await addHousehold(tx, archive)
+    return '已新建家庭档案'
   })
 }

@@ -1,4 +1,5 @@
 /** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
+import { text } from '@/common/values'
 import { getDictionaryMap } from '@/config/cache'
 import type { HistoryEntry } from '@/records/archive'
 import { texts } from '@/records/blank'
@@ -87,7 +88,6 @@ export const relativeKey = (code: string) => `relative.${code}`
 const LINES = [0, 1] as const
 const rowsOf = <Row extends object>(list: unknown): Row[] =>
   Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : []
-const text = (value: unknown) => String(value ?? '')
 const isTicked = (row: HistoryRow | undefined) =>
   row !== undefined && (text(row.historyHave) === '有' || text(row.historyHave) === '')
 

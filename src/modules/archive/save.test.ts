@@ -39,12 +39,16 @@ it('opens the household and the first visits once', async () => {
     { compeleteRate: '10', uploadStatus: '未上传' },
   ])
 
-  const again = await followArchive({ ...archive, residentName: '李秀兰' }, ['hypertension'])
-  expect(again).toEqual({ done: [], failed: [] })
+  const changed = { ...archive, residentName: '李秀兰', phoneNum: '', currentAdd: '西岭村2号' }
+  expect(await followArchive(changed, ['hypertension'])).toEqual({ done: [], failed: [] })
   const households = await findModel<{ data: string }>('familyFile', 'true')
-  expect(households).toMatchObject([{ headResidentName: '李秀兰', familyMembers: '李秀兰@02' }])
+  expect(households).toMatchObject([
+    { headResidentName: '李秀兰', familyMembers: '李秀兰@02', detailAddr: '西岭村2号' },
+  ])
   expect(readRecord(households[0]!.data)).toMatchObject({
+    // The archive has lost it, and the household hasn't.
     familyPhone: '139',
+    detailAddr: '西岭村2号',
     familyMemberList: [{ relationship: '02' }],
   })
 })

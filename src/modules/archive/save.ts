@@ -2,6 +2,7 @@
 import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -13,8 +14,6 @@ import { keepHousehold } from './household'
 
 /** By these the server knows one particular archive. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
-
-const text = (value: unknown) => String(value ?? '')
 
 export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, profile)
 export const missingIn = (record: StoredRecord): string[] => getMissingProfileFields(record)

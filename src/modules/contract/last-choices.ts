@@ -1,4 +1,5 @@
 /** The team and the doctor of the last contract, with whom the next one mostly is. */
+import { text } from '@/common/values'
 import { teamWithNumber } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
@@ -6,8 +7,6 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 
 const TEAM_KEY = 'lastSelectedSigningTeam'
 export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
-
-const text = (value: unknown) => String(value ?? '')
 
 const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}
 export const lastDoctor = (): StoredRecord => readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}

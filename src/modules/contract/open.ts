@@ -2,6 +2,7 @@
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
+import { text } from '@/common/values'
 import { splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
@@ -29,8 +30,6 @@ interface ContractRow {
   uploadStatus: string | null
   data: string | null
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 const newDates = ({ validTerm }: StoredRecord): StoredRecord => ({
   signaTime: today(),

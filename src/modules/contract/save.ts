@@ -1,13 +1,12 @@
 import { today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import { classNames, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { contractDoctors, teamWithNumber } from '@/contracts/teams'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { findArchive } from '@/records/archive'
 import { readRecord, type StoredRecord } from '@/records/stored'
-
-const text = (value: unknown) => String(value ?? '')
 
 /** A day alone counts from its beginning in UTC, a time of day where the device is. */
 const toTime = (value: unknown) => {

@@ -1,4 +1,5 @@
 /** What the list of general-population visits shows of each, and what goes with one that is deleted. */
+import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
@@ -43,7 +44,6 @@ export async function readGeneralVisits(
     columns: COLUMNS,
     formFields: ['residentName', 'flupClass', 'followupType'],
   })
-  const text = (value: unknown) => String(value ?? '')
   const named = rows.map((row) => ({
     ...row,
     residentName: row.archiveName || text(row.form.residentName) || row.residentName,

@@ -1,16 +1,17 @@
 import { formatTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import {
   buildFamilySignMembersText,
+  CHANGED_HERE,
   type FamilyContract,
   type Household,
   readHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
 
-const text = (value: unknown) => String(value ?? '')
 const timeOf = (value: unknown) => Date.parse(text(value)) || 0
 
 /** What the server shows in its lists: only a change here makes the household wait for its upload again. */
@@ -54,9 +55,9 @@ export function saveHousehold(
       ...household,
       id: stored?.id ?? household.id,
       houseNum: stored?.houseNum || household.houseNum || '',
-      infoModStat: '2',
+      infoModStat: CHANGED_HERE,
       handeTime: formatTime(now),
-      familyMemberList: household.familyMemberList.map((member) => ({ ...member, modState: '2' })),
+      familyMemberList: household.familyMemberList.map((member) => ({ ...member, modState: CHANGED_HERE })),
       contractFormList: household.contractFormList.map((contract) =>
         withServerNumbers(contract, stored?.contractFormList ?? []),
       ),

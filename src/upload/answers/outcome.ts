@@ -1,5 +1,6 @@
 /** What became of an upload, for the doctor and for whoever started it. */
 
+import { text } from '@/common/values'
 import type { Transfer } from '../transfer'
 import type { FailedRecord, FailedRow, SentRecord, Words } from '../types'
 import { extractUploadFailMsg, isFailItem } from './results'
@@ -30,8 +31,6 @@ export function buildUnmatchedFailMsgToastText(reasons: readonly string[]): stri
   if (!texts.length) return ''
   return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,

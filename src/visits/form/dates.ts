@@ -1,6 +1,7 @@
 /** When a visit took place and when the next one is due. */
 import dayjs from 'dayjs'
 import { addMonths, today } from '@/common/dates'
+import { text } from '@/common/values'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
@@ -17,8 +18,6 @@ export function getAppendFollowUpDate(
   const next = dayjs(day).add(Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT), 'day')
   return day && next.isValid() ? next.format('YYYY-MM-DD') : ''
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 

@@ -1,4 +1,5 @@
 /** What a new visit begins with: nothing but who and when, or what the last one says of the resident. */
+import { text } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
 import { type FormRecord, fieldWith } from '@/forms/types'
@@ -11,8 +12,6 @@ export interface Surroundings {
   signBookData: SignBookData
   userInfo: UserInfo
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 const hiddenFields = ({ form }: VisitKind, { settings }: Surroundings) =>
   (settingAt(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>

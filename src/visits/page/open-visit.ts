@@ -1,5 +1,6 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { today } from '@/common/dates'
+import { text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
@@ -23,8 +24,6 @@ export interface OpenedVisit {
 type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Promise<OpenedVisit>
 
 const unreadable = () => new VisitRefusal('数据解析失败')
-
-const text = (value: unknown) => String(value ?? '')
 
 /**
  * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit

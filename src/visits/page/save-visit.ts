@@ -4,6 +4,7 @@ import { dayToTime, today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -32,8 +33,6 @@ export interface SavedVisit {
   /** There was a visit on that day already, which now holds these values, too. */
   isMerged: boolean
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 /** By these the server knows one particular visit. */
 const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']

@@ -3,7 +3,7 @@ import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayToTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
-import { recordsOf } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
@@ -22,7 +22,6 @@ import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
-const text = (value: unknown) => String(value ?? '')
 const upperCase = (certNumId: unknown) => text(certNumId).toUpperCase()
 const idNumbers = (checkups: readonly Checkup[]) => checkups.flatMap(({ certNumId }) => anyCase(certNumId))
 

@@ -1,6 +1,7 @@
 /** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
 import dayjs from 'dayjs'
 import { today } from '@/common/dates'
+import { text } from '@/common/values'
 import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
@@ -16,7 +17,6 @@ import {
 } from '@/records/household'
 import type { MemberArchives } from '../members/archives'
 
-const text = (value: unknown) => String(value ?? '')
 const midnight = (day: string) => day && `${day} 00:00:00`
 
 /**

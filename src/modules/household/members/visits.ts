@@ -1,6 +1,7 @@
 /** Which follow-ups the people of a household need, and who was visited in this quarter. */
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
+import { text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -15,8 +16,6 @@ export type MemberVisit = (typeof VISITS)[number]
 
 export const visitLabel = (visit: MemberVisit): string =>
   visit === 'general' ? '一般人群' : DISEASES[visit].name
-
-const text = (value: unknown) => String(value ?? '')
 
 /** By the classes of the population; whoever has none of the diseases is visited in general. */
 export function crowdsOf(popClass: unknown): MemberVisit[] {
