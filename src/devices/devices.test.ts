@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import type { ScriptedCentral, ScriptedDevice } from '@/platform/testing-bluetooth'
 import { STORED_RECORDS, uuid } from './gatt'
-import type { ConnectableType, DeviceReading, DeviceType } from './types'
+import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, DeviceType } from './types'
 
 const PRESSURE = uuid(0x2a35)
 const monitorServices = {
@@ -186,23 +186,35 @@ it.each([
   },
 )
 
-it('answers the spirometer and keeps its last fifty records', async () => {
+it('answers the spirometer, puts its lines together and knows a new test', async () => {
   const [values, answers] = [uuid(0xfff4), uuid(0xfff3)]
   const device = central.add('d', 'A123456789', { [uuid(0xfff0)]: { [values]: notify, [answers]: write } })
   const { copd } = await import('./spirometer/driver')
-  const heard = vi.fn()
-  const stop = copd.subscribeData(heard)
+  const heard: CopdLungFunctionRecord[] = []
+  app.platform.events.on('copdRecord', (record) => heard.push(record))
   void copd.connect(device.id, device.name)
   await pass(5)
-  device.send(values, [...new TextEncoder().encode('#db_sk_report_info_b1,1,da\r\n')])
+  const say = (text: string) => device.send(values, [...new TextEncoder().encode(text)])
+  say('#db_sk_report_info_b1,1,da\r\n')
   expect(String.fromCharCode(...device.written[0]!.bytes)).toBe(
     '#db_sk_report_info_b1,0b1,A123456789,B8.01,1,11,1,0,0,0,0,da',
   )
-  stop()
+  // It said nothing about anybody.
+  expect(heard).toEqual([])
+
+  const test = '#db_ax_fvc,1,412,3.02,3.50,da\r\n'
+  for (const said of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) say(said)
+  device.send(values, [0, 72, 98, 16, 1, 109])
+  say('0,da\r\n')
+  say(test + test.replace('412', '420'))
+  expect(heard.map(({ pef, fev1, heartRate, isNewTest }) => [pef, fev1, heartRate, isNewTest])).toEqual([
+    [null, null, 72, false],
+    [412, 3.02, null, true],
+    [412, 3.02, null, false],
+    [420, 3.02, null, true],
+  ])
   for (let rate = 60; rate < 120; rate++) device.send(values, [0, rate, 98, 16, 1, 109])
-  expect(heard).toHaveBeenCalledOnce()
   expect(copd.getDataHistory()).toHaveLength(50)
-  expect(copd.getLatestData()).toMatchObject({ heartRate: 119, spO2: 98, temperature: 36.5 })
 })
 
 it('tells how a measurement is going that was started from here', async () => {

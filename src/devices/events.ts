@@ -1,5 +1,11 @@
 /** The events around measuring devices. Those who raise them and those who hear them don't know each other. */
-import type { BleUiState, BpDeviceInfo, DeviceReading, OximeterRealtime } from './types'
+import type {
+  BleUiState,
+  BpDeviceInfo,
+  CopdLungFunctionRecord,
+  DeviceReading,
+  OximeterRealtime,
+} from './types'
 
 declare module '@/platform' {
   interface AppEvents {
@@ -7,6 +13,8 @@ declare module '@/platform' {
     getBleValue: { data: DeviceReading }
     /** Several times a second while a finger is in the oximeter. */
     oximeterRealtime: OximeterRealtime
+    /** The spirometer has told something. Pages listen through `useLungTests`. */
+    copdRecord: CopdLungFunctionRecord
     /** The monitor measures, has failed, or tells its battery level. */
     yuwellBpDeviceInfo: BpDeviceInfo
 

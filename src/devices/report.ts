@@ -33,7 +33,7 @@ const MAX_REMEMBERED = 100
 const reported = new Set<string>()
 
 /** After a lost link many devices hand over once more what the doctor may have corrected since. */
-function isRepeated(measurement: string): boolean {
+export function isRepeated(measurement: string): boolean {
   if (reported.has(measurement)) return true
   reported.add(measurement)
   const [oldest] = reported
@@ -41,14 +41,17 @@ function isRepeated(measurement: string): boolean {
   return false
 }
 
+/** Answers when it was measured, in ms; nothing when it was told before. */
 export function report<Type extends ReadingType>(
   devType: Type,
   { deviceId, name }: Session,
   values: MeasuredValues[Type],
-  circumstances: Circumstances = { askedAt: 0 },
-): void {
+  circumstances: Circumstances,
+): number | undefined {
   const { clock, startedAt } = circumstances
-  if (clock && isRepeated(JSON.stringify([deviceId, clock, values]))) return
-  const data = { devType, deviceId, name, measuredAt: findTime(circumstances), startedAt, ...values }
+  if (clock && isRepeated(JSON.stringify([deviceId, clock, values]))) return undefined
+  const measuredAt = findTime(circumstances)
+  const data = { devType, deviceId, name, measuredAt, startedAt, ...values }
   platform.events.emit('getBleValue', { data: data as DeviceReading })
+  return measuredAt
 }

@@ -2,7 +2,8 @@
  * What the application knows of measuring devices. A page needs these:
  *
  * - `useReadings(devTypes, take)` in `use-readings.ts`: what is measured while the page is open. The devices are
- *   looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter.
+ *   looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter. The spirometer's
+ *   tests come through `useLungTests(take)`.
  * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
  *   the buttons beside it do. The same everywhere, from the start of the application.
  * - `useBindList()` in `bind-list.ts`; `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
@@ -253,20 +254,18 @@ export interface CopdLungFunctionRecord {
   testQuality: number | null
   /** The device's name for the frame; empty for vital signs. */
   protocol: string
+  /** The lungs were tested just now. What the device had stored, or tells once more, is none. */
+  isNewTest: boolean
   /** When it arrived, in ms. */
   timestamp: number
   quality: DataQuality
 }
 
-/** A listener's registration; calling it ends it. */
-export type Unsubscribe = () => void
-
-/** "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks. */
+/** "COPD-RESP". Connects only while a page needs it (`useDevicePage`) or the doctor asks; "copdRecord" tells of news. */
 export interface SpirometerDriver extends DeviceDriver {
   /** The newest record, also after the device is gone. */
   getLatestData(): CopdLungFunctionRecord | null
   /** At most 50, newest first. */
   getDataHistory(): CopdLungFunctionRecord[]
   clearDataHistory(): void
-  subscribeData(listener: (record: CopdLungFunctionRecord) => void): Unsubscribe
 }

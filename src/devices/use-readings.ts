@@ -4,7 +4,10 @@ import { $toast } from '@/common/toast'
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 import { kinds } from './kinds'
-import type { ConnectableType, DeviceReading, ReadingType } from './types'
+import { copd } from './spirometer/driver'
+import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
+
+const isInFront = (page: number) => platform.navigation.pages().at(-1)?.key === page
 
 /**
  * While the page is in front, these devices are looked for without long pauses. A page that needs them only now and
@@ -15,10 +18,9 @@ export function useDevicePage(devTypes: readonly ConnectableType[], isNeeded = (
     for (const devType of devTypes) kinds[devType].reconnect.setPageActive(active)
   }
   const { key } = usePage({ show: () => setActive(isNeeded()), hide: () => setActive(false) })
-  const isInFront = () => platform.navigation.pages().at(-1)?.key === key
-  watch(isNeeded, (needed) => isInFront() && setActive(needed))
+  watch(isNeeded, (needed) => isInFront(key) && setActive(needed))
   // The page may be in front already when the part of it that needs devices appears.
-  if (isInFront()) setActive(isNeeded())
+  if (isInFront(key)) setActive(isNeeded())
   onScopeDispose(() => setActive(false))
 }
 
@@ -27,11 +29,13 @@ let left = { page: 0, at: 0 }
 
 /**
  * Looks for the devices like `useDevicePage`, and hands over only what was measured since the page opened and arrives
- * while it is in front: anything else may belong to another resident.
+ * while it is in front: anything else may belong to another resident. A page that can turn to another resident says
+ * since when it is about this one, in ms.
  */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
   take: (reading: DeviceReading<Type>) => void,
+  residentSince = () => 0,
 ): void {
   useDevicePage(devTypes)
   const leave = () => {
@@ -40,15 +44,44 @@ export function useReadings<Type extends ReadingType>(
   const { key } = usePage({ hide: leave })
   onScopeDispose(leave)
   const openedAt = Date.now()
-  const isWanted = ({ devType, measuredAt }: DeviceReading) =>
-    devTypes.some((wanted) => wanted === devType) && measuredAt >= openedAt
+
+  function whyNot({ measuredAt, startedAt = measuredAt }: DeviceReading): string | undefined {
+    if (measuredAt < Math.max(openedAt, residentSince()))
+      return '设备传来较早的测量值，没有填入。如果是刚测的，请校准设备上的时间'
+    const isBegunElsewhere = startedAt < residentSince() || (left.page !== key && startedAt < left.at)
+    return isBegunElsewhere ? '这次测量是在另一张表单里开始的，没有填入，请重新测量' : undefined
+  }
+
+  /** Some devices report several times a second, and one word about that is enough. */
+  let toldAbout: number | undefined
+
+  function refuse({ measuredAt, startedAt = measuredAt }: DeviceReading, reason: string): void {
+    if (startedAt !== toldAbout) $toast(reason)
+    toldAbout = startedAt
+  }
+
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      const isInFront = platform.navigation.pages().at(-1)?.key === key
-      if (!isInFront || !isWanted(data)) return
-      if (left.page !== key && data.startedAt !== undefined && data.startedAt < left.at)
-        $toast('这次测量是在另一张表单里开始的，没有填入，请重新测量')
+      if (!isInFront(key) || !devTypes.some((wanted) => wanted === data.devType)) return
+      const reason = whyNot(data)
+      if (reason) refuse(data, reason)
       else take(data as DeviceReading<Type>)
     }),
   )
+}
+
+/**
+ * The same for the spirometer: hands over each test of the lungs that is made while the page is in front. Vital signs,
+ * and what the spirometer had stored, wait in its panel until the doctor applies them.
+ */
+export function useLungTests(take: (record: CopdLungFunctionRecord) => void): void {
+  useDevicePage(['COPD-RESP'])
+  const { key } = usePage()
+  onScopeDispose(
+    platform.events.on('copdRecord', (record) => {
+      if (record.isNewTest && isInFront(key)) take(record)
+    }),
+  )
+  // It would stay awake as long as it is connected.
+  onScopeDispose(copd.disconnect)
 }

@@ -8,6 +8,7 @@ import {
   createFrameReader,
   type OximeterValues,
   REQUEST_VALUES,
+  readSpotCheckTime,
   readStandardRecord,
   readValues,
 } from './frames'
@@ -26,8 +27,14 @@ const STREAMS = [
 
 export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service }) => service)]
 
+/** While a finger is in it, an oximeter reports at least every second. */
+const FINGER_OUT_MS = 3_000
+
 function createOximeter(): OximeterDriver & ManagedDriver {
   let last: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
+  let heardAt = 0
+  /** When the finger was put in. */
+  let startedAt = 0
 
   const driver = createDriver({ devType: 'PULSE-OXIMETER', status: 'oximeterStatus', subscribe })
 
@@ -36,30 +43,39 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     return { ...last, battery, name }
   }
 
-  function take(values: OximeterValues | undefined, session: Session): void {
+  function take(values: OximeterValues | undefined, session: Session, askedAt = 0, clock?: number): void {
     if (!values || !session.isOpen()) return
-    last = { ...values, updatedAt: Date.now() }
-    platform.events.emit('oximeterRealtime', getRealtime())
+    const now = Date.now()
+    if (now - heardAt > FINGER_OUT_MS) startedAt = now
+    heardAt = now
     const { spo2, pr, pi } = values
     const measured = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    report('PULSE-OXIMETER', session, measured)
+    const updatedAt = report('PULSE-OXIMETER', session, measured, { startedAt, askedAt, clock })
+    if (!updatedAt) return
+    last = { ...values, updatedAt }
+    platform.events.emit('oximeterRealtime', getRealtime())
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const standard =
-      findCharacteristic(services, STANDARD.service, STANDARD.spotCheck) ??
-      findCharacteristic(services, STANDARD.service, STANDARD.continuous)
-    if (standard) return standard.listen((bytes) => take(readStandardRecord(bytes), session))
+    const spotCheck = findCharacteristic(services, STANDARD.service, STANDARD.spotCheck)
+    const continuous = findCharacteristic(services, STANDARD.service, STANDARD.continuous)
+    const askedAt = Date.now()
+    await spotCheck?.listen((bytes) =>
+      take(readStandardRecord(bytes), session, askedAt, readSpotCheckTime(bytes)),
+    )
+    await continuous?.listen((bytes) => take(readStandardRecord(bytes), session))
+    if (spotCheck || continuous) return
 
     for (const { service, values, requests } of STREAMS) {
-      const stream = findCharacteristic(services, service, values)
+      const own = services.find(({ uuid }) => uuid === service)?.characteristics ?? []
+      const stream = own.find(({ uuid }) => uuid === values) ?? own.find(({ canNotify }) => canNotify)
       if (!stream) continue
       const readFrames = createFrameReader()
       await stream.listen((bytes) => {
         for (const data of readFrames(bytes)) take(readValues(data), session)
       })
-      // Most send their values unasked, so a refusal doesn't matter.
-      await findCharacteristic(services, service, requests)
+      // Most send their values unasked, so neither a refusal nor silence matters.
+      void findCharacteristic(services, service, requests)
         ?.write(REQUEST_VALUES)
         .catch(() => {})
       return

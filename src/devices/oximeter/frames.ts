@@ -1,5 +1,5 @@
 /** What pulse oximeters send: the standard record, or a stream of frames of their own. */
-import { possible, possiblePulse, readShortFloat, readUint16 } from '../gatt'
+import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '../gatt'
 
 export interface OximeterValues {
   /** In percent. */
@@ -17,6 +17,9 @@ export function readStandardRecord(bytes: Uint8Array): OximeterValues | undefine
   if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
   return { spo2: possible(spo2, 1, 100) ?? null, pr, pi: null }
 }
+
+/** By the oximeter's own clock, in ms. Only records of single measurements tell it, and may have been stored. */
+export const readSpotCheckTime = (bytes: Uint8Array) => (bytes[0]! & 1 ? readTime(bytes, 5) : undefined)
 
 const HEAD = [0xaa, 0x55] as const
 /** Head, type and length stand before a frame's data. */

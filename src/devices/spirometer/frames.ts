@@ -2,7 +2,7 @@
 import { formatTime } from '@/common/dates'
 import type { CopdLungFunctionRecord, DataQuality } from '../types'
 
-type Measured = Omit<CopdLungFunctionRecord, 'timestamp' | 'quality'>
+type Measured = Omit<CopdLungFunctionRecord, 'isNewTest' | 'timestamp' | 'quality'>
 
 const NOTHING: Measured = {
   respiratoryFrequency: null,
@@ -32,6 +32,9 @@ const SUMMARY = { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, m
 /** Only lines as long as this say how the test compares with what is expected. */
 const FULL_LINE = 20
 
+const TEST_LINE = 'db_ax_fvc'
+const SUMMARY_LINE = 'db_sk_report_info_b1'
+
 const finite = (value: number) => (Number.isFinite(value) ? value : null)
 const between = (value: number | null, lowest: number, highest: number) =>
   value !== null && value >= lowest && value <= highest ? value : null
@@ -45,8 +48,8 @@ function readLine(line: string): Measured {
 
   const [protocol = ''] = fields
   const record: Measured = { ...NOTHING, protocol }
-  if (protocol === 'db_sk_report_info_b1') Object.assign(record, all(SUMMARY))
-  if (protocol === 'db_ax_fvc') {
+  if (protocol === SUMMARY_LINE) Object.assign(record, all(SUMMARY))
+  if (protocol === TEST_LINE) {
     const tenths = whole(14)
     Object.assign(record, all(TEST), {
       temperature: tenths === null ? decimal(14) : tenths / 10,
@@ -72,9 +75,8 @@ function ratio(fev1: number | null, fvc: number | null, own: number | null): num
 }
 
 function readVitalSigns(bytes: Uint8Array): Measured | undefined {
-  // Letters alone are the rest of a line that came in pieces.
-  if (bytes.length < 6 || bytes.every((byte) => byte >= 0x20 || byte === 0x0a || byte === 0x0d))
-    return undefined
+  // Letters alone are the rest of a line whose beginning nobody heard.
+  if (bytes.length < 6 || isText(bytes)) return undefined
   const start = bytes.length >= 8 ? 2 : 0
   const view = new DataView(bytes.buffer, bytes.byteOffset + start)
   return {
@@ -86,14 +88,37 @@ function readVitalSigns(bytes: Uint8Array): Measured | undefined {
   }
 }
 
+const isText = (bytes: Uint8Array) => bytes.every((byte) => byte >= 0x20 || byte === 0x0a || byte === 0x0d)
 const toText = (bytes: Uint8Array) => String.fromCharCode(...bytes)
+const toBytes = (text: string) => Uint8Array.from(text, (letter) => letter.charCodeAt(0))
+
+const LINE = /#[^#]*?,da(?=[\r\n#]|$)/g
+
+/** Few devices can send a whole line at once. Puts its pieces together, and hands over what else comes as it is. */
+export function createMessageReader() {
+  let rest = ''
+  return (bytes: Uint8Array): Uint8Array[] => {
+    const text = toText(bytes)
+    if (!isText(bytes) || !(rest || text.includes('#'))) return [bytes]
+    const received = rest + text
+    const last = received.slice(received.lastIndexOf('#'))
+    rest = last.match(LINE) ? '' : last
+    return (received.match(LINE) ?? []).map(toBytes)
+  }
+}
 
 /** Nothing when the bytes are too few to mean anything. */
 export function readRecord(bytes: Uint8Array): CopdLungFunctionRecord | undefined {
   const text = toText(bytes)
   const measured = text.startsWith('#') ? readLine(text) : readVitalSigns(bytes)
-  return measured && { ...measured, timestamp: Date.now(), quality: assess(measured) }
+  if (!measured) return undefined
+  const isNewTest = measured.protocol === TEST_LINE
+  return { ...measured, isNewTest, timestamp: Date.now(), quality: assess(measured) }
 }
+
+/** Some lines only introduce the device or want an answer. */
+export const hasValues = (record: CopdLungFunctionRecord) =>
+  Object.entries(NOTHING).some(([key, nothing]) => nothing === null && record[key as keyof Measured] !== null)
 
 const VITAL_SIGNS = [
   ['heartRate', '心率数据缺失'],

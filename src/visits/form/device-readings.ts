@@ -4,49 +4,19 @@ import { formatDate } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
-import type { DeviceReading, ReadingType } from '@/devices/types'
-import { useReadings } from '@/devices/use-readings'
-import type { Form } from '@/forms/types'
-
-type Keys = Readonly<Record<string, string>>
+import type { CopdLungFunctionRecord, DeviceReading, DeviceType, ReadingType } from '@/devices/types'
+import { useLungTests, useReadings } from '@/devices/use-readings'
+import type { Form, FormRecord } from '@/forms/types'
 
 /** "10:32 血压计测得；测量中身体移动" */
-function describe(reading: DeviceReading): string {
-  const device = findBoundRow(reading.devType)?.title || getTypeTitle(reading.devType)
-  const issues = 'issues' in reading ? reading.issues : []
-  return [`${formatDate(new Date(reading.measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
+function describe(devType: DeviceType, measuredAt: number, issues: readonly string[] = []): string {
+  const device = findBoundRow(devType)?.title || getTypeTitle(devType)
+  return [`${formatDate(new Date(measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
 }
 
-export const takePressureReadings = (
-  form: Form,
-  keys: { highPressure?: string; lowPressure?: string; heart?: string },
-) => takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], keys)
-
-export const takeGlucoseReadings = (form: Form, key: string) =>
-  takeReadings(form, ['Bioland-BGM'], { value: key })
-
-/**
- * Fills the form with what a reading holds, under the keys that the form has for it. Runs no rules: the doctor has
- * chosen the class of the visit.
- */
-function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): void {
-  /** Came while the form was locked, and is taken once it isn't. */
-  let waiting: DeviceReading | undefined
-
-  function take(reading: DeviceReading) {
-    const measured: Record<string, unknown> = { ...reading }
-    for (const [value, key] of Object.entries(keys)) {
-      if (!isBlank(measured[value])) form.fill({ [key]: String(measured[value]) }, describe(reading))
-    }
-  }
-
-  useReadings(devices, (reading) => {
-    if (!form.state.locked) return take(reading)
-    waiting = reading
-    // The doctor looks at an earlier visit while the cuff is on the arm.
-    $toast('已收到测量值，返回当前随访后填入')
-  })
-
+/** What arrives while the doctor looks at an earlier visit waits until they are back. */
+function onceUnlocked<Measured>(form: Form, take: (measured: Measured) => void) {
+  let waiting: Measured | undefined
   watch(
     () => form.state.locked,
     (isLocked) => {
@@ -54,4 +24,49 @@ function takeReadings(form: Form, devices: readonly ReadingType[], keys: Keys): 
       waiting = undefined
     },
   )
+  return (measured: Measured) => {
+    if (!form.state.locked) take(measured)
+    else {
+      if (!waiting) $toast('已收到测量值，返回当前随访后填入')
+      waiting = measured
+    }
+  }
 }
+
+/**
+ * Fills the form with what `toRecord` makes of a reading. Runs no rules: the doctor has chosen the class of the visit.
+ */
+function takeReadings<Type extends ReadingType>(
+  form: Form,
+  devices: readonly Type[],
+  toRecord: (reading: DeviceReading<Type>) => FormRecord,
+): void {
+  const take = (reading: DeviceReading<Type>) => {
+    const issues = 'issues' in reading ? reading.issues : []
+    form.fill(toRecord(reading), describe(reading.devType, reading.measuredAt, issues))
+  }
+  useReadings(devices, onceUnlocked(form, take), () => Number(form.state.residentSince ?? 0))
+}
+
+/** Takes what was measured, under the keys that the form has for it. */
+export function takePressureReadings(
+  form: Form,
+  keys: { highPressure?: string; lowPressure?: string; heart?: string },
+): void {
+  const values = Object.keys(keys) as (keyof typeof keys)[]
+  takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], (reading) => {
+    const measured = values.filter((value) => reading[value])
+    return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
+  })
+}
+
+export const takeGlucoseReadings = (form: Form, key: string) =>
+  takeReadings(form, ['Bioland-BGM'], ({ value }) => ({ [key]: String(value) }))
+
+/** The oximeter reports as long as the finger is in it, and the form follows. */
+export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormRecord) =>
+  takeReadings(form, ['PULSE-OXIMETER'], ({ spo2 }) => (spo2 ? toRecord(spo2) : {}))
+
+/** Each test that is made with the spirometer while the form is open. */
+export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => FormRecord) =>
+  useLungTests(onceUnlocked(form, (test) => form.fill(toRecord(test), describe('COPD-RESP', test.timestamp))))

@@ -19,6 +19,8 @@ export function useVisitPage(kind: VisitKind) {
     form,
     open,
     async beginAgain(resident) {
+      // What is being measured now is still the former resident's.
+      form.state.residentSince = Date.now()
       await visit.begin({ type: 'beginAgain', ...resident }, page.captureSnapshot)
       $toast(`已换成${resident.residentName || resident.certNumId}的随访`)
     },
