@@ -3,6 +3,7 @@ import type { Failure } from '@/api/request'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
+import { forServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { forgetUnanswered } from '@/sync/unanswered'
 import { rememberAttempts } from './answers/lost-answers'
@@ -66,7 +67,8 @@ export async function transfer(
     if (table) await forgetUnanswered(table, ids)
   }
   const toItem = (sent: SentRecord) => {
-    const item = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
+    const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
+    const item = forServer(name, form)
     return { sent, item: kind.toItem?.(item, sent.row) ?? item }
   }
 

@@ -4,8 +4,8 @@ import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
+import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
-import { adaptBackendFields } from './import-sources'
 import type { VisitKind, VisitSource, VisitTable } from './kind'
 
 export type StoredVisit = Pick<
@@ -34,15 +34,12 @@ export async function visitWithId({ table }: Source, id: unknown): Promise<Store
 }
 
 /** The record as the form knows it; nothing when it can't be read. */
-export function formOf(
-  kind: Pick<VisitKind, 'serverNames' | 'blank'>,
-  visit: StoredVisit,
-): FormRecord | undefined {
+export function formOf({ name }: Pick<VisitKind, 'name'>, visit: StoredVisit): FormRecord | undefined {
   const record = readRecord(visit.data)
   if (!record) return undefined
   const { certNumId, residentName } = visit
   return {
-    ...(kind.serverNames ? { ...kind.blank, ...adaptBackendFields(record, kind) } : record),
+    ...fromServer(name, record),
     ...(!record.certNumId && { certNumId }),
     ...(!record.residentName && { residentName }),
   }

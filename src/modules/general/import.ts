@@ -23,15 +23,4 @@ const places: Places = {
   signature: 'residentSigna',
 }
 
-/** The server's names for some fields of a visit, and the form's. */
-export const BACKEND_FIELD_MAP = [
-  ['smoke', 'smokingStatus'],
-  ['drink', 'drinkingStatus'],
-  ['exerciseFreq', 'exerciseFrequency'],
-  ['symptom', 'discomfortSymptoms'],
-  ['doctorName', 'flupDoc'],
-  ['doctorCode', 'flupDocId'],
-  ['nextFollowupDate', 'nextFlupDate'],
-] as const
-
-export const generalImport: ImportSource = { places, serverNames: BACKEND_FIELD_MAP }
+export const generalImport: ImportSource = { places }

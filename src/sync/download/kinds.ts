@@ -41,8 +41,8 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/followUpData',
     entry: businessTables.followUp,
     lists: [
-      { name: 'hyptensFollowUp', toRow: toFollowUp(recordKinds.hypertension.type) },
-      { name: 'diabatesFollowUp', toRow: toFollowUp(recordKinds.diabetes.type) },
+      { name: 'hyptensFollowUp', toRow: toFollowUp('hypertension') },
+      { name: 'diabatesFollowUp', toRow: toFollowUp('diabetes') },
     ],
     fromArchives: 'missing',
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,

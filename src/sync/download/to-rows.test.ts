@@ -13,7 +13,7 @@ it.each([
   ],
   [
     'files a visit under the list that it came from',
-    toFollowUp(2)({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }, archive),
+    toFollowUp('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }, archive),
     { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: 'g1' },
   ],
   [
@@ -48,6 +48,6 @@ it('takes for an identifier only what can be one', () => {
 })
 
 it('keeps the whole record, with what the device knows better', () => {
-  const { data } = toFollowUp(1)({ id: '9', rate: '70', residentName: '王' }, archive)
+  const { data } = toFollowUp('hypertension')({ id: '9', rate: '70', residentName: '王' }, archive)
   expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', residentName: '王', divisionId: 'g1' })
 })

@@ -1,6 +1,8 @@
 /** Turns the server's records into rows of the local tables. */
 import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
+import { type RecordKindName, recordKinds } from '@/records/kinds'
+import { fromServer } from '@/records/server-names'
 import { readServerId } from '@/records/stored'
 import type { ServerRow } from '../merge/types'
 
@@ -36,7 +38,13 @@ const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => 
   ...Object.fromEntries(Object.entries(values).filter(([, value]) => value)),
 })
 
-export const toProfile: ToRow = (record) => ({
+/** Whatever the server calls the fields of the record. */
+const rowOf =
+  (kind: RecordKindName, toRow: ToRow): ToRow =>
+  (record, archive) =>
+    toRow(fromServer(kind, record), archive)
+
+export const toProfile = rowOf('profile', (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: readServerId(record),
@@ -44,12 +52,10 @@ export const toProfile: ToRow = (record) => ({
     record.residentName || record.name || record.realName || record.personName || record.userName || '',
   reason: '',
   lastTime: toTimeOrNow(record.updateTime),
-})
+}))
 
-/** `type` tells the kinds of visits apart that share a table. */
-export const toFollowUp =
-  (type: 1 | 2): ToRow =>
-  (record, archive) => {
+export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
+  rowOf(kind, (record, archive) => {
     const divisionId = record.divisionId || archive?.divisionId || ''
     const residentName = record.residentName || archive?.residentName || ''
     return {
@@ -57,16 +63,16 @@ export const toFollowUp =
       ...pick(record, 'certNumId', 'compeleteRate'),
       residentName,
       itemId: readServerId(record),
-      type,
+      type: recordKinds[kind].type,
       followupDate: toTime(record.followupDate),
       nextFlupDate: toTimeOrBlank(record.nextFlupDate),
       reason: '',
       lastTime: toTimeOrNow(record.updateTime || record.followupDate),
       divisionId,
     }
-  }
+  })
 
-export const toCommonFollowUp: ToRow = (record, archive) => {
+export const toCommonFollowUp = rowOf('general', (record, archive) => {
   const divisionId = record.divisionId || archive?.divisionId || ''
   const residentName = archive?.residentName || record.residentName || ''
   return {
@@ -77,13 +83,13 @@ export const toCommonFollowUp: ToRow = (record, archive) => {
     certNumId: record.certNumId || '',
     followupDate: toTimeOrBlank(record.followupDate),
     followupDatePlan: toTimeOrBlank(record.followupDatePlan),
-    nextFlupDate: toTimeOrBlank(record.nextFlupDate || record.nextFollowupDate),
+    nextFlupDate: toTimeOrBlank(record.nextFlupDate),
     divisionId,
     lastTime: toTimeOrNow(record.updateTime || record.followupDate),
   }
-}
+})
 
-export const toFamilyFile: ToRow = (record) => ({
+export const toFamilyFile = rowOf('household', (record) => ({
   ...uploaded(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
@@ -92,13 +98,13 @@ export const toFamilyFile: ToRow = (record) => ({
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
   signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),
   reason: '',
-})
+}))
 
-export const toPersonSign: ToRow = (record) => ({
+export const toPersonSign = rowOf('contract', (record) => ({
   ...uploaded(record),
   ...pick(record, 'certNumId', 'residentName', 'contractDocId', 'divisionId', 'residentType'),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
   lastTime: toTimeOrNow(record.updateTime),
   reason: '',
-})
+}))

@@ -57,25 +57,10 @@ const toFood = ({ foodName, frequency, amount, unit, description }: StoredRecord
 export function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   return toVisit({
     ...visit,
-    visitDate: visit.followupDate,
-    visitWay: visit.followupMeth,
-    constriction: visit.bloodPressure,
-    diastolic: visit.bloodPressureTwo,
-    weight: visit.currentWeight,
-    bmi: visit.currentBodMasIndx,
-    symptoms: visit.copdSymptoms,
     dqdyd: activityTexts(visit) || visit.dqdyd,
-    psychologyChange: visit.psychAdjst,
-    obeyDoctor: visit.compliBeh,
-    medicine: visit.medicCompli,
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
     copdDrugList: itemsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
     dietaryList: itemsOf(visit.dietaryList).map(toFood),
-    jtOtherFzy: visit.jt_other_fzy,
-    wcOtherFzy: visit.wc_other_fzy,
-    hxminTime: visit.hxmin_time,
-    visitEvaluate: visit.followupClass,
-    nextDate: visit.nextFlupDate,
     visitDoctor: visit.flupDocId || visit.flupDoc,
   })
 }

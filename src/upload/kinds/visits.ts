@@ -12,17 +12,10 @@ const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusine
 /** What the server gives a visit for a disease, besides the identifiers of its drugs. */
 const GIVEN = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']
 
-/** With the names of days and ID number that the server has for general visits. */
+/** The server takes the days of general visits without a time. */
 export function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
-  const { certNumId, followupDate, nextFlupDate, nextFollowupDate } = visit
-  const idcard = visit.idcard || certNumId
-  const nextDay = formatLocalSyncDateKey(nextFlupDate || nextFollowupDate)
-  return {
-    ...visit,
-    ...(idcard ? { idcard } : {}),
-    followupDate: formatLocalSyncDateKey(followupDate) || followupDate,
-    ...(nextDay && { nextFollowupDate: nextDay }),
-  }
+  const day = (value: unknown) => formatLocalSyncDateKey(value) || value
+  return { ...visit, followupDate: day(visit.followupDate), nextFollowupDate: day(visit.nextFollowupDate) }
 }
 
 export const hypertension: UploadKind = {

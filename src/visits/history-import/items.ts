@@ -79,10 +79,7 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
   )
   if (source.places !== target.places) return shared
 
-  const covered = new Set([
-    ...shared.flatMap(({ data }) => Object.keys(data)),
-    ...(source.serverNames ?? []).map(([name]) => name),
-  ])
+  const covered = new Set(shared.flatMap(({ data }) => Object.keys(data)))
   const own = Object.entries(sourceData)
     .filter(([key, value]) => !RESERVED_FIELDS.has(key) && !covered.has(key) && !isEmptyFor.import(value))
     .map(([key, value]) => {

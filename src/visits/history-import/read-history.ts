@@ -4,8 +4,8 @@ import { isBlank } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
+import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
-import { adaptBackendFields, importSource } from '../import-sources'
 import { type VisitName, type VisitTable, visitSource } from '../kind'
 import { dayOf } from '../stored-visits'
 
@@ -110,5 +110,5 @@ export async function readHistoryData({ kind, id }: HistoryRecord): Promise<Form
     `SELECT data FROM ${visitSource(kind).table} WHERE id = ?`,
     [id],
   )
-  return adaptBackendFields(readRecord(row?.data) ?? {}, await importSource(kind))
+  return fromServer(kind, readRecord(row?.data) ?? {})
 }

@@ -10,14 +10,15 @@ import { findModel } from '@/database/connection'
 import { type DeletionNote, notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
 import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
 import { findLocalArchives } from '@/sync/download/archives'
 import { toFollowUp, toProfile } from '@/sync/download/to-rows'
 
 const PARTS = {
   1: { name: '档案', form: 'basicInfoVO' },
-  2: { name: '高血压', form: 'hyptensFollowUpVO', visitType: 1 },
-  3: { name: '糖尿病', form: 'diabatesFollowUpVO', visitType: 2 },
+  2: { name: '高血压', form: 'hyptensFollowUpVO', kind: 'hypertension' },
+  3: { name: '糖尿病', form: 'diabatesFollowUpVO', kind: 'diabetes' },
 } as const
 
 type PartType = keyof typeof PARTS
@@ -107,7 +108,12 @@ const takeArchive = (form: StoredRecord): Promise<boolean> =>
     failed: '档案插入失败了',
   })
 
-async function takeVisit(name: string, type: 1 | 2, form: StoredRecord): Promise<boolean> {
+async function takeVisit(
+  name: string,
+  kind: 'hypertension' | 'diabetes',
+  form: StoredRecord,
+): Promise<boolean> {
+  const { type } = recordKinds[kind]
   if (!Object.keys(form).length) {
     $toast('随访数据为空，无法保存')
     return false
@@ -124,7 +130,7 @@ async function takeVisit(name: string, type: 1 | 2, form: StoredRecord): Promise
   return take({
     table: 'followUp',
     row: {
-      ...toFollowUp(type)(form, archiveOf(certNumId)),
+      ...toFollowUp(kind)(form, archiveOf(certNumId)),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (toLocalTime(nextFlupDate) ?? null),
     },
@@ -140,5 +146,5 @@ async function takeVisit(name: string, type: 1 | 2, form: StoredRecord): Promise
 /** Answers whether the part is stored now. The doctor has been told, and asked before anything was replaced. */
 export function savePart({ type, name, form }: ResidentPart): Promise<boolean> {
   const part = PARTS[type]
-  return 'visitType' in part ? takeVisit(name, part.visitType, form) : takeArchive(form)
+  return 'kind' in part ? takeVisit(name, part.kind, form) : takeArchive(form)
 }
