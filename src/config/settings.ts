@@ -12,6 +12,16 @@ interface Setting {
   imposed?: true
 }
 
+/** The second pair of pressures holds for the elderly. */
+export interface SatisfactoryLimits {
+  value?: unknown
+  systolicPress?: unknown
+  diastolicPress?: unknown
+  systolicPress1?: unknown
+  diastolicPress1?: unknown
+  fasBdGluMg?: unknown
+}
+
 // biome-ignore format: a table reads best with a line for each setting
 export const SETTINGS = {
   houseNumCheck: { default: true, label: '家庭档案校验' },
@@ -42,6 +52,12 @@ export const SETTINGS = {
   heightVisit: { default: {} as Record<string, unknown> },
   diabetesVisit: { default: {} as Record<string, unknown> },
   commonVisit: { default: {} as Record<string, unknown> },
+  /** Further rules for the visits of a disease, each with its switch and its limits. */
+  heightVisitRules: { default: {} as Record<string, unknown> },
+  diabetesVisitRules: { default: {} as Record<string, unknown> },
+  copdVisitRules: { default: {} as Record<string, unknown> },
+  /** From which values on a visit counts as unsatisfactory. */
+  followupClass: { default: {} as SatisfactoryLimits },
 } as const satisfies Record<string, Setting>
 
 export type SettingName = keyof typeof SETTINGS

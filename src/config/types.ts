@@ -104,7 +104,7 @@ export interface OptionEntry extends FromServer {
 }
 
 /** The doctor's settings, and rule sets that only the server sends. */
-export interface SetOptions extends SettingValues, FromServer {
+export interface SetOptions extends SettingValues {
   appOptionConfig?: Record<string, OptionEntry | undefined>
 }
 

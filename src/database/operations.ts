@@ -186,7 +186,8 @@ export function operations(inTurn: InTurn) {
         return writeRecord({
           action: 'add',
           table,
-          journaled: ['add', added],
+          // Of records that only the server's lists hold, a sample will do.
+          journaled: ['add', ...(Array.isArray(added) && findBusinessTable(table) ? added : [added])],
           async write() {
             if (Array.isArray(added)) return insertList(table, added)
             if (!isRecord(added)) throw new Error('The second parameter should be "Object" or "Array".')

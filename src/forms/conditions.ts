@@ -1,10 +1,11 @@
 import { isBlank } from '@/common/values'
+import type { SetOptions } from '@/config/types'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Condition, FormRecord } from './types'
 
 export interface ConditionContext {
   record: FormRecord
-  settings: Record<string, unknown>
+  settings: SetOptions
   state: Record<string, unknown>
   options: (list: OptionListName) => readonly OptionItem[]
 }
@@ -18,7 +19,7 @@ export function codesOf(value: unknown): string[] {
   return isBlank(value) ? [] : String(value).split(',')
 }
 
-export function settingAt(settings: Record<string, unknown>, path: string): unknown {
+export function settingAt(settings: SetOptions, path: string): unknown {
   return path
     .split('.')
     .reduce<unknown>(

@@ -3,7 +3,7 @@
  * a mistyped key doesn't compile. A further kind of field is a type here, an input in `fields/` and an entry in
  * `FormField.vue`; what only one form has is a slot.
  */
-import type { SettingPath } from '@/config/settings'
+import type { SettingName, SettingPath } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
@@ -179,7 +179,7 @@ export interface Card<K extends string = string> {
 
 export interface FormTable<K extends string = string> {
   /** The setting whose members hide fields of this form. */
-  hiddenFields?: string
+  hiddenFields?: SettingName
   cards: readonly Card<K>[]
 }
 

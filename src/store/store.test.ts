@@ -56,7 +56,7 @@ it.each([
 
 it('has settings and login after a restart, and from the database when the storage was lost', async () => {
   const store = useAppStore()
-  store.saveSetOptions({ followPhoto: true, lost: undefined })
+  store.saveSetOptions({ followPhoto: true, openInputterPopup: undefined })
   store.setLoginInfo({ account: 'a', passwordMd5: 'b' })
   store.toSetOptions({ usePlatformRegion: true })
   const options = { ...store.setOptions }

@@ -2,7 +2,7 @@ import type { SetOptions } from '@/config/types'
 import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
-import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { type Disease, type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SpecialArchiveKey } from '@/records/special-archives'
 import type { ImportSource } from './import-sources'
 
@@ -14,6 +14,9 @@ type KindWith<Line> = {
 }[RecordKindName]
 
 export type VisitName = KindWith<{ table: VisitTable }>
+
+/** Routine visits for a disease: a resident's other records lead there. */
+export type DiseaseVisit = KindWith<{ table: VisitTable; disease: Disease; routeKey: string }>
 
 /** Where the visits of a kind are stored, and on which pages they stand. */
 export interface VisitSource extends RecordKind {
@@ -68,5 +71,3 @@ export interface VisitKind extends ImportSource {
   /** Said when the resident has none of these diseases. */
   turnsIntoNothing: string
 }
-
-export type DiseaseVisit = 'hypertension' | 'diabetes' | 'copd'

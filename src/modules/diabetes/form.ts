@@ -38,7 +38,7 @@ type VisitKey = keyof typeof blankVisit
 
 /** High fasting glucose makes a visit unsatisfactory, when the server sends a limit. */
 export function getFollowupClass(form: Form): void {
-  const limit = form.settings().followupClass as { value?: unknown; fasBdGluMg?: unknown } | undefined
+  const limit = form.settings().followupClass
   const isHigh = Boolean(limit?.value) && isAtLeast(form.record.fasBdGluMg, limit?.fasBdGluMg)
   form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
 }

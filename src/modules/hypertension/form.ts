@@ -21,18 +21,9 @@ export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOthe
 
 const ELDERLY = 64
 
-/** The highest pressures that still count as controlled, for the elderly and for others. */
-interface Limits {
-  value?: unknown
-  systolicPress?: unknown
-  diastolicPress?: unknown
-  systolicPress1?: unknown
-  diastolicPress1?: unknown
-}
-
 /** Only when the server sends limits; otherwise the doctor chooses. */
 export function getFollowupClass(form: Form): void {
-  const limits = form.settings().followupClass as Limits | undefined
+  const limits = form.settings().followupClass
   if (!limits?.value) return
   const { certNumId, systolicPress, diastolicPress } = form.record
   const isElderly = Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY

@@ -11,7 +11,11 @@ type Settings = Record<string, unknown>
 
 /** What is asked of a field, by its messages. */
 function asked(getRules: (form: Form) => Rules, key: string, record: FormRecord, settings: Settings = {}) {
-  const form = useForm({ table: { hiddenFields: 'hidden', cards: [] }, record, settings: () => settings })
+  const form = useForm({
+    table: { hiddenFields: 'heightVisit', cards: [] },
+    record,
+    settings: () => settings,
+  })
   return [getRules(form)[key] || []].flat().map(({ message }) => message)
 }
 
@@ -44,8 +48,8 @@ it.each<[string, FormRecord, Settings, string[]]>([
     on('heightVisitRules', 'hyptensFollowUpCurdrugstatList'),
     noDrugs,
   ],
-  ['rate', {}, { hidden: { rate: '1' } }, []],
-  ['rate', {}, { hidden: { rate: 0 } }, ['心率不能为空']],
+  ['rate', {}, { heightVisit: { rate: '1' } }, []],
+  ['rate', {}, { heightVisit: { rate: 0 } }, ['心率不能为空']],
 ])('asks of %s in a hypertension visit with %j', (key, record, settings, messages) => {
   expect(asked(getHeightVisitRules, key, record, settings)).toEqual(messages)
 })

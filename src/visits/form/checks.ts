@@ -1,5 +1,6 @@
 /** What visits of all kinds ask for, and how the server's settings change it. */
 import { isBlank } from '@/common/values'
+import type { SettingName } from '@/config/settings'
 import type { OptionListName } from '@/dictionary'
 import { type Rules, required } from '@/forms/checks'
 import { isOn, settingAt } from '@/forms/conditions'
@@ -23,7 +24,7 @@ export function withoutDropped(form: Form, rules: Rules): Rules {
 }
 
 /** Answers by its name a further rule that the server has switched on, with its limits. */
-export const switchesOf = (form: Form, setting: string) => (name: string) => {
+export const switchesOf = (form: Form, setting: SettingName) => (name: string) => {
   const found = settingAt(form.settings(), `${setting}.${name}`) as Record<string, unknown> | undefined
   return isOn(found?.value) ? found : undefined
 }

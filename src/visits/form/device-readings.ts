@@ -2,7 +2,6 @@
 import { watch } from 'vue'
 import { formatDate } from '@/common/dates'
 import { $toast } from '@/common/toast'
-import { isBlank } from '@/common/values'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
 import type { CopdLungFunctionRecord, DeviceReading, DeviceType, ReadingType } from '@/devices/types'
 import { useLungTests, useReadings } from '@/devices/use-readings'
