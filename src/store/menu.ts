@@ -1,3 +1,5 @@
+import type { MenuPermission } from './permissions'
+
 /** An entry of a module's menu: a list page and the page that shows one resident's record of that kind. */
 export interface MenuEntry {
   name: string
@@ -22,4 +24,24 @@ export interface MenuModule {
   index: number
   img?: string
   pageList: MenuEntry[]
+}
+
+/** Open to accounts whose server says nothing about them. */
+const OPEN_BY_DEFAULT = new Set([
+  'followvisit',
+  'householdsign',
+  'pages/demo/followList/recordList',
+  'pages/demo/followList/highblood-followList',
+  'pages/demo/followList/sugar-followList',
+  'pages/demo/followList/highblood-mindList',
+  'pages/demo/followList/sugar-mindList',
+  'pages/demo/followList/personSignList',
+])
+
+/** Whether the account may open a module or a page. Servers leave out the slash before its address. */
+export function hasMenuPermission(key: string, permission: MenuPermission): boolean {
+  const bare = key.replace(/^\//, '')
+  const answers = [permission.get(key), permission.get(bare)]
+  if (!key || answers.includes(false)) return false
+  return answers.includes(true) || OPEN_BY_DEFAULT.has(bare)
 }

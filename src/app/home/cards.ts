@@ -4,28 +4,9 @@ import { getHostSettings } from '@/config/host-settings'
 import type { UserInfo } from '@/config/types'
 import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 import { platform } from '@/platform'
-import type { MenuModule } from '@/store/menu'
+import { hasMenuPermission, type MenuModule } from '@/store/menu'
 import type { MenuPermission } from '@/store/permissions'
 import { totalMenuList } from '../menus'
-
-/** Open to accounts whose server says nothing about them. */
-const OPEN_BY_DEFAULT = new Set([
-  'followvisit',
-  'householdsign',
-  'pages/demo/followList/recordList',
-  'pages/demo/followList/highblood-followList',
-  'pages/demo/followList/sugar-followList',
-  'pages/demo/followList/highblood-mindList',
-  'pages/demo/followList/sugar-mindList',
-  'pages/demo/followList/personSignList',
-])
-
-export function hasMenuPermission(key: string, permission: MenuPermission): boolean {
-  const bare = key.replace(/^\//, '')
-  const answers = [permission.get(key), permission.get(bare)]
-  if (!key || answers.includes(false)) return false
-  return answers.includes(true) || OPEN_BY_DEFAULT.has(bare)
-}
 
 /** For everybody, as far as their pages exist. */
 function fixedModules(): MenuModule[] {

@@ -11,13 +11,15 @@ import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } 
 export const ABOUT_PERSON = '个人基本信息'
 export const ABOUT_HEALTH = '个人健康信息'
 
-/** Diseases that put their residents into a class of the population, and open a first visit. */
-const FOLLOWED_DISEASES: Readonly<Record<string, { popClass: string; visit: FirstVisit } | undefined>> = {
-  高血压: { popClass: DISEASES.hypertension.popClass, visit: 'hypertension' },
-  糖尿病: { popClass: DISEASES.diabetes.popClass, visit: 'diabetes' },
-  慢性阻塞性肺疾病: { popClass: DISEASES.copd.popClass, visit: 'copd' },
+export type FirstVisit = keyof typeof DISEASES
+export const FIRST_VISITS = Object.keys(DISEASES) as FirstVisit[]
+
+/** Diseases, as the dictionary names them, that put residents into a class of the population and open a first visit. */
+const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
+  高血压: 'hypertension',
+  糖尿病: 'diabetes',
+  慢性阻塞性肺疾病: 'copd',
 }
-export type FirstVisit = 'hypertension' | 'diabetes' | 'copd'
 
 /** In the form's state: the disease was ticked since the last save. */
 export const startsVisit = (visit: FirstVisit) => `starts.${visit}`
@@ -33,15 +35,13 @@ export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJws
 const followDisease =
   ({ name }: Disease): Rule =>
   (form, value) => {
-    const followed = FOLLOWED_DISEASES[name]
-    if (!followed) return
+    const visit = FOLLOWED_DISEASES[name]
+    if (!visit) return
+    const { popClass } = DISEASES[visit]
     const classes = codesOf(form.record.specPopClass)
-    const others = classes.filter((code) => code !== followed.popClass)
-    if (!value) form.fill({ specPopClass: others.join(',') })
-    else if (others.length === classes.length) {
-      form.fill({ specPopClass: [...classes, followed.popClass].join(',') })
-    }
-    form.state[startsVisit(followed.visit)] = value === true
+    if (!value) form.fill({ specPopClass: classes.filter((code) => code !== popClass).join(',') })
+    else if (!classes.includes(popClass)) form.fill({ specPopClass: [...classes, popClass].join(',') })
+    form.state[startsVisit(visit)] = value === true
   }
 
 const answerDiseases =
@@ -52,9 +52,7 @@ const answerDiseases =
       const { tick, date } = diseaseKeys(code)
       form.fill({ [tick]: false, [date]: '' })
     }
-    for (const followed of Object.values(FOLLOWED_DISEASES)) {
-      if (followed) form.state[startsVisit(followed.visit)] = false
-    }
+    for (const visit of FIRST_VISITS) form.state[startsVisit(visit)] = false
   }
 
 const diseaseField = (disease: Disease): Field => {

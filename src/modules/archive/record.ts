@@ -1,5 +1,5 @@
 /** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
-import { text } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { getDictionaryMap } from '@/config/cache'
 import type { HistoryEntry } from '@/records/archive'
 import { texts } from '@/records/blank'
@@ -86,15 +86,13 @@ export const eventKeys = (code: string, line: number) => ({
 export const relativeKey = (code: string) => `relative.${code}`
 
 const LINES = [0, 1] as const
-const rowsOf = <Row extends object>(list: unknown): Row[] =>
-  Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : []
 const isTicked = (row: HistoryRow | undefined) =>
   row !== undefined && (text(row.historyHave) === '有' || text(row.historyHave) === '')
 
 /** The record with its lists as fields of the form. */
 export function toFields(record: StoredRecord, diseases: readonly Disease[]): StoredRecord {
-  const history = rowsOf<HistoryRow>(record.basicInfoHistoryList)
-  const family = rowsOf<FamilyRow>(record.basicFamilyDiseaseList)
+  const history = recordsOf<HistoryRow>(record.basicInfoHistoryList)
+  const family = recordsOf<FamilyRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
   for (const { code, name } of diseases) {
     const keys = diseaseKeys(code)
@@ -130,8 +128,8 @@ export function toRecord(
   isHealthy = false,
 ): StoredRecord {
   const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
-  const history = rowsOf<HistoryRow>(record.basicInfoHistoryList)
-  const family = rowsOf<FamilyRow>(record.basicFamilyDiseaseList)
+  const history = recordsOf<HistoryRow>(record.basicInfoHistoryList)
+  const family = recordsOf<FamilyRow>(record.basicFamilyDiseaseList)
   const codes: readonly string[] = [...diseases, ...EVENTS].map(({ code }) => code)
 
   const diseaseRows = diseases.flatMap(({ code, name }): HistoryRow[] => {

@@ -6,7 +6,8 @@ import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { getMissingProfileFields, profile } from '@/records/archive'
+import { profile } from '@/records/archive'
+import { DISEASES } from '@/records/kinds'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { createFirstVisit } from './first-visits'
 import type { FirstVisit } from './form'
@@ -16,7 +17,6 @@ import { keepHousehold } from './household'
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
 
 export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, profile)
-export const missingIn = (record: StoredRecord): string[] => getMissingProfileFields(record)
 
 /** What an archive for another person may take over from this one. */
 export const withoutServerKeys = (record: StoredRecord): StoredRecord =>
@@ -71,8 +71,6 @@ interface Step {
   failed: string
 }
 
-const VISIT_NAMES: Record<FirstVisit, string> = { hypertension: '高血压', diabetes: '糖尿病', copd: '慢阻肺' }
-
 /** What else the archive brings about. Each step says what it did, and one that fails doesn't keep the others back. */
 export async function followArchive(
   record: StoredRecord,
@@ -84,8 +82,8 @@ export async function followArchive(
       : []),
     ...visits.map((visit) => ({
       run: async () =>
-        (await createFirstVisit(visit, record)) ? `已创建${VISIT_NAMES[visit]}随访` : undefined,
-      failed: `创建${VISIT_NAMES[visit]}随访出错啦`,
+        (await createFirstVisit(visit, record)) ? `已创建${DISEASES[visit].name}随访` : undefined,
+      failed: `创建${DISEASES[visit].name}随访出错啦`,
     })),
   ]
   const done: string[] = []

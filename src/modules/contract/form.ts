@@ -28,6 +28,8 @@ export function chooseOfferedItems(form: Form): void {
 
 export const contractForm = (page: {
   chosen: (resident: Resident) => void
+  typedName: (name: string) => void
+  typedNumber: (certNumId: string) => void
   chooseServices: () => void
 }): FormTable => ({
   cards: [
@@ -41,7 +43,7 @@ export const contractForm = (page: {
           by: 'residentName',
           typedIsNew: true,
           marked: true,
-          settle: (_form, found) => void (typeof found === 'object' && page.chosen(found)),
+          settle: (_form, found) => (typeof found === 'object' ? page.chosen(found) : page.typedName(found)),
         },
         {
           kind: 'resident',
@@ -51,7 +53,8 @@ export const contractForm = (page: {
           typedIsNew: true,
           placeholder: '请输入身份证号',
           marked: true,
-          settle: (_form, found) => void (typeof found === 'object' && page.chosen(found)),
+          settle: (_form, found) =>
+            typeof found === 'object' ? page.chosen(found) : page.typedNumber(found),
         },
         { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList', marked: true },
         { kind: 'date', label: '出生日期', key: 'birthday', marked: true },

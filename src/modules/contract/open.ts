@@ -9,7 +9,6 @@ import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
-import { texts } from '@/records/blank'
 import { personSignData } from '@/records/contracts'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
@@ -59,12 +58,6 @@ export function residentFields({
     residentType: text(specPopClass),
     ...(known && { birthday: known.birthDate, sex: known.sex }),
   }
-}
-
-/** What belonged to another resident than the one who is chosen now. */
-export const withoutResident: StoredRecord = {
-  ...texts('birthday', 'sex', 'phone', 'mobilePhone', 'contract', 'infoNum', 'empiId', 'contractorId'),
-  ...texts('divisionId', 'serverPackage'),
 }
 
 export async function openContract(query: PageQuery): Promise<OpenedContract> {

@@ -1,4 +1,5 @@
 import { today } from '@/common/dates'
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { classNames, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
@@ -63,7 +64,9 @@ export async function saveContract(form: StoredRecord, id: number | undefined): 
     )
     if (!row) throw new Error('这份签约记录已不存在，可能已被删除')
     const stored = readRecord(row.data) ?? {}
-    const given = SERVER_KEYS.filter((key) => stored[key]).map((key) => [key, stored[key]])
+    // They don't go over to another resident.
+    const isSame = isSameIdNumber(stored.certNumId, record.certNumId)
+    const given = SERVER_KEYS.filter((key) => isSame && stored[key]).map((key) => [key, stored[key]])
     await tx.editRow('personSign', id, rowOf({ ...record, ...Object.fromEntries(given) }))
     return id
   })

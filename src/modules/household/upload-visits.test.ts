@@ -76,7 +76,8 @@ it('sends what everybody in the household still has, and only once', async () =>
   expect(await statuses()).toEqual(['已上传', '未上传', '已上传', '未上传'])
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据（已跳过慢阻肺）')
 
-  useAppStore().menuPermission = new Map([[recordKinds.copd.list, true]])
+  // As the server writes it.
+  useAppStore().setMenuPermission([{ path: recordKinds.copd.list.slice(1) }])
   expect(await upload()).toBe('随访上传完成：成功1条，失败0条')
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据')
 })

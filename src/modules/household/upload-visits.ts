@@ -6,7 +6,7 @@ import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FurtherUpload } from '@/lists/types'
 import { platform } from '@/platform'
-import { recordKinds } from '@/records/kinds'
+import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { FailedRecord, Inputter } from '@/upload/types'
 import { uploadKind } from '@/upload/upload'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
@@ -22,7 +22,7 @@ interface Pending {
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
   const numbers = extractFamilyCertNumIds(rows).flatMap(anyCase)
   const read = (kind: MemberVisit) => {
-    const { table, type = undefined } = { type: undefined, ...recordKinds[kind] }
+    const { table, type }: RecordKind = recordKinds[kind]
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table} WHERE certNumId ${IN_LIST} AND ${UNSENT} AND ${notDeletedCondition()}
        ${type === undefined ? '' : `AND type = ${type}`} ORDER BY id`,

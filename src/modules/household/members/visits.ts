@@ -10,6 +10,7 @@ import { findPage } from '@/navigation/registry'
 import type { FamilyMember } from '@/records/household'
 import { DISEASES, type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
+import { hasMenuPermission } from '@/store/menu'
 
 export const VISITS = ['hypertension', 'diabetes', 'copd', 'general'] as const
 export type MemberVisit = (typeof VISITS)[number]
@@ -28,7 +29,7 @@ export function crowdsOf(popClass: unknown): MemberVisit[] {
 
 /** The lung disease is followed by doctors whom the server allows it. */
 export const hasCopdPermission = (): boolean =>
-  useAppStore().menuPermission.get(recordKinds.copd.list) === true
+  hasMenuPermission(recordKinds.copd.list, useAppStore().menuPermission)
 
 export const mayVisit = (visit: MemberVisit): boolean =>
   visit !== 'copd' || (findPage(recordKinds.copd.page) !== undefined && hasCopdPermission())

@@ -1,0 +1,47 @@
+/** What an archive asks the doctor before a resident would get a second one, or the values of somebody else. */
+import { platform } from '@/platform'
+import { type ArchiveRow, getMissingProfileFields } from '@/records/archive'
+import type { StoredRecord } from '@/records/stored'
+import type { Resident } from '@/widgets/residents'
+
+const FILED = '该居民已建档'
+const explain = ({ residentName, certNumId }: ArchiveRow) =>
+  `证件号 ${certNumId} 已存在个人档案（${residentName || '姓名未知'}）。为避免重复建档，建议直接使用已有档案。`
+
+/** Answers whether the doctor goes on in the archive that the resident has. */
+export const opensKnownArchive = (known: ArchiveRow): Promise<boolean> =>
+  platform.feedback.ask({
+    title: FILED,
+    content: explain(known),
+    confirm: '打开已有档案',
+    cancel: '继续填写',
+  })
+
+export const askAboutDouble = (known: ArchiveRow): Promise<'open' | 'save' | 'cancel'> =>
+  platform.feedback.decide({
+    badge: '⚠️',
+    title: FILED,
+    content: explain(known),
+    options: [
+      { answer: 'open', label: '打开已有档案', tip: '在已有档案中修改', tone: 'primary' },
+      { answer: 'save', label: '仍要另存一份', tip: '该居民将有两份档案', tone: 'warning' },
+    ],
+    cancel: '继续填写',
+  })
+
+/** Answers whether the form is emptied for the person with the new number, who isn't the one it was filled from. */
+export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boolean> =>
+  platform.feedback.ask({
+    title: '身份证号已更换',
+    content: `已填的内容来自${residentName}（${certNumId}）的档案，不能用于他人。`,
+    confirm: '清空重填',
+    cancel: '改回原号码',
+  })
+
+export const savesIncomplete = (record: StoredRecord, rate: string): Promise<boolean> =>
+  platform.feedback.ask({
+    title: '档案不完整',
+    content: `当前档案完整率 ${rate}%，以下内容未填写：\n${getMissingProfileFields(record).join('、')}\n是否仍要保存？`,
+    confirm: '强制保存',
+    cancel: '继续填写',
+  })

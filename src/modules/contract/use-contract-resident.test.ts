@@ -1,0 +1,37 @@
+import { expect, it } from 'vitest'
+import type { Form } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { installTestPlatform } from '@/platform/testing'
+import { useContractResident } from './use-contract-resident'
+
+const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
+const OTHER = '110119197003150158'
+const details = { phone: '139', contractorId: 'C1', infoNum: 'L1' }
+const none = { phone: '', contractorId: '', infoNum: '' }
+
+function openContract(record: object) {
+  installTestPlatform()
+  const form: Form = useForm({ table: { cards: [] }, record: { ...record }, settings: () => ({}) })
+  const resident = useContractResident(() => form)
+  resident.remember()
+  return { form, resident }
+}
+
+it.each([
+  ['another number', 'typedNumber', OTHER, { residentName: LI.residentName, ...none }],
+  ['another name', 'typedName', '王伟', { certNumId: '', ...none }],
+  ['the same number', 'typedNumber', LI.certNumId.toLowerCase(), details],
+  ['the same name', 'typedName', `${LI.residentName} `, details],
+] as const)('after %s was typed over a known resident', (_, typed, text, left) => {
+  const { form, resident } = openContract({ ...LI, ...details })
+  resident[typed](text)
+  expect(form.record).toMatchObject(left)
+})
+
+it('keeps what was typed for a new resident when their number is corrected', () => {
+  const { form, resident } = openContract({})
+  form.fill({ certNumId: OTHER, phone: '138' })
+  resident.typedNumber(OTHER)
+  resident.typedNumber(LI.certNumId)
+  expect(form.record.phone).toBe('138')
+})
