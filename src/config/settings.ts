@@ -58,6 +58,10 @@ export const SETTINGS = {
   copdVisitRules: { default: {} as Record<string, unknown> },
   /** From which values on a visit counts as unsatisfactory. */
   followupClass: { default: {} as SatisfactoryLimits },
+  /** Questionnaires in the server's own wording. */
+  copdScreeningQuestionnaire: { default: {} as object },
+  catAssessmentQuestionnaire: { default: {} as object },
+  mMRCDyspneaScale: { default: {} as object },
 } as const satisfies Record<string, Setting>
 
 export type SettingName = keyof typeof SETTINGS

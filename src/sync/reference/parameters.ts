@@ -31,10 +31,11 @@ export async function keepParameters(list: unknown, server: Server): Promise<boo
     hospital: values.BASE_HOS_NAME,
     hosNameCode: values.BASE_HOS_CODE,
   })
+  // A record, or a list of keys and values.
   const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
   app.toSetOptions({
     ...safeParse<object>(values.appSetting),
-    ...(isRecord(optionConfig) ? { appOptionConfig: optionConfig } : {}),
+    ...(isRecord(optionConfig) || Array.isArray(optionConfig) ? { appOptionConfig: optionConfig } : {}),
   })
   return true
 }

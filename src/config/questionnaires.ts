@@ -1,0 +1,9 @@
+import { recordsOf } from '@/common/values'
+import type { SettingName } from './settings'
+import type { SetOptions } from './types'
+
+/** The server's wording of a questionnaire, if it has one. Some servers send their option configuration as a list. */
+export function sentQuestionnaire(settings: SetOptions, name: SettingName): unknown {
+  const configured: unknown = settings.appOptionConfig
+  return settings[name] || recordsOf(configured).find(({ key }) => key === name)?.value
+}
