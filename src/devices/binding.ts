@@ -1,16 +1,25 @@
 /** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
 import { platform } from '@/platform'
 import { findBoundRow, getTypeTitle, setBoundDevice } from './bind-list'
-import { ALL_SERVICES, kinds, MONITOR_BRAND } from './kinds'
+import { ALL_SERVICES, kinds, MONITOR_BRAND, OXIMETER_BRAND, SPIROMETER_BRAND } from './kinds'
 import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in kinds
 
-/** Monitors of one brand say more than the others, and have a place of their own. */
+/** In the browser's window monitors look alike, and so do oximeters and spirometers. Their names tell them apart. */
 function typeByName(devType: ConnectableType, name: string): ConnectableType {
-  if (devType !== 'Bioland-BPM' && devType !== 'YUWELL-BPM') return devType
-  return MONITOR_BRAND.test(name) ? 'YUWELL-BPM' : 'Bioland-BPM'
+  switch (devType) {
+    case 'Bioland-BPM':
+    case 'YUWELL-BPM':
+      return MONITOR_BRAND.test(name) ? 'YUWELL-BPM' : 'Bioland-BPM'
+    case 'PULSE-OXIMETER':
+    case 'COPD-RESP':
+      if (SPIROMETER_BRAND.test(name)) return 'COPD-RESP'
+      return OXIMETER_BRAND.test(name) ? 'PULSE-OXIMETER' : devType
+    default:
+      return devType
+  }
 }
 
 /**

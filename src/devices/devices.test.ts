@@ -365,11 +365,17 @@ it.each([
       vi.spyOn(app.platform.bluetooth, 'hear').mockReturnValue(new Promise(() => {}))
     },
   ],
+  [
+    'that the browser was asked for in vain',
+    () => {
+      vi.spyOn(app.platform.bluetooth, 'chosen').mockReturnValueOnce(new Promise(() => {}))
+    },
+  ],
 ])('connects a device %s', async (_, prepare) => {
   bind('YUWELL-BPM', monitor)
   app.startDevices()
   prepare()
-  await pass(30)
+  await pass(40)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
 })
 
@@ -388,7 +394,7 @@ it('asks for a device again that the browser has forgotten, and keeps everything
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
 })
 
-it('searches three minutes without a pause for a doctor who wants the device, unless told to stop', async () => {
+it('searches three minutes without a pause for a doctor who wants the device', async () => {
   monitor.isOn = false
   bind('YUWELL-BPM', monitor)
   app.startDevices()
@@ -401,12 +407,53 @@ it('searches three minutes without a pause for a doctor who wants the device, un
     text: '未连接，60s 后重试',
     retryMode: false,
   })
+})
 
+it.each([true, false])('stops when the doctor says so (hearing: %s)', async (canHear) => {
+  central.canHear = canHear
+  monitor.isOn = false
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
   await app.reconnectDevice('YUWELL-BPM')
   await app.reconnectDevice('YUWELL-BPM')
+  await pass(3)
   app.kinds['YUWELL-BPM'].reconnect.stopForcedRetry()
   await pass(600)
   expect(app.ui('YUWELL-BPM')).toEqual({ state: 'disconnected', text: '已停止自动连接', retryMode: false })
+})
+
+it('says that a bound device measures something else, and leaves it alone', async () => {
+  const spirometer = central.add('s', 'B123456789', { [uuid(0xfff0)]: {} })
+  bind('YUWELL-BPM', spirometer)
+  app.startDevices()
+  await pass(600)
+  expect(app.ui('YUWELL-BPM').text).toBe('这台设备没有血压测量功能')
+  expect(central.connects).toHaveLength(1)
+})
+
+it('takes no device in place of the bound one that has a place of its own', async () => {
+  const oximeter = central.add('o', 'YUWELL BO-YX110', {})
+  monitor.isOn = false
+  bind('YUWELL-BPM', monitor)
+  app.setBoundDevice('PULSE-OXIMETER', oximeter)
+  const calls = vi.spyOn(app.kinds['YUWELL-BPM'].driver, 'connect')
+  app.startDevices()
+  await pass(60)
+  expect(calls).not.toHaveBeenCalled()
+})
+
+it('calls a device ever less often that goes each time before it has measured anything', async () => {
+  bind('YUWELL-BPM', monitor)
+  monitor.answersIn = Number.POSITIVE_INFINITY
+  const going = setInterval(() => {
+    monitor.switchOff()
+    monitor.isOn = true
+  }, 1_000)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(3_600)
+  clearInterval(going)
+  expect(central.connects.length).toBeLessThan(100)
 })
 
 it.each([true, false])(

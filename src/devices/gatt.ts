@@ -55,7 +55,9 @@ export function readTime(bytes: Uint8Array, at: number): number | undefined {
   const year = readUint16(bytes, at)
   const [month, day, hours, minutes, seconds] = bytes.slice(at + 2, at + 7)
   if (!year || !month || !day || seconds === undefined) return undefined
-  return new Date(year, month - 1, day, hours, minutes, seconds).getTime()
+  const time = new Date(year, month - 1, day, hours, minutes, seconds)
+  // The 40th would count as a day of the next month.
+  return time.getDate() === day ? time.getTime() : undefined
 }
 
 /** Asks a device for what it has stored; the answers come like new measurements. */

@@ -25,8 +25,11 @@ export interface Kind {
 }
 
 export const MONITOR_BRAND = /鱼跃|YE666|YUWELL/i
-const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
-const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
+export const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
+export const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
+
+/** Some spirometers are called only by their number: A or B and nine digits. */
+const NUMBERED = ['A', 'B'].flatMap((letter) => Array.from({ length: 10 }, (_, digit) => `${letter}${digit}`))
 
 /** These measure within seconds and switch themselves off, so they are looked for while somebody waits. */
 const BRIEF: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
@@ -65,7 +68,10 @@ export const kinds: Readonly<Record<ConnectableType, Kind>> = {
     'COPD-RESP',
     copd,
     { brand: SPIROMETER_BRAND, pageScan: 12_000, pageMisses: 60, onDemand: true },
-    { services: [SPIROMETER_SERVICE], names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺'] },
+    {
+      services: [SPIROMETER_SERVICE],
+      names: ['呼吸家', 'HUXI', 'HXJ', 'RESP', 'COPD', '慢阻肺', ...NUMBERED],
+    },
   ),
 }
 

@@ -22,7 +22,7 @@ interface Circumstances {
  * Stored measurements, perhaps of the resident before, arrive in the same way as new ones. While they may be coming,
  * only the device's clock tells the two apart; 0 stands for a time that nobody knows.
  */
-function findTime({ clock, askedAt }: Circumstances): number {
+export function findTime({ clock, askedAt }: Circumstances): number {
   const now = Date.now()
   const isNew = now - askedAt > HANDING_OVER_MS
   if (isNew || clock === undefined || Math.abs(now - clock) <= TOLERANCE_MS) return now

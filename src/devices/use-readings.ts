@@ -45,11 +45,13 @@ export function useReadings<Type extends ReadingType>(
   onScopeDispose(leave)
   const openedAt = Date.now()
 
-  function whyNot({ measuredAt, startedAt = measuredAt }: DeviceReading): string | undefined {
+  function whyNot(reading: DeviceReading): string | undefined {
+    const { measuredAt, startedAt = measuredAt } = reading
+    const what = 'highPressure' in reading ? `${reading.highPressure}/${reading.lowPressure}` : '测量值'
     if (measuredAt < Math.max(openedAt, residentSince()))
-      return '设备传来较早的测量值，没有填入。如果是刚测的，请校准设备上的时间'
+      return `设备传来较早的${what}，没有填入。如果是刚测的，请校准设备上的时间`
     const isBegunElsewhere = startedAt < residentSince() || (left.page !== key && startedAt < left.at)
-    return isBegunElsewhere ? '这次测量是在另一张表单里开始的，没有填入，请重新测量' : undefined
+    return isBegunElsewhere ? `${what}是在另一张表单里开始测的，没有填入，请核对或重新测量` : undefined
   }
 
   /** Some devices report several times a second, and one word about that is enough. */

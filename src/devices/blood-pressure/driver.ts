@@ -5,11 +5,18 @@
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import { note } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session } from '../link/driver'
+import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { pause } from '../link/timing'
-import { report } from '../report'
+import { findTime, report } from '../report'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
-import { COMMANDS, type Failure, readNotice, readPressure, toPressureValues } from './frames'
+import {
+  COMMANDS,
+  type Failure,
+  readNotice,
+  readPressure,
+  SHORTEST_MEASUREMENT_MS,
+  toPressureValues,
+} from './frames'
 
 export const PRESSURE = { service: uuid(0x1810), measurement: uuid(0x2a35) } as const
 export const MONITOR_CHANNEL = {
@@ -31,8 +38,6 @@ type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' |
   /** Until then the monitor owes us a result or, after a command, its start. */
   owesUntil: number
   failedAt: number
-  /** When the measurement under way began, 0 when the monitor hasn't said so. */
-  startedAt: number
 }
 
 const AT_REST: Progress = {
@@ -43,7 +48,6 @@ const AT_REST: Progress = {
   lastMeasureAt: 0,
   owesUntil: 0,
   failedAt: 0,
-  startedAt: 0,
 }
 
 function createMonitor(): BloodPressureDriver & ManagedDriver {
@@ -53,6 +57,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   let records: GattCharacteristic | undefined
   /** When the monitor was last asked for what it has stored; 0 when it hasn't been. */
   let recalledAt = 0
+  /** When the monitor last said that it begins. Holds also when the link is lost while it measures. */
+  let beganAt = 0
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -78,7 +84,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   function getDeviceInfo(): BpDeviceInfo {
     const { deviceId, name, battery, subscribed } = driver.getState()
-    const { owesUntil: _, failedAt: __, startedAt: ___, ...shown } = progress
+    const { owesUntil: _, failedAt: __, ...shown } = progress
     return {
       deviceId,
       name,
@@ -126,7 +132,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       errTag: tag,
       failedAt: Date.now(),
       owesUntil: 0,
-      startedAt: 0,
     })
 
   /* ---- what the monitor tells ---- */
@@ -134,20 +139,19 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
     if (!frame) return
-    const startedAt = progress.startedAt || undefined
-    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: Date.now() })
-    if (frame.issues.length) {
+    const now = Date.now()
+    const isRecalled = recalledAt > listeningSince
+    const measured = {
+      clock: frame.clock ?? (isRecalled ? 0 : undefined),
+      askedAt: Math.max(recalledAt, listeningSince),
+      startedAt: now - beganAt < LONGEST_MEASUREMENT_MS ? beganAt : now - SHORTEST_MEASUREMENT_MS,
+    }
+    update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
+    if (frame.issues.length && findTime(measured) >= now) {
       fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
     }
     const values = toPressureValues(frame)
-    if (!values) return
-    const isRecalled = recalledAt > listeningSince
-    const clock = frame.clock ?? (isRecalled ? 0 : undefined)
-    report('YUWELL-BPM', session, values, {
-      clock,
-      askedAt: Math.max(recalledAt, listeningSince),
-      startedAt,
-    })
+    if (values) report('YUWELL-BPM', session, values, measured)
   }
 
   function takeNotice(bytes: Uint8Array): void {
@@ -155,8 +159,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
-      const now = Date.now()
-      update({ ...AT_REST, cmdState, startedAt: now, owesUntil: now + LONGEST_MEASUREMENT_MS })
+      beganAt = Date.now()
+      update({ ...AT_REST, cmdState, owesUntil: beganAt + LONGEST_MEASUREMENT_MS })
     } else if (progress.cmdState === 'pending') {
       update({
         ...AT_REST,
@@ -169,7 +173,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const measurement = findCharacteristic(services, PRESSURE.service, PRESSURE.measurement)
-    if (!measurement) throw new Error('这台设备没有血压测量功能')
+    if (!measurement) throw new WrongDevice('血压')
     const listeningSince = Date.now()
     await measurement.listen((bytes) => {
       if (session.isOpen()) takeMeasurement(bytes, session, listeningSince)

@@ -3,6 +3,8 @@ import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '.
 import type { MeasuredValues } from '../types'
 
 const MMHG_PER_KPA = 7.50062
+/** No cuff is filled and emptied sooner. */
+export const SHORTEST_MEASUREMENT_MS = 20_000
 /** No cuff goes further. */
 const HIGHEST_PRESSURE = 300
 

@@ -24,11 +24,18 @@ export interface Session {
   isOpen(): boolean
 }
 
+/** The device works, but measures something else. Trying again would change nothing. */
+export class WrongDevice extends Error {
+  constructor(ability: string) {
+    super(`这台设备没有${ability}测量功能`)
+  }
+}
+
 export interface DriverProfile {
   devType: DeviceType
   /** The event that tells how the connection is. */
   status: StatusEvent
-  /** Listens to the measurements. Fails, in words for the doctor, when the device has none that we understand. */
+  /** Listens to the measurements. Fails with `WrongDevice` when the device has none that we understand. */
   subscribe(services: GattService[], session: Session): Promise<void>
   /** Runs whenever the connection or the battery level has changed. */
   changed?(): void

@@ -1,10 +1,11 @@
 /** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
 import { type BluetoothPeripheral, platform } from '@/platform'
-import { findBoundRow, setBoundDevice } from '../bind-list'
+import { findBoundRow, readBindList, setBoundDevice } from '../bind-list'
 import type { ConnectableType } from '../types'
 import { note } from './diagnostics'
-import type { ManagedDriver } from './driver'
+import { type ManagedDriver, WrongDevice } from './driver'
 import { scan, waitForChoice } from './scan'
+import { within } from './timing'
 
 export interface ReconnectPolicy {
   /** Names of devices that may stand in for the bound one when it isn't there. */
@@ -31,6 +32,8 @@ const EAGER_BUT_SILENT_MS = 10_000
 
 /** Asking for it costs nothing, and browsers don't tell by themselves when it is back. */
 const BLUETOOTH_OFF_MS = 3_000
+/** The browser answers at once or not at all. */
+const BROWSER_MS = 3_000
 
 const AFTER_LOSS_FOR_MS = 8_000
 const WANTED_FOR_MS = 3 * 60_000
@@ -57,6 +60,8 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   let wantedSince = 0
   let lostAt = 0
   let idleSince = 0
+  /** Some devices go again and again before they have measured anything: these aren't lost, but busy elsewhere. */
+  let hasWorked = true
 
   let tries = 0
   let triesAfterLoss = 0
@@ -106,6 +111,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   }
 
   function succeed(): void {
+    hasWorked = true
     tries = triesAfterLoss = pageMisses = silentScans = idleSince = 0
     lose(0)
     want(0)
@@ -134,8 +140,10 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
   ): Promise<{ target?: BluetoothPeripheral; isThere: boolean }> {
     const timeout = isJustLost() ? SCAN_AFTER_LOSS_MS : pageActive ? policy.pageScan : SCAN_MS
     const isBest = ({ id }: BluetoothPeripheral) => id === bound.id
+    // One maker's devices of different kinds have similar names.
+    const taken = readBindList().map(({ bleMac }) => bleMac)
     const isWanted = (device: BluetoothPeripheral) =>
-      isBest(device) || Boolean(policy.brand?.test(device.name))
+      isBest(device) || (Boolean(policy.brand?.test(device.name)) && !taken.includes(device.id))
     setStatusDetail('正在搜索设备…')
     connection.update({ scanning: true })
     const heard = await scan({ timeout, isWanted, isBest, signal: search.signal }).finally(() =>
@@ -153,17 +161,19 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
 
   async function reach(bound: BluetoothPeripheral): Promise<void> {
     await waitForChoice()
-    const state = await platform.bluetooth.state()
+    const { bluetooth } = platform
+    const asked = Promise.all([bluetooth.state(), bluetooth.chosen()])
+    const [state, chosen] = await within(BROWSER_MS, asked, '浏览器没有回应')
+    if (search.signal.aborted) return
     if (state === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
     if (state === 'off') {
       lose(0)
+      clearTimeout(retry)
       retry = setTimeout(attemptReconnect, BLUETOOTH_OFF_MS)
       return setStatusDetail('蓝牙未打开，请先打开蓝牙')
     }
-    const chosen = await platform.bluetooth.chosen()
     if (!chosen.some(({ id }) => id === bound.id)) return giveUp('请点“重连”，再选择一次设备')
 
-    if (search.signal.aborted) return
     const { target, isThere } = await find(bound)
     if (search.signal.aborted) return
     if (!target) return fail('未发现设备，等待重试', false)
@@ -172,16 +182,18 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       if (!(await driver.connect(target.id, target.name || bound.name))) return
     } catch (error) {
       note(devType, 'failed', error)
+      if (search.signal.aborted) return setStatusDetail('未连接')
+      if (error instanceof WrongDevice && target.id === bound.id) return giveUp(error.message)
       return fail('连接失败，准备重试', isThere)
     }
     if (target.id !== bound.id) setBoundDevice(devType, target)
     succeed()
   }
 
-  /** `force` is for people: it runs whatever the policy says, at the latest after the search that is under way. */
-  async function attemptReconnect(force = false): Promise<void> {
+  /** Runs at the latest after the search that is under way. */
+  async function attemptReconnect(): Promise<void> {
     const row = findBoundRow(devType)
-    if (!started || !row || !(force || isLookedFor()) || driver.isConnected()) return
+    if (!started || !row || !isLookedFor() || driver.isConnected()) return
     if (isRunning) {
       runAgain = true
       return
@@ -193,38 +205,43 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       await reach({ id: row.bleMac, name: row.name ?? '' })
     } catch (error) {
       note(devType, 'failed', error)
-      fail('连接失败，准备重试', false)
+      fail('连接失败，准备重试', true)
     } finally {
       isRunning = false
     }
     if (!runAgain) return
     runAgain = false
-    void attemptReconnect(true)
+    void attemptReconnect()
   }
 
   function onDisconnected(): void {
-    if (!isJustLost()) {
+    if (hasWorked) {
       lose(Date.now())
       tries = triesAfterLoss = 0
-    }
+    } else if (!isJustLost()) pageMisses++
+    hasWorked = false
     setStatusDetail(isLookedFor() ? '设备已断开，正在重连…' : '未连接')
     if (isLookedFor()) schedule()
     else lose(0)
   }
 
-  function stopForcedRetry(text = '已停止自动连接'): void {
+  function stopSearching(): void {
     lose(0)
     want(0)
     runAgain = false
     clearTimeout(retry)
     search.abort()
     tries = triesAfterLoss = 0
-    const { connected, connecting } = driver.getState()
-    if (!connected && !connecting) setStatusDetail(text)
+  }
+
+  /** A link that is up stays. */
+  function stopForcedRetry(text = '已停止自动连接'): void {
+    stopSearching()
+    if (driver.getState().connecting) driver.disconnect()
+    if (!driver.getState().connected) setStatusDetail(text)
   }
 
   return {
-    attemptReconnect,
     stopForcedRetry,
 
     start(): void {
@@ -239,7 +256,7 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       want(Date.now())
       tries = triesAfterLoss = idleSince = 0
       if (!isRunning) setStatusDetail('连接中…')
-      void attemptReconnect(true)
+      void attemptReconnect()
     },
 
     /** The application is in front again. */
@@ -257,11 +274,9 @@ export function createReconnect(devType: ConnectableType, driver: ManagedDriver,
       pageChange = setTimeout(() => {
         idleSince = 0
         if (driver.isConnected()) return
-        if (active) void attemptReconnect(true)
-        else {
-          stopForcedRetry('未连接')
-          if (findBoundRow(devType)) schedule()
-        }
+        if (active) return void attemptReconnect()
+        stopSearching()
+        if (findBoundRow(devType)) schedule()
       }, PAGE_CHANGE_MS)
     },
   }

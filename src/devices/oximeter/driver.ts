@@ -1,7 +1,7 @@
 /** The pulse oximeter, by whichever of three protocols it speaks. */
 import { type GattService, platform } from '@/platform'
 import { findCharacteristic, uuid } from '../gatt'
-import { createDriver, type ManagedDriver, type Session } from '../link/driver'
+import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { report } from '../report'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
@@ -80,7 +80,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
         .catch(() => {})
       return
     }
-    throw new Error('这台设备没有血氧测量功能')
+    throw new WrongDevice('血氧')
   }
 
   return { ...driver, getRealtime }

@@ -2,7 +2,7 @@
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { uuid } from '../gatt'
 import { note } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session } from '../link/driver'
+import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { isRepeated } from '../report'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { answerTo, createMessageReader, hasValues, readRecord } from './frames'
@@ -32,7 +32,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const own = services.find(({ uuid }) => uuid === SPIROMETER_SERVICE)?.characteristics ?? []
     const values = own.find(({ canNotify }) => canNotify)
-    if (!values) throw new Error('这台设备没有肺功能测量功能')
+    if (!values) throw new WrongDevice('肺功能')
     const answers = own.find(({ canWrite }) => canWrite) ?? values
     const readMessages = createMessageReader()
     await values.listen((bytes) => {

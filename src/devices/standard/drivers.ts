@@ -1,9 +1,9 @@
 /** Devices that only measure, and tell it in the same way whoever made them. */
 import { PRESSURE } from '../blood-pressure/driver'
-import { readPressure, toPressureValues } from '../blood-pressure/frames'
+import { readPressure, SHORTEST_MEASUREMENT_MS, toPressureValues } from '../blood-pressure/frames'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import type { StatusEvent } from '../link/connection-state'
-import { createDriver } from '../link/driver'
+import { createDriver, WrongDevice } from '../link/driver'
 import { report } from '../report'
 import type { MeasuredValues } from '../types'
 import { readGlucose, readTemperature, readWeight } from './frames'
@@ -20,6 +20,8 @@ interface StandardDevice<Type extends StandardType> {
   measurement: string
   /** What a device that can't measure it lacks. */
   ability: string
+  /** How long it measures at least, in ms. */
+  takes?: number
   /** Tells nothing unasked. */
   isSilent?: boolean
   read(bytes: Uint8Array): { clock?: number; values: MeasuredValues[Type] } | undefined
@@ -31,11 +33,13 @@ const createStandardDriver = <Type extends StandardType>(devType: Type, device: 
     status: device.status,
     async subscribe(services, session) {
       const measurement = findCharacteristic(services, device.service, device.measurement)
-      if (!measurement) throw new Error(`这台设备没有${device.ability}测量功能`)
+      if (!measurement) throw new WrongDevice(device.ability)
       const askedAt = Date.now()
       await measurement.listen((bytes) => {
         const measured = session.isOpen() && device.read(bytes)
-        if (measured) report(devType, session, measured.values, { clock: measured.clock, askedAt })
+        if (!measured) return
+        const startedAt = device.takes && Date.now() - device.takes
+        report(devType, session, measured.values, { clock: measured.clock, askedAt, startedAt })
       })
       if (!device.isSilent) return
       const records = findCharacteristic(services, device.service, STORED_RECORDS.characteristic)
@@ -48,6 +52,7 @@ export const pressureMonitor = createStandardDriver('Bioland-BPM', {
   status: 'pressureStatus',
   ...PRESSURE,
   ability: '血压',
+  takes: SHORTEST_MEASUREMENT_MS,
   read(bytes) {
     const frame = readPressure(bytes)
     const values = frame && toPressureValues(frame)

@@ -26,14 +26,15 @@ export function readWeight(bytes: Uint8Array): Measured<{ weight: number; high?:
   const steps = readUint16(bytes, 1)
   if (!steps || steps === NOT_WEIGHED) return undefined
   const isImperial = flags & 1
-  const weight = isImperial ? steps * 0.01 * KG_PER_POUND : steps * 0.005
+  const weight = possible(isImperial ? steps * 0.01 * KG_PER_POUND : steps * 0.005, 1, 300)
+  if (!weight) return undefined
   let at = 3
   const clock = flags & 2 ? readTime(bytes, at) : undefined
   if (flags & 2) at += 7
   // Whose weight it is stands in between.
   if (flags & 4) at += 1
   const height = flags & 8 ? readUint16(bytes, at + 2) : undefined
-  const high = height && round(height * 0.1 * (isImperial ? CM_PER_INCH : 1), 1)
+  const high = height && possible(round(height * 0.1 * (isImperial ? CM_PER_INCH : 1), 1), 30, 250)
   return { clock, values: { weight: round(weight, 1), ...(high && { high }) } }
 }
 
@@ -59,6 +60,8 @@ export function readGlucose(bytes: Uint8Array): Measured<{ value: number }> {
   const sample = (bytes[at + 2] ?? 0) & 0x0f
   const status = flags & 8 ? (readUint16(bytes, at + 3) ?? 0) : 0
   if (sample === CONTROL_SOLUTION || status & FAILED) return undefined
-  const value = isMolar ? concentration * 1_000 : (concentration * 100_000) / MG_DL_PER_MMOL_L
-  return { clock: baseTime && baseTime + minutes * 60_000, values: { value: round(value, 1) } }
+  const own = isMolar ? concentration * 1_000 : (concentration * 100_000) / MG_DL_PER_MMOL_L
+  const value = possible(round(own, 1), 0.1, 60)
+  if (!value) return undefined
+  return { clock: baseTime && baseTime + minutes * 60_000, values: { value } }
 }

@@ -76,6 +76,8 @@ export function createBluetooth(): BluetoothService {
   const devices = new Map<string, BluetoothDevice>()
   /** A device has one connection. It ends with the last link that uses it. */
   const links = new Map<BluetoothDevice, number>()
+  /** Whoever hears devices at the moment hears those, too, that are chosen meanwhile. */
+  const hearing = new Set<(device: BluetoothDevice) => Promise<void>>()
 
   function use(device: BluetoothDevice, gatt: BluetoothRemoteGATTServer, dropped: () => void): () => void {
     let isOpen = true
@@ -119,6 +121,7 @@ export function createBluetooth(): BluetoothService {
         const offered = filters.length ? { filters } : { acceptAllDevices: true }
         const device = await api.requestDevice({ ...offered, optionalServices: [...use] })
         devices.set(device.id, device)
+        for (const hear of hearing) hear(device).catch(() => {})
         return peripheral(device)
       } catch (error) {
         // That is also how the browser says that the person closed its window.
@@ -131,17 +134,25 @@ export function createBluetooth(): BluetoothService {
 
     async hear(heard) {
       await chosen()
-      const audible = [...devices.values()].filter((device) => 'watchAdvertisements' in device)
-      if (!audible.length) return undefined
       const stop = new AbortController()
       const { signal } = stop
-      for (const device of audible) {
+      const hear = async (device: BluetoothDevice) => {
         device.addEventListener('advertisementreceived', () => heard(peripheral(device)), { signal })
-        device.watchAdvertisements({ signal }).catch((error) => {
-          if (!signal.aborted) console.warn('无法监听附近的蓝牙设备', error)
-        })
+        await device.watchAdvertisements({ signal })
       }
-      return () => stop.abort()
+      const audible = [...devices.values()].filter((device) => 'watchAdvertisements' in device)
+      try {
+        // Some browsers offer it and refuse it.
+        await Promise.any(audible.map(hear))
+      } catch {
+        stop.abort()
+        return undefined
+      }
+      hearing.add(hear)
+      return () => {
+        hearing.delete(hear)
+        stop.abort()
+      }
     },
 
     async connect(id, dropped, signal) {
