@@ -299,6 +299,31 @@ it('gives no resident what was begun with the one before', async () => {
   expect(app.readings).toHaveLength(1)
 })
 
+it('takes from an oximeter nothing of the finger before, and nothing that it had stored', async () => {
+  const spotCheck = uuid(0x2a5e)
+  const services = { [uuid(0x1822)]: { [spotCheck]: notify, [uuid(0x2a5f)]: notify } }
+  const oximeter = central.add('o', 'PC-60F', services)
+  bind('PULSE-OXIMETER', oximeter)
+  const report = async (oxygen: number, seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      oximeter.send(uuid(0x2a5f), [0, oxygen, 0, 72, 0])
+      await pass(1)
+    }
+  }
+  app.startDevices()
+  const closePage = await app.openPage(['PULSE-OXIMETER'])
+  await pass(3)
+  oximeter.send(spotCheck, [1, 91, 0, 72, 0, 0xea, 0x07, 5, 1, 8, 30, 0])
+  expect(app.readings).toEqual([])
+  await report(98, 3)
+  closePage()
+  await app.openPage(['PULSE-OXIMETER'])
+  await report(98, 5)
+  await pass(4)
+  await report(95, 1)
+  expect(app.readings.map((reading) => 'spo2' in reading && reading.spo2)).toEqual([98, 98, 98, 95])
+})
+
 it('waits for a device that answers late, and asks then for what it measured meanwhile', async () => {
   monitor.answersIn = 4_500
   setTimeout(() => {

@@ -162,12 +162,14 @@ it.each([
     { values: { weight: 69.2, high: 168 } },
   ],
   ['one that failed', readWeight, '00 ff ff', undefined],
+  ['one on which somebody else stands, too', readWeight, '00 fe ff', undefined],
   [
     'a glucose meter',
     readGlucose,
     '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 11',
     { clock: MAY_FIRST, values: { value: 5.6 } },
   ],
+  ['one that says 800', readGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
   ['one with a control solution', readGlucose, '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 1a', undefined],
   ['one whose strip was wrong', readGlucose, '0a 01 00 ea 07 05 01 08 1e 00 64 b0 11 10 00', undefined],
 ])('reads %s', (_, read, hex, measured) => {
