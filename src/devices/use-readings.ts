@@ -51,7 +51,9 @@ export function useReadings<Type extends ReadingType>(
     if (measuredAt < Math.max(openedAt, residentSince()))
       return `设备传来较早的${what}，没有填入。如果是刚测的，请校准设备上的时间`
     const isBegunElsewhere = startedAt < residentSince() || (left.page !== key && startedAt < left.at)
-    return isBegunElsewhere ? `${what}是在另一张表单里开始测的，没有填入，请核对或重新测量` : undefined
+    return isBegunElsewhere
+      ? `${what}是上一位居民的表单打开时开始测的，没有填入，请核对或重新测量`
+      : undefined
   }
 
   /** Some devices report several times a second, and one word about that is enough. */

@@ -322,6 +322,26 @@ describe('an open visit', () => {
     await vi.waitFor(() => expect(record).toMatchObject({ systolicPress: '151', rate: '1' }))
   })
 
+  it('gives another resident nothing that was begun with the one before', async () => {
+    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
+    const { app, form, record } = await open({ type: 'create', ...LI })
+    app.runWithContext(() => scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress' })))
+    const measure = (highPressure: number) => {
+      const times = { startedAt: Date.now() - 30_000, measuredAt: Date.now() }
+      const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
+      platform.events.emit('getBleValue', { data: { ...device, highPressure, lowPressure: 90, issues: [] } })
+    }
+    form.fill(ZHANG)
+    form.state.named = ZHANG
+    await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
+    measure(151)
+    expect(record.systolicPress).toBe('')
+    expect(feedback.toasts.at(-1)).toContain('151/90是上一位居民的')
+    vi.setSystemTime(Date.now() + 60_000)
+    measure(142)
+    expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
+  })
+
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
     const visit = await open({ type: 'create', ...ZHANG })
     visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
