@@ -54,6 +54,9 @@ export const pages: PageEntry[] = [
   record('diabetes', '糖尿病随访', () => import('@/modules/diabetes/page.vue')),
   list('diabetes', '糖尿病随访列表', () => import('@/modules/diabetes/list.vue')),
 
+  record('copd', '慢阻肺随访', () => import('@/modules/copd/page.vue')),
+  list('copd', '慢阻肺随访列表', () => import('@/modules/copd/list.vue')),
+
   list('hypertensionArchive', '高血压专档列表', () => import('@/modules/special-archives/hypertension-list.vue')),
   list('diabetesArchive', '糖尿病专档列表', () => import('@/modules/special-archives/diabetes-list.vue')),
   list('copdArchive', '慢阻肺专档列表', () => import('@/modules/special-archives/copd-list.vue')),

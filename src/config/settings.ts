@@ -48,9 +48,10 @@ export const SETTINGS = {
   openInputterPopup: { default: false },
   /** The follow-up menu offers check-ups. */
   followupNavPhysical: { default: false },
-  /** Fields that the forms of visits hide: those of hypertension, of diabetes, of everybody else. */
+  /** Fields that the forms of visits hide: those of hypertension, of diabetes, of COPD, of everybody else. */
   heightVisit: { default: {} as Record<string, unknown> },
   diabetesVisit: { default: {} as Record<string, unknown> },
+  copdVisit: { default: {} as Record<string, unknown> },
   commonVisit: { default: {} as Record<string, unknown> },
   /** Further rules for the visits of a disease, each with its switch and its limits. */
   heightVisitRules: { default: {} as Record<string, unknown> },

@@ -49,6 +49,8 @@ interface FieldBase<K extends string> {
 export interface TextField<K extends string = string> extends FieldBase<K> {
   kind: 'text'
   key: K
+  /** Several lines high, for a report. */
+  lines?: number
 }
 
 export interface NumberField<K extends string = string> extends FieldBase<K> {
@@ -147,10 +149,18 @@ export interface PhotoField<K extends string = string> extends FieldBase<K> {
   key: K
 }
 
+/** Stands above the fields that follow, in a card that asks about several things. */
+export interface HeadingField<K extends string = string> extends FieldBase<K> {
+  kind: 'heading'
+  key?: never
+}
+
 /** Something of the page's own, drawn by the page under this name. */
 export interface SlotField<K extends string = string> extends FieldBase<K> {
   kind: 'slot'
   name: string
+  /** It says by itself what it is. */
+  namesItself?: true
   /** What the slot fills, so that a missing value is found and marked here. */
   key?: K
 }
@@ -167,6 +177,7 @@ export type Field<K extends string = string> =
   | EventField<K>
   | DerivedField<K>
   | PhotoField<K>
+  | HeadingField<K>
   | SlotField<K>
 
 export interface Card<K extends string = string> {

@@ -37,3 +37,21 @@ export const drugChangeReasonList = options(
   '4 自行停药',
   '5 其他',
 )
+
+/** A sign, and whether it applies to the resident at all. */
+export const signList = options('1 有', '2 无', '3 不适用')
+
+/** Whether something was measured. */
+export const MEASURED = '2'
+export const applicableList = options('1 不适用', '2 适用')
+
+export const YES = '2'
+export const yesNoList = options('1 无', '2 有')
+
+export const POSITIVE = '1'
+export const NEGATIVE = '2'
+export const positiveNegativeList = options('1 阳性', '2 阴性')
+
+export const hospitalizedList = options('1 未住院', '2 住院')
+
+export const referralWayList = options('1 普通转诊', '2 紧急转诊')

@@ -3,10 +3,10 @@ import { type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { stapleFoodTarget } from '@/visits/form/staple-food'
 import { rememberSigns } from '@/visits/last-signs'
 import { diabetesForm } from './form'
 import { diabetesVisit } from './kind'
-import { stapleFoodTarget } from './staple-food'
 
 beforeEach(() => void installTestPlatform())
 

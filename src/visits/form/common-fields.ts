@@ -1,5 +1,5 @@
 /** What the forms of all chronic diseases ask in the same way. */
-import type { Card, Condition, Field, Rule } from '@/forms/types'
+import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { INTERMITTENT, OTHER, REGULAR } from './codes'
 import { appendNextDate, renewNextDate } from './dates'
 import { doctorField } from './doctor-field'
@@ -121,6 +121,15 @@ const onMedicineNotChange: Rule = (form, value) => {
 }
 const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
 
+export const adherenceField: ChoiceField<'medicCompli'> = {
+  kind: 'choice',
+  label: '服药依从性',
+  key: 'medicCompli',
+  options: 'fuyaoList',
+  marked: true,
+  on: { change: selectYcx },
+}
+
 type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'
 
 export const treatmentFields: readonly Field<TreatmentKeys>[] = [
@@ -133,14 +142,7 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     marked: true,
   },
   { kind: 'text', label: '其他治疗方式', key: 'treatmentOther', show: { key: 'treatment', is: '2' } },
-  {
-    kind: 'choice',
-    label: '服药依从性',
-    key: 'medicCompli',
-    options: 'fuyaoList',
-    marked: true,
-    on: { change: selectYcx },
-  },
+  adherenceField,
   {
     kind: 'choice',
     label: '不规律服药原因',
@@ -168,6 +170,14 @@ export const dietaryCard: Card<'dietaryList'> = {
 /** The server can keep the class and the next date from being chosen by hand. */
 const isFree: Condition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
+export const riskField: ChoiceField<'riskLevel'> = {
+  kind: 'choice',
+  label: '管控级别',
+  key: 'riskLevel',
+  options: 'sfRankList',
+  clearable: true,
+}
+
 export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
   {
     kind: 'choice',
@@ -177,7 +187,7 @@ export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
     enable: isFree,
     marked: true,
   },
-  { kind: 'choice', label: '管控级别', key: 'riskLevel', options: 'sfRankList', clearable: true },
+  riskField,
 ]
 
 export const referralCard: Card<'reasonRef' | 'refHosp'> = {

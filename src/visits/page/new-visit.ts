@@ -25,7 +25,7 @@ export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings)
 
 export function datesOfToday(kind: VisitKind, around: Surroundings): FormRecord {
   const dates = newVisitDates()
-  if (!fieldWith(kind.form, 'checkDate')) return dates
+  if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
   return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : dates.followupDate }
 }
 
@@ -39,6 +39,7 @@ export function firstVisit(kind: VisitKind, around: Surroundings, values: FormRe
 const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   noVisitReason: ['noVisitReason', 'noVisitReasonOtherNot'],
   glyHemo: ['glyHemo'],
+  sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
 /** What stays true of the resident from one visit to the next. */

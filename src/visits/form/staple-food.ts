@@ -1,3 +1,6 @@
+import { watch } from 'vue'
+import type { Form } from '@/forms/types'
+
 /**
  * Grams of staple food a day, for a resident's height in centimetres and weight in kilograms. None for the very small,
  * for whom the formula gives nothing that a person could eat.
@@ -10,4 +13,17 @@ export function stapleFoodTarget(height: unknown, weight: unknown): number | und
   const energy = ratio < 1 ? 35 : ratio < 1.1 ? 30 : 22
   const grams = 50 * Math.floor(0.5 * ((energy * usual) / 90 - 14) + 3)
   return grams > 0 ? grams : undefined
+}
+
+/**
+ * A target that the doctor chose stays until height or weight call for another one. A record that is being loaded or
+ * only looked at keeps its own.
+ */
+export function followStapleFood(form: Form): void {
+  watch(
+    [() => stapleFoodTarget(form.record.height, form.record.currentWeight), () => form.state.locked],
+    ([target, isLocked], [, wasLocked]) => {
+      if (target && !isLocked && !wasLocked) form.fill({ targtStapleFood: String(target) })
+    },
+  )
 }

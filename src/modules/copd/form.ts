@@ -1,0 +1,314 @@
+/** The routine follow-up of a resident with COPD, in the order of the paper form. */
+import type { OptionItem } from '@/dictionary'
+import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField } from '@/forms/types'
+import { texts } from '@/records/blank'
+import { followUpData4 } from '@/records/copd'
+import { renewBodyMass } from '@/visits/form/body-mass'
+import { OTHER } from '@/visits/form/codes'
+import {
+  adherenceField,
+  dietaryCard,
+  nextVisitFields,
+  riskField,
+  visitFields,
+} from '@/visits/form/common-fields'
+import { residentFields } from '@/visits/form/resident-fields'
+import {
+  applicableList,
+  complicationsList,
+  drugChangeReasonList,
+  hospitalizedList,
+  MEASURED,
+  positiveNegativeList,
+  referralWayList,
+  respiratoryDrugSideEffectsList,
+  signList,
+  smokingStatusList,
+  YES,
+  yesNoList,
+} from './options'
+
+/** The lungs before and after the drug, and what the comparison says. */
+export const LUNG_FUNCTION = [
+  'fev1',
+  'fvc1',
+  'fev1Fvc',
+  'fev1Yjz',
+  'pefYjz',
+  'szhFev1',
+  'szhFev1Fvc',
+  'szhFev1Yjz',
+  'zqgjg',
+] as const
+
+export const blankVisit = {
+  ...followUpData4,
+  ...texts('cat', 'cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8', 'mmrc'),
+  ...texts('kczg', 'wzsz', 'heartRate', 'heartRateText', 'respiratoryFrequency'),
+  ...texts('temperature', 'temperatureText', 'sp', 'spText', 'other', 'adSymptoms', 'adSymptomsOther'),
+  ...texts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
+  ...texts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
+  ...texts(...LUNG_FUNCTION, 'drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),
+  ...texts('medicCompli', 'medicineNot', 'medicineOtherNot', 'treatmentOther'),
+  ...texts('hxyyblfy', 'hxyyblfy_other', 'ywbgyy', 'ywbgyy_other', 'removeMedicineRecordIds'),
+  ...texts('jtyltime', 'yll', 'jtfzy', 'jt_other_fzy', 'wcyltime', 'wcfzy', 'wc_other_fzy'),
+  ...texts('hxweektime', 'hxmin_time', 'reasonWay', 'referralReason', 'referralOffice', 'acute', 'photo'),
+  dietaryList: [],
+  // What the server is told that this form asks for.
+  lungFunctionRequired: true,
+  oxygenSaturationRequired: false,
+}
+
+export type VisitKey = keyof typeof blankVisit
+
+const renewIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
+
+const choice = (
+  label: string,
+  key: VisitKey,
+  options: readonly OptionItem[],
+  others: Partial<ChoiceField<VisitKey>> = {},
+): ChoiceField<VisitKey> => ({ kind: 'choice', label, key, options: () => options, ...others })
+
+const number = (
+  label: string,
+  key: VisitKey,
+  unit?: string,
+  others: Partial<NumberField<VisitKey>> = {},
+): NumberField<VisitKey> => ({ kind: 'number', label, key, unit, ...others })
+
+/** A choice, and what it needs besides when this code is chosen. */
+const andThen = (
+  field: ChoiceField<VisitKey>,
+  code: string,
+  more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
+): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
+
+const measured = (label: string, [key, value]: readonly [VisitKey, VisitKey], unit: string) =>
+  andThen(
+    choice(label, key, applicableList),
+    MEASURED,
+    number(`${label}测量值`, value, unit, { measured: true }),
+  )
+
+const several = (
+  label: string,
+  [key, other]: readonly [VisitKey, VisitKey],
+  options: readonly OptionItem[],
+  otherCode: string,
+): Field<VisitKey>[] => [
+  { kind: 'choices', label, key, options: () => options, wide: true },
+  { kind: 'text', label: `其他${label}`, key: other, show: { key, has: otherCode } },
+]
+
+const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
+  andThen(choice(label, key, yesNoList), YES, { kind: 'date', label: `${label}接种日期`, key: date })
+
+const sideEffects = (label: string, [key, description]: readonly [VisitKey, VisitKey]) =>
+  andThen(choice(label, key, yesNoList), YES, {
+    kind: 'text',
+    label: `${label}描述`,
+    key: description,
+    placeholder: '请描述副作用',
+  })
+
+export const copdForm: FormTable<VisitKey> = {
+  hiddenFields: 'copdVisit',
+  cards: [
+    {
+      title: '基本信息',
+      fields: [
+        ...residentFields,
+        ...visitFields,
+        {
+          kind: 'choice',
+          label: '发生转型',
+          key: 'copdchange',
+          options: 'sfTrList',
+          hideable: true,
+          marked: true,
+        },
+        {
+          kind: 'choice',
+          label: '病例种类',
+          key: 'copdType',
+          options: 'sfCaseList',
+          hideable: true,
+          marked: true,
+        },
+        {
+          kind: 'choices',
+          label: '症状',
+          key: 'copdSymptoms',
+          options: 'tnBzList',
+          exclusive: { code: '1', how: 'lock' },
+          marked: true,
+          wide: true,
+        },
+        {
+          kind: 'text',
+          label: '其他症状',
+          key: 'copdSymptomsOther',
+          show: { key: 'copdSymptoms', has: OTHER },
+        },
+      ],
+    },
+    {
+      title: 'CAT评估测试',
+      fields: [
+        { kind: 'slot', label: 'CAT评估测试', name: 'cat', key: 'cat', namesItself: true, wide: true },
+      ],
+    },
+    {
+      title: 'mMRC呼吸困难评估',
+      fields: [
+        { kind: 'slot', label: 'mMRC呼吸困难评估', name: 'mmrc', key: 'mmrc', namesItself: true, wide: true },
+      ],
+    },
+    {
+      title: '体征',
+      fields: [
+        choice('口唇紫绀', 'kczg', signList),
+        choice('外周水肿', 'wzsz', signList),
+        {
+          kind: 'pair',
+          label: '血压(mmHg)',
+          keys: ['bloodPressure', 'bloodPressureTwo'],
+          placeholders: ['收缩压', '舒张压'],
+          measured: true,
+          marked: true,
+        },
+        number('体重(kg)', 'currentWeight', undefined, { marked: true, on: { blur: renewIndex } }),
+        number('身高(cm)', 'height', undefined, { marked: true, on: { blur: renewIndex } }),
+        number('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),
+        ...measured('心率', ['heartRate', 'heartRateText'], '次/分'),
+        number('呼吸频率', 'respiratoryFrequency', '次/分'),
+        ...measured('SpO₂', ['sp', 'spText'], '%'),
+        { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
+        ...measured('体温', ['temperature', 'temperatureText'], '℃'),
+        { kind: 'text', label: '其他', key: 'other' },
+        ...several('合并症', ['adSymptoms', 'adSymptomsOther'], complicationsList, '10'),
+      ],
+    },
+    {
+      title: '生活方式指导',
+      fields: [
+        ...andThen(
+          choice('平均每日吸烟量', 'whetherSmoke', smokingStatusList),
+          '3',
+          number('每日支数', 'smokeCount', '支/天'),
+        ),
+        { kind: 'heading', label: '平均每周运动量' },
+        number('低强度', 'dqdydLow', '分钟/周'),
+        number('中强度', 'dqdydMid', '分钟/周'),
+        number('高强度', 'dqdydHigh', '分钟/周'),
+        { kind: 'choice', label: '心理调整', key: 'psychAdjst', options: 'xinliStatusList', marked: true },
+        { kind: 'choice', label: '遵医行为', key: 'compliBeh', options: 'xinliStatusList', marked: true },
+      ],
+    },
+    {
+      title: '疫苗免疫史',
+      fields: [
+        ...vaccination('流感疫苗', ['lgymjz', 'lgymjzDate']),
+        ...vaccination('肺炎球菌疫苗', ['fyymjz', 'fyymjzDate']),
+      ],
+    },
+    {
+      title: '辅助检查',
+      fields: [
+        { kind: 'heading', label: '血常规' },
+        number('嗜酸性粒细胞 EOS', 'eosinophilsL', '×10⁹/L'),
+        number('或嗜酸性粒细胞计数', 'eosinophils', '个/μl'),
+        { kind: 'heading', label: '肺通气功能检查 (未做不填)' },
+        { kind: 'slot', label: '肺功能仪', name: 'spirometer', namesItself: true, wide: true },
+        number('FEV1', 'fev1', 'L'),
+        number('FVC', 'fvc1', 'L'),
+        number('FEV1/FVC', 'fev1Fvc', '%'),
+        number('FEV1占预计值百分比', 'fev1Yjz', '%'),
+        number('PEF', 'pefYjz', '%'),
+        { kind: 'heading', label: '支气管舒张试验' },
+        number('舒张后FEV1', 'szhFev1', 'L'),
+        number('舒张后FEV1/FVC', 'szhFev1Fvc', '%'),
+        number('舒张后FEV1占预计值百分比', 'szhFev1Yjz', '%'),
+        choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList),
+        { kind: 'heading', label: '胸部 DR/CT 检查' },
+        { kind: 'date', label: '检查日期', key: 'drctDate' },
+        { kind: 'text', label: '结果', key: 'drctJg', lines: 3, placeholder: '请输入检查结果' },
+      ],
+    },
+    {
+      title: '用药情况',
+      fields: [
+        adherenceField,
+        ...several(
+          '呼吸疾病用药不良反应',
+          ['hxyyblfy', 'hxyyblfy_other'],
+          respiratoryDrugSideEffectsList,
+          '9',
+        ),
+        {
+          kind: 'slot',
+          label: '用药用量',
+          name: 'medication',
+          key: 'copdFollowUpCurdrugstatList',
+          wide: true,
+        },
+        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5'),
+      ],
+    },
+    dietaryCard,
+    {
+      title: '其他治疗',
+      fields: [
+        { kind: 'heading', label: '家庭氧疗' },
+        number('每日氧疗时间', 'jtyltime', '小时'),
+        number('氧流量', 'yll', 'L'),
+        ...sideEffects('氧疗副作用', ['jtfzy', 'jt_other_fzy']),
+        { kind: 'heading', label: '无创呼吸机使用' },
+        number('每日使用时间', 'wcyltime', '小时'),
+        ...sideEffects('呼吸机副作用', ['wcfzy', 'wc_other_fzy']),
+        {
+          kind: 'pair',
+          label: '呼吸肌功能训练',
+          keys: ['hxweektime', 'hxmin_time'],
+          placeholders: ['次数', '时长'],
+          units: ['次/周', '分钟/次'],
+        },
+      ],
+    },
+    {
+      title: '此次随访分类',
+      fields: [
+        {
+          kind: 'choice',
+          label: '此次随访分类',
+          key: 'followupClass',
+          options: 'sfTTypeList',
+          marked: true,
+        },
+        riskField,
+      ],
+    },
+    {
+      title: '转诊',
+      fields: [
+        choice('转诊方式', 'reasonWay', referralWayList, { clearable: true }),
+        { kind: 'text', label: '转诊具体原因', key: 'referralReason' },
+        { kind: 'text', label: '转诊机构及科别', key: 'referralOffice' },
+        choice('因急性加重住院', 'acute', hospitalizedList),
+      ],
+    },
+    {
+      title: '下次随访日期',
+      fields: [
+        ...nextVisitFields,
+        {
+          kind: 'signature',
+          label: '签名',
+          key: 'residentSignaImg',
+          show: { setting: 'followResidentSignaImg' },
+        },
+      ],
+    },
+  ],
+}

@@ -1,0 +1,44 @@
+/** What a routine COPD follow-up is, for the page that records visits of all kinds. */
+import { copdItemData, followUp4 } from '@/records/copd'
+import { DmToCopd, HbpToCopd } from '@/visits/conversions'
+import { type VisitKind, visitSource } from '@/visits/kind'
+import { getCopdVisitRules } from './checks'
+import { blankVisit, copdForm, LUNG_FUNCTION } from './form'
+import { copdImport } from './import'
+
+const DIABETES = String(visitSource('diabetes').type)
+
+export const copdVisit: VisitKind = {
+  ...copdImport,
+  name: 'copd',
+  draftKey: 'copdVisitCache',
+  blank: blankVisit,
+  completeness: followUp4,
+  form: copdForm,
+  rules: getCopdVisitRules,
+  measured: ['fasBdGluMg', 'posBdGluMg', ...LUNG_FUNCTION],
+  drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
+  notesUnit: true,
+  signature: 'residentSignaImg',
+  convert: (source, settings) => (String(source.type) === DIABETES ? DmToCopd : HbpToCopd)(source, settings),
+  archive: {
+    name: 'copdArchive',
+    blank: copdItemData,
+    opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
+    fromVisit: [
+      'residentName',
+      'height',
+      'lungFunction',
+      'oxygenSaturation',
+      'sixMinWalkDistance',
+      'copdType',
+      ['currentWeight', 'weight'],
+      ['currentBodMasIndx', 'bodyMassIndex'],
+      ['bloodPressure', 'systolicPress'],
+      ['bloodPressureTwo', 'diastolicPress'],
+      ['flupDocId', 'manaDoctorId'],
+    ],
+  },
+  turnsInto: ['hypertension', 'diabetes'],
+  turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
+}
