@@ -111,10 +111,10 @@ describe('a spirometer', () => {
       fev1FvcPercent: 101,
       temperature: 36.5,
       heartRate: 72,
-      spO2: 97,
       fev1Percent: 88,
+      pefPercent: 97,
       mef25: null,
-      quality: { score: 75, level: 'good', issues: ['呼吸频率数据缺失'] },
+      quality: { score: 50, level: 'fair', issues: ['血氧数据缺失', '呼吸频率数据缺失'] },
     })
   })
 
@@ -130,6 +130,11 @@ describe('a spirometer', () => {
     ['00 00 00 48 45 10 01 6d', { heartRate: 72, spO2: null, respiratoryFrequency: 16 }],
   ])('sends the vital signs %s', (hex, signs) => {
     expect(readRecord(bytes(hex))).toMatchObject(signs)
+  })
+
+  it('has no result that no lungs can have', () => {
+    const line = test({ 3: '302', 4: '-3', 14: '36.5', 17: '999' })
+    expect(readRecord(line)).toMatchObject({ fev1: null, fvc: null, temperature: null, heartRate: null })
   })
 
   it('measures nothing with the rest of a line', () => {

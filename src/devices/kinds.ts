@@ -34,16 +34,14 @@ const NUMBERED = ['A', 'B'].flatMap((letter) => Array.from({ length: 10 }, (_, d
 /** These measure within seconds and switch themselves off, so they are looked for while somebody waits. */
 const BRIEF: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: true }
 
-const kind = (
-  devType: ConnectableType,
-  driver: ManagedDriver,
-  policy: ReconnectPolicy,
-  signs: Kind['signs'],
-): Kind => ({ driver, reconnect: createReconnect(devType, driver, policy), signs })
+const kind = (driver: ManagedDriver, policy: ReconnectPolicy, signs: Kind['signs']): Kind => ({
+  driver,
+  reconnect: createReconnect(driver, policy),
+  signs,
+})
 
 export const kinds: Readonly<Record<ConnectableType, Kind>> = {
   'PULSE-OXIMETER': kind(
-    'PULSE-OXIMETER',
     oxi,
     { brand: OXIMETER_BRAND, pageScan: 20_000, pageMisses: 90 },
     {
@@ -51,21 +49,19 @@ export const kinds: Readonly<Record<ConnectableType, Kind>> = {
       names: ['PC-60F', 'PC60F', 'Wellue', 'Viatom', 'CONTEC', 'CMS50', 'O2Ring', 'PULSOX', '血氧', 'SpO2'],
     },
   ),
-  'Bioland-BPM': kind('Bioland-BPM', pressureMonitor, BRIEF, {
+  'Bioland-BPM': kind(pressureMonitor, BRIEF, {
     services: [PRESSURE.service],
     names: ['Bioland', '血压', 'BP'],
   }),
   'YUWELL-BPM': kind(
-    'YUWELL-BPM',
     bp,
     { brand: MONITOR_BRAND, pageScan: 8_000, pageMisses: 3 },
     { services: [PRESSURE.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
-  SH: kind('SH', scale, BRIEF, { services: [SCALE.service] }),
-  'Bioland-BGM': kind('Bioland-BGM', glucoseMeter, BRIEF, { services: [GLUCOSE_METER.service] }),
-  'Bioland-IT': kind('Bioland-IT', thermometer, BRIEF, { services: [THERMOMETER.service] }),
+  SH: kind(scale, BRIEF, { services: [SCALE.service] }),
+  'Bioland-BGM': kind(glucoseMeter, BRIEF, { services: [GLUCOSE_METER.service] }),
+  'Bioland-IT': kind(thermometer, BRIEF, { services: [THERMOMETER.service] }),
   'COPD-RESP': kind(
-    'COPD-RESP',
     copd,
     { brand: SPIROMETER_BRAND, pageScan: 12_000, pageMisses: 60, onDemand: true },
     {

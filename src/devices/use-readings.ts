@@ -47,13 +47,11 @@ export function useReadings<Type extends ReadingType>(
 
   function whyNot(reading: DeviceReading): string | undefined {
     const { measuredAt, startedAt = measuredAt } = reading
-    const what = 'highPressure' in reading ? `${reading.highPressure}/${reading.lowPressure}` : '测量值'
     if (measuredAt < Math.max(openedAt, residentSince()))
-      return `设备传来较早的${what}，没有填入。如果是刚测的，请校准设备上的时间`
-    const isBegunElsewhere = startedAt < residentSince() || (left.page !== key && startedAt < left.at)
-    return isBegunElsewhere
-      ? `${what}是上一位居民的表单打开时开始测的，没有填入，请核对或重新测量`
-      : undefined
+      return '设备传来较早的测量值，没有填入。如果是刚测的，请校准设备上的时间'
+    if (startedAt >= residentSince() && (left.page === key || startedAt >= left.at)) return undefined
+    const value = 'highPressure' in reading ? `${reading.highPressure}/${reading.lowPressure}` : '测量值'
+    return `${value}是上一位居民的表单打开时开始测的，没有填入，请核对或重新测量`
   }
 
   /** Some devices report several times a second, and one word about that is enough. */

@@ -1,7 +1,7 @@
 /** The link to one device, the same for every kind. What a kind makes of its device's bytes is its profile. */
 import { type BluetoothLink, type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findBattery, readBatteryLevel } from '../gatt'
-import type { DeviceDriver, DeviceType, DriverState } from '../types'
+import type { ConnectableType, DeviceDriver, DriverState } from '../types'
 import { type ConnectionState, createConnectionState, type StatusEvent } from './connection-state'
 import { note } from './diagnostics'
 import { pause, within } from './timing'
@@ -32,7 +32,7 @@ export class WrongDevice extends Error {
 }
 
 export interface DriverProfile {
-  devType: DeviceType
+  devType: ConnectableType
   /** The event that tells how the connection is. */
   status: StatusEvent
   /** Listens to the measurements. Fails with `WrongDevice` when the device has none that we understand. */
@@ -43,6 +43,7 @@ export interface DriverProfile {
 
 /** What reconnecting needs besides. */
 export interface ManagedDriver extends DeviceDriver {
+  devType: ConnectableType
   connection: ConnectionState
   /** For when the device goes without anybody having asked for it. */
   setOnDisconnected(listener: () => void): void
@@ -171,6 +172,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
   }
 
   return {
+    devType: profile.devType,
     connection,
     getState: () => ({ ...state }),
     isConnected: () => state.subscribed,

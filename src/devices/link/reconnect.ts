@@ -1,7 +1,6 @@
 /** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
 import { type BluetoothPeripheral, platform } from '@/platform'
 import { findBoundRow, readBindList, setBoundDevice } from '../bind-list'
-import type { ConnectableType } from '../types'
 import { note } from './diagnostics'
 import { type ManagedDriver, WrongDevice } from './driver'
 import { scan, waitForChoice } from './scan'
@@ -45,8 +44,8 @@ const after = (pauses: readonly number[], tries: number) => pauses[Math.min(trie
 
 export type Reconnect = ReturnType<typeof createReconnect>
 
-export function createReconnect(devType: ConnectableType, driver: ManagedDriver, policy: ReconnectPolicy) {
-  const { connection, setStatusDetail } = driver
+export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) {
+  const { devType, connection, setStatusDetail } = driver
   let started = false
   let isRunning = false
   /** The device was asked for, or lost, while an earlier attempt was still waiting for its end. */

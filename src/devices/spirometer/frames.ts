@@ -26,14 +26,36 @@ const NOTHING: Measured = {
   protocol: '',
 }
 
-/** Where the values of a test stand in its line, and in the summary of a stored one. */
-const TEST = { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 } as const
-const SUMMARY = { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 } as const
-/** Only lines as long as this say how the test compares with what is expected. */
-const FULL_LINE = 20
+/** What no person's lungs exceed: litres, litres a second, for `pef` a minute, and seconds. */
+const HIGHEST = {
+  pef: 1_200,
+  fev1: 12,
+  fvc: 12,
+  fev025: 12,
+  mef75: 20,
+  mef50: 20,
+  mef25: 20,
+  mmef: 20,
+  fet: 60,
+} as const
 
+const PLAUSIBLE = {
+  heartRate: [30, 220],
+  spO2: [70, 100],
+  respiratoryFrequency: [5, 60],
+  temperature: [30, 45],
+} as const
+
+/** A test that was just made, and the summary of a stored one. */
 const TEST_LINE = 'db_ax_fvc'
 const SUMMARY_LINE = 'db_sk_report_info_b1'
+/** Where the values stand in these lines. */
+const PLACES: Readonly<Record<string, Partial<Record<keyof typeof HIGHEST, number>>>> = {
+  [TEST_LINE]: { pef: 2, fev1: 3, fvc: 4, fev025: 5, mef75: 6, mef50: 7, mef25: 8, mmef: 9, fet: 11 },
+  [SUMMARY_LINE]: { pef: 13, fev1: 14, fvc: 15, mef75: 16, mef50: 17, mef25: 18, mmef: 19 },
+}
+/** Only lines as long as this say how the test compares with what is expected. */
+const FULL_LINE = 20
 
 const finite = (value: number) => (Number.isFinite(value) ? value : null)
 const between = (value: number | null, lowest: number, highest: number) =>
@@ -43,23 +65,22 @@ function readLine(line: string): Measured {
   const fields = line.replaceAll('\r\n', '').replaceAll(',da', '').slice(1).split(',')
   const decimal = (at: number) => finite(Number.parseFloat(fields[at] ?? ''))
   const whole = (at: number) => finite(Number.parseInt(fields[at] ?? '', 10))
-  const all = (places: Readonly<Record<string, number>>): Partial<Measured> =>
-    Object.fromEntries(Object.entries(places).map(([key, at]) => [key, decimal(at)]))
 
   const [protocol = ''] = fields
   const record: Measured = { ...NOTHING, protocol }
-  if (protocol === SUMMARY_LINE) Object.assign(record, all(SUMMARY))
-  if (protocol === TEST_LINE) {
-    const tenths = whole(14)
-    Object.assign(record, all(TEST), {
-      temperature: tenths === null ? decimal(14) : tenths / 10,
-      heartRate: whole(17),
-      spO2: between(whole(18), 0, 100),
-      testQuality: whole(20),
-    })
-    record.fev1Fvc = ratio(record.fev1, record.fvc, decimal(10))
+  const places = PLACES[protocol]
+  if (!places) return record
+  for (const [key, at] of Object.entries(places) as [keyof typeof HIGHEST, number][]) {
+    record[key] = between(decimal(at), 0, HIGHEST[key])
   }
   if (record.pef !== null) record.pef = Math.trunc(record.pef)
+  if (protocol !== TEST_LINE) return record
+
+  const tenths = whole(14)
+  record.temperature = between(tenths === null ? decimal(14) : tenths / 10, ...PLAUSIBLE.temperature)
+  record.heartRate = between(whole(17), ...PLAUSIBLE.heartRate)
+  record.testQuality = whole(20)
+  record.fev1Fvc = ratio(record.fev1, record.fvc, decimal(10))
   if (fields.length >= FULL_LINE) {
     record.fev1Percent = between(whole(16), 0, 100)
     record.pefPercent = between(whole(18), 0, 100)
@@ -81,10 +102,10 @@ function readVitalSigns(bytes: Uint8Array): Measured | undefined {
   const view = new DataView(bytes.buffer, bytes.byteOffset + start)
   return {
     ...NOTHING,
-    heartRate: between(view.getUint16(0), 30, 220),
-    spO2: between(view.getUint8(2), 70, 100),
-    respiratoryFrequency: between(view.getUint8(3), 5, 60),
-    temperature: between(view.getUint16(4) / 10, 30, 45),
+    heartRate: between(view.getUint16(0), ...PLAUSIBLE.heartRate),
+    spO2: between(view.getUint8(2), ...PLAUSIBLE.spO2),
+    respiratoryFrequency: between(view.getUint8(3), ...PLAUSIBLE.respiratoryFrequency),
+    temperature: between(view.getUint16(4) / 10, ...PLAUSIBLE.temperature),
   }
 }
 
@@ -145,7 +166,7 @@ export function answerTo(bytes: Uint8Array, identity: string): number[] | undefi
   const [command] = text.replaceAll('\r\n', '').replaceAll(',da', '').split(',')
   const start = `${command},0b1,${identity},B8.01,1`
   let answer = ''
-  if (command === '#db_sk_report_info_b1') answer = `${start},11,1,0,0,0,0,da`
+  if (command === `#${SUMMARY_LINE}`) answer = `${start},11,1,0,0,0,0,da`
   if (command === '#db_sk_b1_ip') {
     answer = `${start},20,1,234,1.23,1.24,0.01,-0.01,0.01,0,25,175,70,0,${formatTime(Date.now())},0,da`
   }
