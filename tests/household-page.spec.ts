@@ -34,7 +34,18 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await expect(members).toContainText(head)
   await members.getByRole('button', { name: '添加' }).tap()
   const member = popup(page, '新增成员')
-  await member.getByRole('group', { name: '姓名' }).getByRole('combobox').fill('周小宝')
+  const box = (label: string) => member.getByRole('group', { name: label }).getByRole('combobox')
+
+  // Nobody keeps the classes of the person whose number was typed over.
+  await box('姓名').fill('吕树根')
+  await page.getByRole('option', { name: /吕树根/ }).first().tap()
+  await expect(member.getByRole('group', { name: '人群分类' })).not.toContainText('选择成员后自动识别')
+  await box('身份证号码').fill('110101201505050011')
+  await box('身份证号码').blur()
+  await expect(member.getByRole('group', { name: '人群分类' })).toContainText('选择成员后自动识别')
+  await box('身份证号码').fill('')
+
+  await box('姓名').fill('周小宝')
   await member.getByRole('radio', { name: '男' }).tap()
   await popup(page, '没有此人记录').getByRole('button', { name: '取消' }).tap()
   await member.getByRole('button', { name: '请选择与户主的关系' }).tap()
