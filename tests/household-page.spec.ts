@@ -38,7 +38,10 @@ test('a household gets a member, the member a visit, and everybody a contract', 
 
   // Nobody keeps the classes of the person whose number was typed over.
   await box('姓名').fill('吕树根')
-  await page.getByRole('option', { name: /吕树根/ }).first().tap()
+  await page
+    .getByRole('option', { name: /吕树根/ })
+    .first()
+    .tap()
   await expect(member.getByRole('group', { name: '人群分类' })).not.toContainText('选择成员后自动识别')
   await box('身份证号码').fill('110101201505050011')
   await box('身份证号码').blur()

@@ -25,11 +25,12 @@ async function checkJournal(): Promise<void> {
     cancel: '稍后处理',
   })
   if (!confirmed) return
-  await recoverRecords(days, {
+  const isDone = await recoverRecords(days, {
     running: '找回中...',
     done: '找回完成',
     recovered: '找回',
     failed: () => '找回失败，可在设置-数据找回中重试',
   })
-  journalWasChecked()
+  // Otherwise the next start offers it again.
+  if (isDone) journalWasChecked()
 }

@@ -1,16 +1,8 @@
-import { errorText } from '@/common/errors'
 import { type PageHooks, platform } from '@/platform'
+import { goBack } from './router'
 
 /** Goes back from a resident's record; the list below loads again. */
-export async function navigateBackFromDetailPage(): Promise<void> {
-  try {
-    await platform.navigation.back()
-  } catch (error) {
-    console.error('返回失败', errorText(error))
-    return
-  }
-  platform.events.emit('refresh', { refresh: true })
-}
+export const navigateBackFromDetailPage = (): Promise<void> => goBack({ needRefresh: true })
 
 /**
  * The back key on a record page closes an open popup first, then goes back. For

@@ -93,7 +93,7 @@ export interface HttpReply {
   data: unknown
 }
 
-/** The platform can't have seen the request. After any other failure it may have done what it was asked. */
+/** The server can't have seen the request. After any other failure it may have done what it was asked. */
 export class NotSentError extends Error {}
 
 /**
@@ -107,6 +107,9 @@ export interface HttpService {
 }
 
 /* ---- pages ------------------------------------------------------------------------------------------- */
+
+/** How a page's component is fetched when the page is first opened. */
+export type PageLoader = () => Promise<{ default: Component }>
 
 export type PageQuery = Record<string, unknown>
 
@@ -323,6 +326,3 @@ export const platform = {} as Platform
 export function installPlatform(services: Partial<Platform>): void {
   Object.assign(platform, services)
 }
-
-/** How a page's component is fetched when the page is first opened. */
-export type PageLoader = () => Promise<{ default: Component }>

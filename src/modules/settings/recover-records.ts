@@ -21,8 +21,8 @@ interface Wording {
   failed: (reason: string) => string
 }
 
-/** Says how it ended, whatever happens. */
-export async function recoverRecords(days: number, wording: Wording): Promise<void> {
+/** Says how it ended, whatever happens. Answers whether it went through. */
+export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
   const waiting = platform.feedback.wait(wording.running)
   try {
     const { total, recovered, incomplete, skipped, failed } = await restoreFromLogs(days)
@@ -34,10 +34,12 @@ export async function recoverRecords(days: number, wording: Wording): Promise<vo
       cancel: false,
     })
     platform.events.emit('refresh', { refresh: true })
+    return true
   } catch (error) {
     console.error('找回失败', error)
     waiting.close()
     platform.feedback.toast({ text: wording.failed(errorText(error)), duration: 3_000 })
+    return false
   }
 }
 

@@ -1,5 +1,5 @@
 /**
- * Requests to the platforms. Their addresses are typed by people and often plain http on a local network, which a
+ * Requests to the servers. Their addresses are typed by people and often plain http on a local network, which a
  * secure page may not call. Such requests go to our own host, which passes them on to the origins it allows.
  */
 import { parseExactly } from '../exact-json'

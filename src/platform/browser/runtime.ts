@@ -82,8 +82,9 @@ export function createRuntime(storage: StorageService): RuntimeService {
   async function keepAwake(on: boolean): Promise<void> {
     wanted = on
     try {
-      if (!on) await lock?.release()
-      else if (!lock || lock.released) lock = await navigator.wakeLock?.request('screen')
+      if (on && (!lock || lock.released)) lock = await navigator.wakeLock?.request('screen')
+      // It may have been called off while the browser was deciding.
+      if (!wanted) await lock?.release()
     } catch (error) {
       // Refused on a low battery, for instance: the work goes on, only the screen may go dark.
       console.warn('无法保持屏幕常亮', error)

@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { journalDaysToCheck } from '@/database/health/file-check'
+import { findMissingSnapshotRecords, restoreFromLogs } from '@/database/recovery'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { offerLostRecords } from './recovery-offer'
+
+vi.mock('@/database/recovery')
+
+it('looks as far back again at the next start when the recovery after a damage has failed', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  vi.useFakeTimers()
+  const { feedback } = installTestPlatform()
+  platform.storage.set('journalDueForNewDatabase', true)
+  vi.mocked(findMissingSnapshotRecords).mockResolvedValue([{ table: 'profile' }] as never)
+  vi.mocked(restoreFromLogs)
+    .mockRejectedValueOnce(new Error('disk is full'))
+    .mockResolvedValue({ total: 1, recovered: 1 } as never)
+  const daysAfterStart = async () => {
+    feedback.answers.push(true)
+    offerLostRecords()
+    await vi.advanceTimersByTimeAsync(20_000)
+    return journalDaysToCheck()
+  }
+  expect([await daysAfterStart(), await daysAfterStart()]).toEqual([30, 3])
+  vi.useRealTimers()
+})
