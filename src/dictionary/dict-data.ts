@@ -1,8 +1,26 @@
 /** Downloaded lists in the form in which pickers take them. */
-import { getTownsVillagesList as getStoredVillages } from '@/config/cache'
-import type { Village } from '@/config/types'
+import { getDictionaryMap, getDoctorList, getTownsVillagesList as getStoredVillages } from '@/config/cache'
+import type { DictionaryItem, Village } from '@/config/types'
+import type { OptionItem } from './options/option'
 
 export { getDoctorList } from '@/config/cache'
+
+/** What the server's dictionary lists under a code; nothing until it was downloaded. */
+export const dictionaryEntries = (code: string): DictionaryItem[] =>
+  getDictionaryMap().find((dictionary) => dictionary.code === code)?.children ?? []
+
+export const doctorOptions = (): OptionItem[] =>
+  getDoctorList().map(({ doctorNo, name }) => ({ value: String(doctorNo), text: name }))
+
+export const gridOptions = (): OptionItem[] =>
+  getStoredVillages().map(({ villageCode, villageName }) => ({
+    value: String(villageCode),
+    text: villageName,
+  }))
+
+/** Empty for a grid that the device doesn't know. */
+export const gridName = (code: unknown): string =>
+  gridOptions().find(({ value }) => value === String(code))?.text ?? ''
 
 export type VillageChoice = Village & { key: string; text: string }
 

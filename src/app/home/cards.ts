@@ -1,7 +1,7 @@
 /** Which cards the home page shows for this account, and what a tap on one of them opens. */
-import { getTownsVillagesList } from '@/config/cache'
 import { getHostSettings } from '@/config/host-settings'
 import type { UserInfo } from '@/config/types'
+import { gridName } from '@/dictionary/dict-data'
 import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { hasMenuPermission, type MenuModule } from '@/store/menu'
@@ -37,18 +37,17 @@ export function buildCards(permission: MenuPermission, withCheckup: boolean): Me
 }
 
 /** The village that was chosen last in a list. */
-function gridName(): string | undefined {
-  const divisionId = String(platform.storage.get('divisionId') ?? '')
+function chosenGrid(): string {
   try {
-    return getTownsVillagesList().find(({ villageCode }) => String(villageCode) === divisionId)?.villageName
+    return gridName(platform.storage.get('divisionId'))
   } catch (error) {
     console.warn('加载账号网格信息失败:', error)
-    return undefined
+    return ''
   }
 }
 
 /** Who is logged in, and for which village. */
 export function loginAccountTip({ account, doctorInfo }: UserInfo): string {
-  const grid = gridName()
+  const grid = chosenGrid()
   return [account, doctorInfo?.name, grid && `所属网格：${grid}`].filter(Boolean).join(' | ')
 }

@@ -1,10 +1,10 @@
 /** Who changed what, when and on which device. Entries gather for a moment and are written together. */
 import { formatTime } from '@/common/dates'
-import { getDeviceInfo } from '@/common/device'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { addModel } from '../connection'
 import { firstText } from '../journal/reader'
 import { getAuditConfigSync } from './config'
+import { getDeviceInfo } from './device'
 import { computeDiff, serialize } from './serialize'
 
 const FLUSH_BATCH_SIZE = 10

@@ -1,6 +1,5 @@
 /** The health archive of a resident, in the order of the paper form. */
-import { getDoctorList, getTownsVillagesList } from '@/config/cache'
-import type { OptionItem } from '@/dictionary'
+import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
 import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
 import { DISEASES } from '@/records/kinds'
@@ -23,11 +22,6 @@ const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
 
 /** In the form's state: the disease was ticked since the last save. */
 export const startsVisit = (visit: FirstVisit) => `starts.${visit}`
-
-const doctors = (): OptionItem[] =>
-  getDoctorList().map(({ doctorNo, name }) => ({ value: doctorNo, text: name }))
-const grids = (): OptionItem[] =>
-  getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
 
 export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
@@ -189,7 +183,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '责任医生',
         key: 'respDoc',
         nameKey: 'respDocName',
-        options: doctors,
+        options: doctorOptions,
         searchable: true,
       },
       {
@@ -197,7 +191,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '网格地址',
         key: 'divisionId',
         nameKey: 'divisionName',
-        options: grids,
+        options: gridOptions,
         searchable: true,
         marked: true,
       },
@@ -206,7 +200,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '建档人员',
         key: 'createPer',
         nameKey: 'createName',
-        options: doctors,
+        options: doctorOptions,
         searchable: true,
       },
       { kind: 'date', label: '建档日期', key: 'createInfoTime' },

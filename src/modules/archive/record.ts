@@ -1,6 +1,6 @@
 /** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
 import { recordsOf, text } from '@/common/values'
-import { getDictionaryMap } from '@/config/cache'
+import { dictionaryEntries } from '@/dictionary/dict-data'
 import type { HistoryEntry } from '@/records/archive'
 import { texts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
@@ -49,9 +49,7 @@ export interface Disease {
 
 /** The diseases that the server's dictionary lists; none until it was downloaded. */
 export const knownDiseases = (): Disease[] =>
-  (getDictionaryMap().find(({ code }) => code === 'pre_illness')?.children ?? []).map(
-    ({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }),
-  )
+  dictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
 /** What the archive keeps two lines for: the answer's key, the code of its rows, and what one is called. */
 export const EVENTS = [

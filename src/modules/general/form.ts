@@ -1,6 +1,6 @@
 /** The follow-up of a resident without a chronic disease, in the order of the paper form. */
-import { getDictionaryMap } from '@/config/cache'
 import type { OptionListName } from '@/dictionary'
+import { dictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
 import { codesOf } from '@/forms/conditions'
 import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
@@ -16,8 +16,8 @@ type VisitKey = keyof typeof commonFollowUpData
 const dictionary =
   (code: string, otherwise: OptionListName): OptionSource =>
   (form) => {
-    const entries = getDictionaryMap().find((one) => one.code === code)?.children
-    if (!entries?.length) return form.options(otherwise)
+    const entries = dictionaryEntries(code)
+    if (!entries.length) return form.options(otherwise)
     return entries.map((entry) => ({
       ...entry,
       value: entry.value || entry.dictKey,

@@ -1,28 +1,24 @@
 /** How a household lives, the first tab of its file, and what a save demands. */
 import { isSameIdNumber } from '@/common/id-card'
-import { getDictionaryMap, getTownsVillagesList } from '@/config/cache'
 import type { OptionItem } from '@/dictionary'
+import { dictionaryEntries, gridName, gridOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
 import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable } from '@/forms/types'
 import { platform } from '@/platform'
 import type { FamilyMember } from '@/records/household'
 
-const grids = (): OptionItem[] =>
-  getTownsVillagesList().map(({ villageCode, villageName }) => ({ value: villageCode, text: villageName }))
-
 /** The grid of whoever is logged in; without a name when the device doesn't know it. */
 export function ownGrid(): { divisionId: string; divisionName: string } {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
-  const known = grids().find(({ value }) => String(value) === divisionId)
-  return { divisionId, divisionName: known?.text ?? '' }
+  return { divisionId, divisionName: gridName(divisionId) }
 }
 
 /** What the server's dictionary offers, or the usual choices until it was downloaded. */
 const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
-  const children = getDictionaryMap().find((entry) => entry.code === code)?.children ?? []
-  return children.length
-    ? children.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
+  const entries = dictionaryEntries(code)
+  return entries.length
+    ? entries.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
     : usual
 }
 const povertyTypes = listedUnder('poverty_type', options('1 贫困户', '2 监测户', '3 普通户'))
@@ -51,7 +47,7 @@ export const householdForm = (accountGrid: string): FormTable => ({
           label: '所属网格',
           key: 'divisionId',
           nameKey: 'divisionName',
-          options: grids,
+          options: gridOptions,
           searchable: true,
           placeholder: `请选择所属网格${accountGrid && `（当前账号：${accountGrid}）`}`,
           marked: true,
