@@ -94,15 +94,17 @@ export async function emulateDevice(page: Page, name: string, services: Services
      * The emulation has no way to report a value unasked. An answer to a question reaches everybody who listens in the
      * same way, so the question is put here.
      */
-    report: (service: string, characteristic: string) =>
-      page.evaluate(
+    report(service: string, characteristic: string, values?: number[]) {
+      if (values) services[service]![characteristic]!.splice(0, Number.POSITIVE_INFINITY, ...values)
+      return page.evaluate(
         async ([service, characteristic]) => {
           const [device] = await navigator.bluetooth.getDevices()
           const found = await device!.gatt!.getPrimaryService(service!)
           await (await found.getCharacteristic(characteristic!)).readValue()
         },
         [service, characteristic],
-      ),
+      )
+    },
     async switchOff() {
       isOn = false
       // With the connection the emulation forgets what the device offers.

@@ -1,5 +1,6 @@
 /** The CAT, by which residents tell how COPD affects them. The server can send a wording of its own. */
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
+import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
 
 interface Question {
@@ -95,16 +96,8 @@ function isUsable(sent: unknown): sent is CatQuestionnaire {
   return true
 }
 
-const KEY = 'catAssessmentQuestionnaire'
-
-/** Some servers send the option configuration as a list. */
-function findSent(settings: SetOptions): unknown {
-  const configured: unknown = settings.appOptionConfig
-  return settings[KEY] || recordsOf(configured).find(({ key }) => key === KEY)?.value
-}
-
 export function catQuestionnaire(settings: SetOptions): CatQuestionnaire {
-  const sent = findSent(settings)
+  const sent = sentQuestionnaire(settings, 'catAssessmentQuestionnaire')
   if (!sent) return USUAL
   if (isUsable(sent)) return sent
   console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')

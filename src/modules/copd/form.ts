@@ -19,6 +19,7 @@ import {
   drugChangeReasonList,
   hospitalizedList,
   MEASURED,
+  NOT_MEASURED,
   positiveNegativeList,
   referralWayList,
   respiratoryDrugSideEffectsList,
@@ -84,12 +85,19 @@ const andThen = (
   more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
 ): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
 
-const measured = (label: string, [key, value]: readonly [VisitKey, VisitKey], unit: string) =>
-  andThen(
-    choice(label, key, applicableList),
-    MEASURED,
-    number(`${label}测量值`, value, unit, { measured: true }),
-  )
+/** Whoever types a value needn't say first that there is one. */
+const measured = (
+  label: string,
+  [key, value]: readonly [VisitKey, VisitKey],
+  unit: string,
+): Field<VisitKey>[] => [
+  choice(label, key, applicableList),
+  number(`${label}测量值`, value, unit, {
+    measured: true,
+    show: { not: { key, is: NOT_MEASURED } },
+    on: { input: (form) => form.fill({ [key]: MEASURED }) },
+  }),
+]
 
 const several = (
   label: string,
@@ -182,10 +190,10 @@ export const copdForm: FormTable<VisitKey> = {
         number('身高(cm)', 'height', undefined, { marked: true, on: { blur: renewIndex } }),
         number('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),
         ...measured('心率', ['heartRate', 'heartRateText'], '次/分'),
-        number('呼吸频率', 'respiratoryFrequency', '次/分'),
         ...measured('SpO₂', ['sp', 'spText'], '%'),
         { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
         ...measured('体温', ['temperature', 'temperatureText'], '℃'),
+        number('呼吸频率', 'respiratoryFrequency', '次/分'),
         { kind: 'text', label: '其他', key: 'other' },
         ...several('合并症', ['adSymptoms', 'adSymptomsOther'], complicationsList, '10'),
       ],

@@ -42,6 +42,7 @@ export const drugChangeReasonList = options(
 export const signList = options('1 有', '2 无', '3 不适用')
 
 /** Whether something was measured. */
+export const NOT_MEASURED = '1'
 export const MEASURED = '2'
 export const applicableList = options('1 不适用', '2 适用')
 

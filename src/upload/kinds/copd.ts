@@ -53,6 +53,12 @@ const toFood = ({ foodName, frequency, amount, unit, description }: StoredRecord
   description,
 })
 
+/** Of this kind of visit the server takes the drugs that were removed as a list, if there are any. */
+function removedDrugs({ removeMedicineRecordIds: ids }: StoredRecord): StoredRecord {
+  const list = (Array.isArray(ids) ? ids : String(ids ?? '').split(',')).filter(Boolean)
+  return { removeMedicineRecordIds: list.length ? list : undefined }
+}
+
 /** The server has names of its own for what the form of a routine visit calls as other visits do. */
 export function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   return toVisit({
@@ -61,6 +67,7 @@ export function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
     copdDrugList: itemsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
     dietaryList: itemsOf(visit.dietaryList).map(toFood),
+    ...removedDrugs(visit),
     visitDoctor: visit.flupDocId || visit.flupDoc,
   })
 }
