@@ -48,6 +48,7 @@ test('a resident’s first visit is made from another one, with the lungs before
   await expect(box(page, 'FEV1/FVC')).toHaveValue('63')
   await expect(box(page, '舒张后FEV1')).toHaveValue('')
   await spirometer.report(SERVICE, VALUES, breath('2.24', '3.3'))
+  await page.getByRole('dialog').getByRole('button', { name: '用药后' }).tap()
   await expect(box(page, '舒张后FEV1')).toHaveValue('2.24')
   await expect(box(page, 'FEV1')).toHaveValue('2')
   await expect(field(page, '支气管舒张试验结果').getByRole('radio', { checked: true })).toHaveText('阳性')

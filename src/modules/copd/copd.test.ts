@@ -47,14 +47,14 @@ const NOTHING = {
   pefPercent: null,
 }
 
-it('takes the first test for the one before the drug, and later ones for those after it', () => {
-  const first = lungFunctionValues({ ...NOTHING, fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417 }, { fev1: '' })
-  expect(first).toEqual({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54 })
-  const second = lungFunctionValues({ ...NOTHING, fev1: 1.52, fev1Percent: 85 }, first)
-  expect(second).toEqual({ szhFev1: 1.52, szhFev1Yjz: 85, zqgjg: '1' })
-  const weaker = lungFunctionValues({ ...NOTHING, fev1: 1.4 }, { ...first, ...second })
-  expect(weaker).toEqual({ szhFev1: 1.4, zqgjg: '2' })
-  expect(lungFunctionValues(NOTHING, first)).toEqual({})
+it('keeps the tests before and after the drug apart, and compares them', () => {
+  const before = lungFunctionValues({ ...NOTHING, fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417 }, {}, false)
+  expect(before).toEqual({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54 })
+  const after = lungFunctionValues({ ...NOTHING, fev1: 1.52, fev1Percent: 85 }, before, true)
+  expect(after).toEqual({ szhFev1: 1.52, szhFev1Yjz: 85, zqgjg: '1' })
+  const again = lungFunctionValues({ ...NOTHING, fev1: 1.4 }, { ...before, ...after }, false)
+  expect(again).toEqual({ fev1: 1.4, zqgjg: '2' })
+  expect(lungFunctionValues(NOTHING, before, false)).toEqual({})
 })
 
 it.each<[FormRecord, string | undefined]>([

@@ -34,15 +34,18 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
   return rise >= LEAST_RISE && rise * 100 >= before * LEAST_PERCENT ? POSITIVE : NEGATIVE
 }
 
-/** The first test of a visit is the one before the drug, each later one is taken after it. */
-export function lungFunctionValues(record: Measured, form: FormRecord): FormRecord {
+export const hasTestBefore = (form: FormRecord) => BEFORE.some((key) => !isBlank(form[key]))
+
+export const isSameTest = (one: Measured, other?: Measured) =>
+  one.fev1 === other?.fev1 && one.fvc === other.fvc && one.pefPercent === other.pefPercent
+
+export function lungFunctionValues(record: Measured, form: FormRecord, isAfterDrug: boolean): FormRecord {
   const { fev1, fvc, fev1Percent, pefPercent } = record
   const ratio = ratioOf(record)
-  const isFirst = BEFORE.every((key) => isBlank(form[key]))
   const values = given(
-    isFirst
-      ? { fev1, fvc1: fvc, fev1Fvc: ratio, fev1Yjz: fev1Percent, pefYjz: pefPercent }
-      : { szhFev1: fev1, szhFev1Fvc: ratio, szhFev1Yjz: fev1Percent },
+    isAfterDrug
+      ? { szhFev1: fev1, szhFev1Fvc: ratio, szhFev1Yjz: fev1Percent }
+      : { fev1, fvc1: fvc, fev1Fvc: ratio, fev1Yjz: fev1Percent, pefYjz: pefPercent },
   )
   const zqgjg = Object.keys(values).length ? bronchodilation({ ...form, ...values }) : undefined
   return { ...values, ...given({ zqgjg }) }

@@ -66,6 +66,10 @@ export const takeGlucoseReadings = (form: Form, key: string) =>
 export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormRecord) =>
   takeReadings(form, ['PULSE-OXIMETER'], ({ spo2 }) => (spo2 ? toRecord(spo2) : {}))
 
-/** Each test that is made with the spirometer while the form is open. */
-export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => FormRecord) =>
-  useLungTests(onceUnlocked(form, (test) => form.fill(toRecord(test), describe('COPD-RESP', test.timestamp))))
+/** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
+export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) =>
+  useLungTests(
+    onceUnlocked(form, async (test) =>
+      form.fill(await toRecord(test), describe('COPD-RESP', test.timestamp)),
+    ),
+  )
