@@ -60,6 +60,8 @@ export interface NumberField<K extends string = string> extends FieldBase<K> {
   unit?: string
   /** Shown large, as something that was measured. */
   measured?: true
+  /** A text that can take the place of the number, with a button of its own: "不适用". */
+  instead?: string
 }
 
 /** Two values on one line: actual and target, upper and lower. Numbers, unless they are `words`. */

@@ -30,7 +30,7 @@ export interface VisitKind extends ImportSource {
   /** Its line in the table of all kinds of records, which knows its table and its pages. */
   name: VisitName
   blank: FormRecord
-  /** What a complete visit has filled in. */
+  /** What a complete visit has filled in; nothing for kinds of which it isn't asked. */
   completeness: readonly string[]
   form: FormTable
   /** What the conditions of the form can ask for besides the record and the settings. */
@@ -43,7 +43,7 @@ export interface VisitKind extends ImportSource {
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
   drugs?: { list: string; type: string }
   /** The key of the resident's signature. */
-  signature: string
+  signature?: string
   /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
   convert?: (source: FormRecord, settings: SetOptions) => FormRecord
   /** What follows from the values that a conversion brought. */
@@ -53,6 +53,15 @@ export interface VisitKind extends ImportSource {
   measuredLately?: (certNumId: string) => FormRecord
   /** Where a visit that isn't saved waits while the doctor is on a tab beside it. Without a key there are no tabs. */
   draftKey?: string
+  /**
+   * Made between the regular visits, when there is a reason. There can be several a day. Each begins blank and leads
+   * back when it is saved, the doctor chooses the next date, and a special archive is opened on request only.
+   */
+  unscheduled?: true
+  /** The form's record as it is stored, where it differs. */
+  toStored?: (record: FormRecord) => FormRecord
+  /** What it has for a visit of another kind that it is turned into; all when left out. */
+  handsOver?: (record: FormRecord) => FormRecord
   /** Notes the institution at which it is recorded. */
   notesUnit?: true
   /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */

@@ -1,9 +1,9 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { codes, type Places, sameKeys } from '@/visits/history-import/place'
+import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
 import type { ImportSource } from '@/visits/import-sources'
-import { comorbidityList, symptomsList, visitEvaluateList, visitWayList } from './options'
+import { comorbidityList, NO, symptomsList, visitEvaluateList, visitWayList, YES } from './options'
 
 /** A drug in the rows of most visits, and in those of this one. */
 const DRUG_KEYS = [
@@ -19,11 +19,10 @@ const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
     : undefined
 
 const places: Places = {
-  ...sameKeys('noVisitReason', 'heartRate', 'kczg', 'wzsz'),
-  followupDate: 'visitDate',
+  ...sameKeys('followupDate', 'nextFlupDate', 'heartRate', 'kczg', 'wzsz'),
   followupMeth: codes('visitWay', visitWayList),
-  nextFlupDate: 'nextDate',
-  flupDoc: 'visitDoctor',
+  noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES } },
+  flupDoc: doctor,
   spo2: 'sp',
   symptoms: codes('symptoms', symptomsList),
   symptomsOther: 'symptomsDesc',
@@ -36,4 +35,15 @@ const places: Places = {
   followupClass: codes('visitEvaluate', visitEvaluateList),
 }
 
-export const copdActiveImport: ImportSource = { places }
+export const copdActiveImport: ImportSource = {
+  places,
+  serverNames: [
+    ['visitDate', 'followupDate'],
+    ['nextDate', 'nextFlupDate'],
+    ['visitDoctor', 'flupDocId'],
+    // Where it isn't stored whether there was something, its description says so.
+    ['noVisitReason', 'isLost', () => YES],
+    ['hospDay', 'isHosp', (days) => (Number(days) === 0 ? NO : YES)],
+    ['comorBidityFlag', 'isNewComorbidity', () => YES],
+  ],
+}

@@ -5,6 +5,9 @@ export const YES = '1'
 export const NO = '2'
 export const yesNo = options('1 是', '2 否')
 
+/** Takes the place of a value that can't be measured. */
+export const NOT_APPLICABLE = '不适用'
+
 export const visitWayList = options('1 门诊', '2 家庭', '3 视频', '4 电话')
 
 export const OTHER_SYMPTOM = '99'

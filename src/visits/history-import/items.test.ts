@@ -86,15 +86,9 @@ it.each<[string, readonly [Name, Name], FormRecord, FormRecord]>([
     { heartRate: '2', heartRateText: '72' },
   ],
   [
-    'the number of the doctor',
-    ['hypertension', 'copdActive'],
-    { flupDoc: '王医生', flupDocId: '88' },
-    { visitDoctor: '88' },
-  ],
-  [
     'the name of the doctor',
     ['copdActive', 'hypertension'],
-    { visitDoctor: '88' },
+    { flupDocId: '88' },
     { flupDoc: '王医生', flupDocId: '88' },
   ],
   [

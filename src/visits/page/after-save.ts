@@ -14,7 +14,9 @@ export async function afterSave(
   const steps = [
     () => kind.afterSave?.(record),
     () =>
-      archive && (isFirst ? openSpecialArchive(archive, record, user) : touchSpecialArchive(archive, record)),
+      archive &&
+      !kind.unscheduled &&
+      (isFirst ? openSpecialArchive(archive, record, user) : touchSpecialArchive(archive, record)),
   ]
   for (const step of steps) {
     try {

@@ -1,4 +1,5 @@
 /** What a new visit begins with: nothing but who and when, or what the last one says of the resident. */
+import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
@@ -24,6 +25,7 @@ export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings)
   notesUnit ? { visitUnit: text(signBookData.hosNameCode) } : {}
 
 export function datesOfToday(kind: VisitKind, around: Surroundings): FormRecord {
+  if (kind.unscheduled) return { followupDate: today(), nextFlupDate: '' }
   const dates = newVisitDates()
   if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
   return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : dates.followupDate }
@@ -52,7 +54,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, form: FormRecord):
   return {
     ...blank,
     ...form,
-    ...emptied(kind, [...measured, 'photo', signature, ...unseen]),
+    ...emptied(kind, [...measured, 'photo', ...(signature ? [signature] : []), ...unseen]),
     ...(drugs && { [drugs.list]: newMedicationRows(form[drugs.list]) }),
     ...unitOf(kind, around),
   }

@@ -65,6 +65,7 @@ const edit: Opening = async (kind, query, around) => {
 const create: Opening = async (kind, query, around) => {
   const source = visitSource(kind.name)
   const chosen = query.id ? await visitWithId(source, query.id) : undefined
+  if (!chosen && kind.unscheduled) return blank(kind, query, around)
   const template = chosen ?? (await visitsOf(source, text(query.certNumId)))[0]
   if (!template) {
     const dates = kind.datesNewcomers && datesOfToday(kind, around)

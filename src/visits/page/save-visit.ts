@@ -71,6 +71,7 @@ async function fromArchive({ certNumId, residentName }: FormRecord): Promise<For
 }
 
 async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
+  if (kind.unscheduled) return undefined
   try {
     const { table, type } = visitSource(kind.name)
     const found = await findSameDayFollowUpRecordId({
@@ -105,6 +106,7 @@ interface DeletedVisit extends StoredVisit {
  * its own it would bring the deleted one back beside it.
  */
 async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRecord, followupDate: number) {
+  if (kind.unscheduled) return undefined
   const { table, type } = visitSource(kind.name)
   const [deleted] = await tx.sqlModel<DeletedVisit>(
     `SELECT * FROM ${table} AS deleted
@@ -156,13 +158,15 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
       ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : seen)),
       ...serverValues(kind, now, stored, open.record),
     }
-    record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
+    if (kind.completeness.length) {
+      record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
+    }
 
     const row = {
       ...columnsOf(record, followupDate),
       ...(type !== undefined && { type }),
       ...(deleted && { itemId: deleted.itemId }),
-      data: JSON.stringify(record),
+      data: JSON.stringify(kind.toStored?.(record) ?? record),
     }
     const savedId = visit ? Number(visit.id) : generateLocalRowId()
     if (visit) await tx.editRow(table, savedId, row)

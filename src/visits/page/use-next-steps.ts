@@ -38,15 +38,19 @@ export function useNextSteps(
     const chosen = await chooseOtherKind(kind.turnsInto, certNumId(), kind.turnsIntoNothing)
     if (!chosen) return
     const goOn = () => {
-      const data = { ...form.record, ...(type !== undefined && { type: String(type) }) }
+      const record = kind.handsOver?.(form.record) ?? form.record
+      const data = { ...record, ...(type !== undefined && { type: String(type) }) }
       void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data })
     }
     void leave(goOn)
   }
 
   function newVisit(): void {
-    const { id } = open.value
-    void leave(() => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', id }))
+    const { residentName } = form.record
+    const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: open.value.id }
+    void leave(
+      () => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', ...from }),
+    )
   }
 
   /** To a tab beside this one, for the same resident. */

@@ -58,7 +58,7 @@ export function useOpenVisit(kind: VisitKind) {
     form.state.editing = opened.id !== undefined
     if (opened.isConverted) kind.afterConversion?.(form)
     // A stored visit keeps its next date; that of a new one can depend on its class.
-    const isNew = opened.id === undefined && form.settings().isAutoAddVisit
+    const isNew = opened.id === undefined && !kind.unscheduled && form.settings().isAutoAddVisit
     if (opened.isConverted || isNew) renewNextDate(form, undefined)
     await history.read()
     // What follows from the loaded values belongs to the record as it was opened.

@@ -35,9 +35,10 @@ export function useVisitPage(kind: VisitKind) {
     save,
   })
 
-  async function saveAndStay(): Promise<void> {
+  async function saveAndGoOn(): Promise<void> {
     const saved = await page.saveFormData()
-    if (saved && page.query.mode === 'family' && !navigationState.pendingSwitchAfterSave) await $goBack()
+    const isDone = kind.unscheduled || page.query.mode === 'family'
+    if (saved && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
   watch(
@@ -59,7 +60,7 @@ export function useVisitPage(kind: VisitKind) {
     loading: visit.loading,
     saving: page.saving,
     isEditing: computed(() => form.state.editing === true),
-    save: saveAndStay,
+    save: saveAndGoOn,
     /** Answers whether the visit is stored, and stays on the page in any case. */
     saveFormData: page.saveFormData,
     ...useNextSteps(kind, visit, page),

@@ -1,0 +1,177 @@
+/** What a doctor asks a COPD patient between the regular follow-ups. */
+import type { Condition, FormRecord, FormTable, Rule } from '@/forms/types'
+import { lists, texts } from '@/records/blank'
+import { dietaryCard } from '@/visits/form/common-fields'
+import { doctorField } from '@/visits/form/doctor-field'
+import { residentFields } from '@/visits/form/resident-fields'
+import {
+  comorbidityList,
+  NO,
+  NOT_APPLICABLE,
+  OTHER_DISEASE,
+  OTHER_SYMPTOM,
+  reliefDegreeList,
+  signStatusList,
+  symptomsList,
+  visitEvaluateList,
+  visitWayList,
+  YES,
+  yesNo,
+} from './options'
+
+export const blankVisit = {
+  ...texts('residentName', 'certNumId', 'followupDate', 'nextFlupDate', 'flupDocId', 'flupDoc'),
+  visitWay: '1',
+  isLost: NO,
+  noVisitReason: '',
+  managerVisit: NO,
+  isHosp: NO,
+  hospDay: '',
+  ...texts('symptoms', 'symptomsDesc', 'reliefDegree'),
+  ...texts('kczg', 'wzsz', 'heartRate', 'sp', 'betterment'),
+  condWorsenCheck: NO,
+  adSymptoms: '',
+  isNewComorbidity: NO,
+  ...texts('comorBidityFlag', 'comorBidityDesc'),
+  ...lists('copdDrugList', 'dietaryList'),
+  visitEvaluate: '',
+}
+
+type VisitKey = keyof typeof blankVisit
+
+/** Questions to be answered with yes or no, and what describes a yes. */
+const DESCRIPTIONS = {
+  isLost: ['noVisitReason'],
+  isHosp: ['hospDay'],
+  isNewComorbidity: ['comorBidityFlag', 'comorBidityDesc'],
+} satisfies Partial<Record<VisitKey, VisitKey[]>>
+
+/** Where there is nothing, nothing describes it. */
+export const withoutIdleDescriptions = (record: FormRecord): FormRecord => ({
+  ...record,
+  ...texts(
+    ...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])),
+  ),
+})
+
+const emptyDescriptions: Rule = (form) => form.fill(withoutIdleDescriptions(form.record))
+
+const isYes = (key: VisitKey): Condition<VisitKey> => ({ key, is: YES })
+
+export const copdActiveForm: FormTable<VisitKey> = {
+  cards: [
+    { title: '基本信息', fields: residentFields },
+    {
+      title: '随访信息',
+      fields: [
+        { kind: 'date', label: '主动随访日期', key: 'followupDate', marked: true },
+        { kind: 'choice', label: '主动随访方式', key: 'visitWay', options: () => visitWayList, marked: true },
+        {
+          kind: 'choice',
+          label: '是否失访',
+          key: 'isLost',
+          options: () => yesNo,
+          on: { change: emptyDescriptions },
+        },
+        { kind: 'text', label: '失访原因', key: 'noVisitReason', show: isYes('isLost') },
+        { kind: 'choice', label: '上级医院就诊情况', key: 'managerVisit', options: () => yesNo },
+        {
+          kind: 'choice',
+          label: '住院情况(含急诊留观)',
+          key: 'isHosp',
+          options: () => yesNo,
+          on: { change: emptyDescriptions },
+        },
+        { kind: 'number', label: '住院天数', key: 'hospDay', unit: '天', show: isYes('isHosp') },
+        { kind: 'choices', label: '症状', key: 'symptoms', options: () => symptomsList, wide: true },
+        {
+          kind: 'text',
+          label: '其他症状描述',
+          key: 'symptomsDesc',
+          show: { key: 'symptoms', has: OTHER_SYMPTOM },
+        },
+        { kind: 'choice', label: '症状改善程度', key: 'reliefDegree', options: () => reliefDegreeList },
+      ],
+    },
+    {
+      title: '体征',
+      fields: [
+        { kind: 'choice', label: '口唇紫绀', key: 'kczg', options: () => signStatusList },
+        { kind: 'choice', label: '外周水肿', key: 'wzsz', options: () => signStatusList },
+        {
+          kind: 'number',
+          label: '心率(次/分钟)',
+          key: 'heartRate',
+          measured: true,
+          instead: NOT_APPLICABLE,
+        },
+        { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', measured: true, instead: NOT_APPLICABLE },
+        { kind: 'slot', label: '血氧仪', name: 'oximeter', wide: true },
+        { kind: 'choice', label: '体征改善程度', key: 'betterment', options: () => reliefDegreeList },
+      ],
+    },
+    {
+      title: '合并症',
+      fields: [
+        {
+          kind: 'choice',
+          label: '原有合并症有无加重',
+          key: 'condWorsenCheck',
+          options: () => yesNo,
+          wide: true,
+        },
+        {
+          kind: 'choices',
+          label: '请勾选:',
+          key: 'adSymptoms',
+          options: () => comorbidityList,
+          show: isYes('condWorsenCheck'),
+          wide: true,
+        },
+        {
+          kind: 'choice',
+          label: '新增合并症情况',
+          key: 'isNewComorbidity',
+          options: () => yesNo,
+          wide: true,
+          on: { change: emptyDescriptions },
+        },
+        {
+          kind: 'choices',
+          label: '请勾选:',
+          key: 'comorBidityFlag',
+          options: () => comorbidityList,
+          show: isYes('isNewComorbidity'),
+          wide: true,
+        },
+        {
+          kind: 'text',
+          label: '其他合并症描述',
+          key: 'comorBidityDesc',
+          show: { all: [isYes('isNewComorbidity'), { key: 'comorBidityFlag', has: OTHER_DISEASE }] },
+          wide: true,
+        },
+      ],
+    },
+    {
+      title: '用药方案',
+      fields: [{ kind: 'slot', label: '药品', name: 'drugs', key: 'copdDrugList', wide: true }],
+    },
+    dietaryCard,
+    {
+      title: '随访结果',
+      fields: [
+        {
+          kind: 'choice',
+          label: '此次随访分类',
+          key: 'visitEvaluate',
+          options: () => visitEvaluateList,
+          marked: true,
+          wide: true,
+        },
+        { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', marked: true },
+        { ...doctorField, marked: true },
+      ],
+    },
+  ],
+}

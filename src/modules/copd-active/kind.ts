@@ -1,0 +1,43 @@
+/** What an active follow-up is, for the page that records visits of all kinds. */
+import { partten } from '@/dictionary'
+import { translateCodes } from '@/forms/codes'
+import { copdItemData } from '@/records/copd'
+import type { VisitKind } from '@/visits/kind'
+import { copdActiveRules } from './checks'
+import { blankVisit, copdActiveForm, withoutIdleDescriptions } from './form'
+import { copdActiveImport } from './import'
+import { visitWayList } from './options'
+
+export const copdActiveVisit: VisitKind = {
+  ...copdActiveImport,
+  name: 'copdActive',
+  blank: blankVisit,
+  completeness: [],
+  form: copdActiveForm,
+  rules: () => copdActiveRules,
+  measured: ['heartRate', 'sp'],
+  draftKey: 'copdActiveVisitCache',
+  unscheduled: true,
+  toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
+    return {
+      ...withoutIdleDescriptions(record),
+      visitDate: followupDate,
+      nextDate: nextFlupDate,
+      visitDoctor: flupDocId,
+      visitId: record.visitId || String(Date.now()),
+    }
+  },
+  archive: {
+    name: 'copdArchive',
+    blank: copdItemData,
+    opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
+    fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
+  },
+  turnsInto: ['hypertension', 'diabetes'],
+  turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
+  /** Codes and reasons mean something else in visits of other kinds. */
+  handsOver: ({ residentName, certNumId, specPopClass, followupDate, visitWay, flupDoc, flupDocId }) => ({
+    ...{ residentName, certNumId, specPopClass, followupDate, flupDoc, flupDocId },
+    followupMeth: translateCodes(visitWay, visitWayList, partten.sfTypeList),
+  }),
+}

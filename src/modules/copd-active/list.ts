@@ -1,0 +1,36 @@
+/** The list of active follow-ups. Nothing counts how complete they are, and none is due in a quarter. */
+import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
+import type { ListConfig } from '@/lists/types'
+import { options } from '@/lists/usual-filters'
+import { recordKinds } from '@/records/kinds'
+import type { VisitFilters } from '@/visits/list/filters'
+import type { VisitRow } from '@/visits/list/read-visits'
+import { visitList } from '@/visits/list/visit-list'
+
+const common = visitList({
+  name: 'copdActive',
+  filterStorageKey: 'copd_active_filters',
+  opens: { copdActiveVisit: recordKinds.copdActive.page },
+  turnsInto: [],
+})
+
+const visited = options('随访情况', { value: '1', text: '已随访' }, { value: '2', text: '未随访' })
+
+const { handleCreate, handleEdit, handleDel } = common.actions
+
+export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
+  ...common,
+  controls: common.controls
+    .filter(({ field }) => field !== 'append')
+    .map((control) =>
+      control.control === 'choice' && control.field === 'quarterComplete'
+        ? { ...control, options: visited }
+        : control,
+    ),
+  columns: common.columns.map((column) =>
+    column.title === '状态' ? { ...column, cell: UploadStatusCell } : column,
+  ),
+  actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
+  hasCheckups: false,
+  ticks: {},
+}
