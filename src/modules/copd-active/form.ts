@@ -74,7 +74,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           on: { change: emptyDescriptions },
         },
         { kind: 'text', label: '失访原因', key: 'noVisitReason', show: isYes('isLost') },
-        { kind: 'choice', label: '上级医院就诊情况', key: 'managerVisit', options: () => yesNo },
+        { kind: 'choice', label: '上级医院就诊情况', key: 'managerVisit', options: () => yesNo, wide: true },
         {
           kind: 'choice',
           label: '住院情况(含急诊留观)',

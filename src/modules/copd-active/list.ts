@@ -33,4 +33,5 @@ export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   hasCheckups: false,
   ticks: {},
+  emptyHint: '新建的主动随访会出现在这里',
 }
