@@ -47,6 +47,13 @@ const SERVER_NAMES: Partial<Record<RecordKindName, { given?: Names; taken?: Name
       ['nextDate', 'nextFlupDate'],
     ],
   },
+  copdActive: {
+    given: [
+      ['visitDate', 'followupDate'],
+      ['nextDate', 'nextFlupDate'],
+      ['visitDoctor', 'flupDocId'],
+    ],
+  },
 }
 
 const namesOf = (kind: RecordKindName) => SERVER_NAMES[kind] ?? {}

@@ -58,7 +58,8 @@ export interface VisitKind extends ImportSource {
    * back when it is saved, the doctor chooses the next date, and a special archive is opened on request only.
    */
   unscheduled?: true
-  /** The form's record as it is stored, where it differs. */
+  /** Between the record as it is stored and as the form has it, where they differ. */
+  fromStored?: (record: FormRecord) => FormRecord
   toStored?: (record: FormRecord) => FormRecord
   /** What it has for a visit of another kind that it is turned into; all when left out. */
   handsOver?: (record: FormRecord) => FormRecord

@@ -34,12 +34,16 @@ export async function visitWithId({ table }: Source, id: unknown): Promise<Store
 }
 
 /** The record as the form knows it; nothing when it can't be read. */
-export function formOf({ name }: Pick<VisitKind, 'name'>, visit: StoredVisit): FormRecord | undefined {
+export function formOf(
+  { name, fromStored }: Pick<VisitKind, 'name' | 'fromStored'>,
+  visit: StoredVisit,
+): FormRecord | undefined {
   const record = readRecord(visit.data)
   if (!record) return undefined
   const { certNumId, residentName } = visit
+  const form = fromServer(name, record)
   return {
-    ...fromServer(name, record),
+    ...(fromStored?.(form) ?? form),
     ...(!record.certNumId && { certNumId }),
     ...(!record.residentName && { residentName }),
   }

@@ -1,4 +1,5 @@
 /** What a doctor asks a COPD patient between the regular follow-ups. */
+import { isBlank } from '@/common/values'
 import type { Condition, FormRecord, FormTable, Rule } from '@/forms/types'
 import { lists, texts } from '@/records/blank'
 import { dietaryCard } from '@/visits/form/common-fields'
@@ -45,6 +46,17 @@ const DESCRIPTIONS = {
   isHosp: ['hospDay'],
   isNewComorbidity: ['comorBidityFlag', 'comorBidityDesc'],
 } satisfies Partial<Record<VisitKey, VisitKey[]>>
+
+/** Where it isn't stored whether there was something, its description says so. */
+export const withAnswers = (record: FormRecord): FormRecord => ({
+  ...Object.fromEntries(
+    Object.entries(DESCRIPTIONS).map(([key, described]) => [
+      key,
+      described.some((name) => !isBlank(record[name]) && record[name] !== '0') ? YES : NO,
+    ]),
+  ),
+  ...record,
+})
 
 /** Where there is nothing, nothing describes it. */
 export const withoutIdleDescriptions = (record: FormRecord): FormRecord => ({

@@ -3,7 +3,7 @@ import { type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
 import type { ImportSource } from '@/visits/import-sources'
-import { comorbidityList, NO, symptomsList, visitEvaluateList, visitWayList, YES } from './options'
+import { comorbidityList, symptomsList, visitEvaluateList, visitWayList, YES } from './options'
 
 /** A drug in the rows of most visits, and in those of this one. */
 const DRUG_KEYS = [
@@ -35,15 +35,4 @@ const places: Places = {
   followupClass: codes('visitEvaluate', visitEvaluateList),
 }
 
-export const copdActiveImport: ImportSource = {
-  places,
-  serverNames: [
-    ['visitDate', 'followupDate'],
-    ['nextDate', 'nextFlupDate'],
-    ['visitDoctor', 'flupDocId'],
-    // Where it isn't stored whether there was something, its description says so.
-    ['noVisitReason', 'isLost', () => YES],
-    ['hospDay', 'isHosp', (days) => (Number(days) === 0 ? NO : YES)],
-    ['comorBidityFlag', 'isNewComorbidity', () => YES],
-  ],
-}
+export const copdActiveImport: ImportSource = { places }

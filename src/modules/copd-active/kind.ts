@@ -4,7 +4,7 @@ import { translateCodes } from '@/forms/codes'
 import { copdItemData } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
-import { blankVisit, copdActiveForm, withoutIdleDescriptions } from './form'
+import { blankVisit, copdActiveForm, withAnswers, withoutIdleDescriptions } from './form'
 import { copdActiveImport } from './import'
 import { visitWayList } from './options'
 
@@ -18,6 +18,7 @@ export const copdActiveVisit: VisitKind = {
   measured: ['heartRate', 'sp'],
   draftKey: 'copdActiveVisitCache',
   unscheduled: true,
+  fromStored: (record) => ({ ...blankVisit, ...withAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
     return {
       ...withoutIdleDescriptions(record),

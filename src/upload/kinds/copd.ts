@@ -1,7 +1,7 @@
 import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey } from '../answers/pairing'
+import { buildFollowUpBusinessKey, pairByKeyOrPosition } from '../answers/pairing'
 import type { UploadKind } from '../types'
 import { takeFields } from './common'
 
@@ -95,6 +95,9 @@ const ACTIVE_FIELDS = [
   'visitDoctor',
 ]
 
+/** What only the form needs: whether there was a stay or a new disease, and who the doctor is in words. */
+const OF_THE_FORM = ['isHosp', 'isNewComorbidity', 'flupDoc']
+
 const NOT_APPLICABLE = '不适用'
 
 const toActiveDrug = (drug: StoredRecord): StoredRecord =>
@@ -115,7 +118,7 @@ export function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredReco
   const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
   return toVisit({
     ...Object.fromEntries(ACTIVE_FIELDS.map((field) => [field, ''])),
-    ...visit,
+    ...without(visit, OF_THE_FORM),
     ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
     ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
     copdDrugList: itemsOf(visit.copdDrugList).map(toActiveDrug),
@@ -147,7 +150,10 @@ export const copd: UploadKind = {
 export const copdActive: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
-  toItem: mapCopdActiveFollowUpUploadData,
+  toItem: (visit, { residentName, certNumId }) =>
+    mapCopdActiveFollowUpUploadData({ residentName, certNumId, ...visit }),
   keyOf,
+  // A resident can have several on one day.
+  pair: pairByKeyOrPosition,
   takeOver: takeFields('id', 'visitId', 'copdDrugList'),
 }
