@@ -194,7 +194,6 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['data'],
     deviceId: true,
     shape: { visitDate: 'day', copdDrugList: 'list' },
-    knownBy: 'day',
     write: visit('copdActive', 'copdDrugList'),
   },
   'copd/appUploadCopdQuestionnaire': { kind: 'copdScreening', lists: ['data'], deviceId: true },
