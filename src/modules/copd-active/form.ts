@@ -118,7 +118,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           instead: NOT_APPLICABLE,
         },
         { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', measured: true, instead: NOT_APPLICABLE },
-        { kind: 'slot', label: '血氧仪', name: 'oximeter', wide: true },
+        { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
         { kind: 'choice', label: '体征改善程度', key: 'betterment', options: () => reliefDegreeList },
       ],
     },
@@ -167,7 +167,9 @@ export const copdActiveForm: FormTable<VisitKey> = {
     },
     {
       title: '用药方案',
-      fields: [{ kind: 'slot', label: '药品', name: 'drugs', key: 'copdDrugList', wide: true }],
+      fields: [
+        { kind: 'slot', label: '药品', name: 'drugs', key: 'copdDrugList', namesItself: true, wide: true },
+      ],
     },
     dietaryCard,
     {

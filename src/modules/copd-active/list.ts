@@ -3,14 +3,17 @@ import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import type { ListConfig } from '@/lists/types'
 import { options } from '@/lists/usual-filters'
 import { recordKinds } from '@/records/kinds'
+import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
 import { visitList } from '@/visits/list/visit-list'
 
+const { copdActive } = recordKinds
+
 const common = visitList({
   name: 'copdActive',
   filterStorageKey: 'copd_active_filters',
-  opens: { copdActiveVisit: recordKinds.copdActive.page },
+  opens: { copdActiveVisit: copdActive.page },
   turnsInto: [],
 })
 
@@ -20,6 +23,7 @@ const { handleCreate, handleEdit, handleDel } = common.actions
 
 export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   ...common,
+  load: (filters, page) => readVisitsWithArchiveClasses(copdActive, filters, page),
   controls: common.controls
     .filter(({ field }) => field !== 'append')
     .map((control) =>
