@@ -39,12 +39,14 @@ async function open() {
   const readings: DeviceReading[] = []
 
   /** Opens a page that takes readings; answers the function that closes it. */
-  async function openPage(devTypes: DeviceReading['devType'][]) {
+  async function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
     await navigation.open('/page')
     const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
     const scope = effectScope()
     const app = createApp({}).provide(stackedPageKey, page)
-    app.runWithContext(() => scope.run(() => useReadings(devTypes, (reading) => readings.push(reading))))
+    const about = { resident: () => certNumId, since: () => 0 }
+    const take = (reading: DeviceReading) => readings.push(reading)
+    app.runWithContext(() => scope.run(() => useReadings(devTypes, take, about)))
     return () => scope.stop()
   }
 
@@ -280,23 +282,25 @@ it('takes no measurement from before the page was opened', async () => {
   expect(app.readings).toHaveLength(1)
 })
 
-it('gives no resident what was begun with the one before', async () => {
+it.each([
+  ['another resident', '510100195001011234', 1],
+  ['the same resident', '51010019500101123x', 2],
+])('knows on a page for %s whether a measurement was begun with them', async (_, certNumId, taken) => {
   const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
   bind('YUWELL-BPM', monitor)
   app.startDevices()
-  const closePage = await app.openPage(['YUWELL-BPM'])
+  const closePage = await app.openPage(['YUWELL-BPM'], '51010019500101123X')
   await pass(5)
   monitor.send(notices, [5])
   await pass(5)
   closePage()
-  await app.openPage(['YUWELL-BPM'])
+  await app.openPage(['YUWELL-BPM'], certNumId)
   await pass(20)
   monitor.send(PRESSURE, MEASUREMENT)
-  expect(app.readings).toEqual([])
   monitor.send(notices, [5])
   await pass(30)
   monitor.send(PRESSURE, MEASUREMENT)
-  expect(app.readings).toHaveLength(1)
+  expect(app.readings).toHaveLength(taken)
 })
 
 it('takes from an oximeter nothing of the finger before, and nothing that it had stored', async () => {

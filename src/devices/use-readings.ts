@@ -1,5 +1,6 @@
 /** How a page gets what the devices measure. */
 import { onScopeDispose, watch } from 'vue'
+import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
@@ -24,32 +25,48 @@ export function useDevicePage(devTypes: readonly ConnectableType[], isNeeded = (
   onScopeDispose(() => setActive(false))
 }
 
+/** Whom a page is about, where it says so. */
+interface About {
+  /** The ID number, empty as long as nobody is named. */
+  resident(): string
+  /** Since when the page is about this resident and not another, in ms; 0 when it always was. */
+  since(): number
+}
+
+const NOBODY: About = { resident: () => '', since: () => 0 }
+
 /** The page that has last stopped taking readings: what was being measured then is its resident's. */
-let left = { page: 0, at: 0 }
+let left = { page: 0, resident: '', at: 0 }
 
 /**
  * Looks for the devices like `useDevicePage`, and hands over only what was measured since the page opened and arrives
- * while it is in front: anything else may belong to another resident. A page that can turn to another resident says
- * since when it is about this one, in ms.
+ * while it is in front: anything else may belong to another resident.
  */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
   take: (reading: DeviceReading<Type>) => void,
-  residentSince = () => 0,
+  about = NOBODY,
 ): void {
   useDevicePage(devTypes)
   const leave = () => {
-    left = { page: key, at: Date.now() }
+    left = { page: key, resident: about.resident(), at: Date.now() }
   }
   const { key } = usePage({ hide: leave })
   onScopeDispose(leave)
   const openedAt = Date.now()
 
+  function isBegunWithAnother(startedAt: number): boolean {
+    if (startedAt < about.since()) return true
+    // Pages of different kinds are filled in for one resident, one after the other.
+    const isSame = left.page === key || isSameIdNumber(left.resident, about.resident())
+    return !isSame && startedAt < left.at
+  }
+
   function whyNot(reading: DeviceReading): string | undefined {
     const { measuredAt, startedAt = measuredAt } = reading
-    if (measuredAt < Math.max(openedAt, residentSince()))
+    if (measuredAt < Math.max(openedAt, about.since()))
       return '设备传来较早的测量值，没有填入。如果是刚测的，请校准设备上的时间'
-    if (startedAt >= residentSince() && (left.page === key || startedAt >= left.at)) return undefined
+    if (!isBegunWithAnother(startedAt)) return undefined
     const value = 'highPressure' in reading ? `${reading.highPressure}/${reading.lowPressure}` : '测量值'
     return `${value}是上一位居民的表单打开时开始测的，没有填入，请核对或重新测量`
   }

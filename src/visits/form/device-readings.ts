@@ -44,7 +44,10 @@ function takeReadings<Type extends ReadingType>(
     const issues = 'issues' in reading ? reading.issues : []
     form.fill(toRecord(reading), describe(reading.devType, reading.measuredAt, issues))
   }
-  useReadings(devices, onceUnlocked(form, take), () => Number(form.state.residentSince ?? 0))
+  useReadings(devices, onceUnlocked(form, take), {
+    resident: () => String(form.record.certNumId ?? ''),
+    since: () => Number(form.state.residentSince ?? 0),
+  })
 }
 
 /** Takes what was measured, under the keys that the form has for it. */
