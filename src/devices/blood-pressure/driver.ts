@@ -146,11 +146,13 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       askedAt: Math.max(recalledAt, listeningSince),
       startedAt: now - beganAt < LONGEST_MEASUREMENT_MS ? beganAt : now - SHORTEST_MEASUREMENT_MS,
     }
+    beganAt = 0
     update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
-    if (frame.issues.length && findTime(measured) >= now) {
-      fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
-    }
     const values = toPressureValues(frame)
+    const isNew = findTime(measured) >= now
+    if (isNew && frame.issues.length) {
+      fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
+    } else if (isNew && !values) fail({ message: '没有测得血压', fix: '请重新测量', tag: '' })
     if (values) report('YUWELL-BPM', session, values, measured)
   }
 
