@@ -1,51 +1,55 @@
 /**
- * Records keep the server's names for their fields. Where a form knows a field by another name, or the server renames
- * one, it has a line here: downloads, the pages and uploads all translate by this table.
+ * What the server calls fields that have another name here. When it renames one, a line under `both` is all: the
+ * record is translated where it arrives and where it leaves, and everything between knows our name alone.
  */
 import { isEmptyFor } from '@/common/emptiness'
-import { isBlank } from '@/common/values'
 import type { RecordKindName } from './kinds'
 import type { StoredRecord } from './stored'
 
 const isEmpty = isEmptyFor.required
 
-type Names = readonly (readonly [server: string, own: string])[]
+/** The server's name to ours. */
+type Names = Readonly<Record<string, string>>
 
-/** Some names the server only gives, others it only takes. */
-const SERVER_NAMES: Partial<Record<RecordKindName, { given?: Names; taken?: Names }>> = {
+interface ServerNames {
+  both?: Names
+  /** Names that come from the server, which takes the field under ours. */
+  given?: Names
+  /** Names under which it takes fields, which come under ours. */
+  taken?: Names
+}
+
+const SERVER_NAMES: Partial<Record<RecordKindName, ServerNames>> = {
   general: {
-    given: [
-      ['smoke', 'smokingStatus'],
-      ['drink', 'drinkingStatus'],
-      ['exerciseFreq', 'exerciseFrequency'],
-      ['symptom', 'discomfortSymptoms'],
-      ['doctorName', 'flupDoc'],
-      ['doctorCode', 'flupDocId'],
-      ['nextFollowupDate', 'nextFlupDate'],
-    ],
-    taken: [
-      ['idcard', 'certNumId'],
-      ['nextFollowupDate', 'nextFlupDate'],
-    ],
+    both: { nextFollowupDate: 'nextFlupDate' },
+    given: {
+      smoke: 'smokingStatus',
+      drink: 'drinkingStatus',
+      exerciseFreq: 'exerciseFrequency',
+      symptom: 'discomfortSymptoms',
+      doctorName: 'flupDoc',
+      doctorCode: 'flupDocId',
+    },
+    taken: { idcard: 'certNumId' },
   },
   copd: {
-    taken: [
-      ['visitDate', 'followupDate'],
-      ['visitWay', 'followupMeth'],
-      ['constriction', 'bloodPressure'],
-      ['diastolic', 'bloodPressureTwo'],
-      ['weight', 'currentWeight'],
-      ['bmi', 'currentBodMasIndx'],
-      ['symptoms', 'copdSymptoms'],
-      ['psychologyChange', 'psychAdjst'],
-      ['obeyDoctor', 'compliBeh'],
-      ['medicine', 'medicCompli'],
-      ['jtOtherFzy', 'jt_other_fzy'],
-      ['wcOtherFzy', 'wc_other_fzy'],
-      ['hxminTime', 'hxmin_time'],
-      ['visitEvaluate', 'followupClass'],
-      ['nextDate', 'nextFlupDate'],
-    ],
+    taken: {
+      visitDate: 'followupDate',
+      visitWay: 'followupMeth',
+      constriction: 'bloodPressure',
+      diastolic: 'bloodPressureTwo',
+      weight: 'currentWeight',
+      bmi: 'currentBodMasIndx',
+      symptoms: 'copdSymptoms',
+      psychologyChange: 'psychAdjst',
+      obeyDoctor: 'compliBeh',
+      medicine: 'medicCompli',
+      jtOtherFzy: 'jt_other_fzy',
+      wcOtherFzy: 'wc_other_fzy',
+      hxminTime: 'hxmin_time',
+      visitEvaluate: 'followupClass',
+      nextDate: 'nextFlupDate',
+    },
   },
   copdActive: {
     given: [
@@ -56,26 +60,28 @@ const SERVER_NAMES: Partial<Record<RecordKindName, { given?: Names; taken?: Name
   },
 }
 
-const namesOf = (kind: RecordKindName) => SERVER_NAMES[kind] ?? {}
+const namesOf = (kind: RecordKindName, way: 'given' | 'taken') => {
+  const names = SERVER_NAMES[kind]
+  return Object.entries({ ...names?.both, ...names?.[way] })
+}
 
-/** The server's values under the names that the pages use, where these hold nothing yet. */
+/**
+ * A record as the server gave it, under our names. The server's names go: they would bring back what a doctor has
+ * emptied since.
+ */
 export function fromServer(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const { given = [] } = namesOf(kind)
-  const missing = given.filter(([server, own]) => isEmpty(record[own]) && !isEmpty(record[server]))
-  return { ...record, ...Object.fromEntries(missing.map(([server, own]) => [own, record[server]])) }
+  const names = namesOf(kind, 'given').filter(([server]) => server in record)
+  if (!names.length) return record
+  const translated = { ...record }
+  for (const [server, own] of names) {
+    if (isEmpty(record[own]) && !isEmpty(record[server])) translated[own] = record[server]
+    delete translated[server]
+  }
+  return translated
 }
 
-/** With its values also under the names that the server takes. */
+/** With its values also under the names by which the server takes them. */
 export function forServer(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const { taken = [] } = namesOf(kind)
-  const known = taken.filter(([server, own]) => !isBlank(record[own]) || !(server in record))
-  return { ...record, ...Object.fromEntries(known.map(([server, own]) => [server, record[own]])) }
-}
-
-/** Without what a record only repeats under the server's names. */
-export function withoutServerNames(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const { given = [] } = namesOf(kind)
-  return Object.fromEntries(
-    Object.entries(record).filter(([key]) => !given.some(([server]) => server === key)),
-  )
+  const names = namesOf(kind, 'taken').filter(([, own]) => record[own] !== undefined)
+  return { ...record, ...Object.fromEntries(names.map(([server, own]) => [server, record[own]])) }
 }

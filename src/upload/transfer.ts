@@ -3,7 +3,7 @@ import type { Failure } from '@/api/request'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { forServer } from '@/records/server-names'
+import { forServer, fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { forgetUnanswered } from '@/sync/unanswered'
 import { rememberAttempts } from './answers/lost-answers'
@@ -68,8 +68,9 @@ export async function transfer(
   }
   const toItem = (sent: SentRecord) => {
     const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
-    const item = forServer(name, form)
-    return { sent, item: kind.toItem?.(item, sent.row) ?? item }
+    // Earlier versions stored records under the server's names.
+    const own = fromServer(name, form)
+    return { sent, item: forServer(name, kind.toItem?.(own, sent.row) ?? own) }
   }
 
   const done: Transfer = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
@@ -77,11 +78,12 @@ export async function transfer(
     const sent = portion.map((one) => one.sent)
     await rememberAttempts(name, kind, sent)
     const items = portion.map(({ item }) => item)
-    const results = await send(kind, items, options)
-    if (!Array.isArray(results)) {
-      if (results.why !== 'no-answer') await forget(sent)
-      return { ...done, failure: results }
+    const reply = await send(kind, items, options)
+    if (!Array.isArray(reply)) {
+      if (reply.why !== 'no-answer') await forget(sent)
+      return { ...done, failure: reply }
     }
+    const results = reply.map((result) => ({ ...result, data: fromServer(name, getItemData(result)) }))
     const { pairs, unmatched } = pair(results, sent, kind.keyOf)
     const clashing = await storeOf(name).write(kind, pairs)
     const clashes = new Set(clashing.map(({ row }) => row.id))

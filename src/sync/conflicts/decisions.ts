@@ -38,7 +38,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
     overwrittenLocalMembersText: familyMembers ?? '',
   })
   // With the members, the household may have got another head.
-  const columns = toFamilyFile({ ...local, ...server }, undefined)
+  const columns = toFamilyFile({ ...local, ...server })
   return succeeds(
     editRow('familyFile', id, { ...columns, syncOrphanRevertedToNotUploadedAt: null }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,

@@ -4,6 +4,7 @@ import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
+import { fromServer } from '@/records/server-names'
 import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
@@ -43,7 +44,9 @@ function readPage({ subject, lists }: DownloadKind, payload: unknown): { content
     if (mayBeMissing && members) return []
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
-  const records = received.map((list) => list.filter(isRecord))
+  const records = received.map((list, i) =>
+    list.filter(isRecord).map((record) => fromServer(lists[i]!.kind, record)),
+  )
   return {
     content: { lists: records, unreadable: received.flat().length - records.flat().length },
     isLast: received.every((list) => list.length < PAGE_SIZE),

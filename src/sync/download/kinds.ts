@@ -1,6 +1,6 @@
 /** The records that a synchronisation can bring, in the order in which their progress is shown. */
 import { businessTables } from '@/database/business-tables'
-import { recordKinds } from '@/records/kinds'
+import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
 import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
@@ -14,7 +14,7 @@ export interface DownloadKind {
   path: string
   entry: SyncedTable
   /** Where a page has its records, which may be the page itself, and what row each becomes. */
-  lists: readonly { name?: string; toRow: ToRow; mayBeMissing?: true }[]
+  lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
   /**
    * Its records take over the grid and the name that the resident's archive on this device knows: where they have
    * none, or the name always.
@@ -31,7 +31,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '个人档案',
     path: 'app/down/sys/baseInfoData',
     entry: businessTables.profile,
-    lists: [{ toRow: toProfile }],
+    lists: [{ kind: 'profile', toRow: toProfile }],
     covers: 'true',
   },
   {
@@ -41,8 +41,8 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/followUpData',
     entry: businessTables.followUp,
     lists: [
-      { name: 'hyptensFollowUp', toRow: toFollowUp('hypertension') },
-      { name: 'diabatesFollowUp', toRow: toFollowUp('diabetes') },
+      { name: 'hyptensFollowUp', kind: 'hypertension', toRow: toFollowUp('hypertension') },
+      { name: 'diabatesFollowUp', kind: 'diabetes', toRow: toFollowUp('diabetes') },
     ],
     fromArchives: 'missing',
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,
@@ -53,7 +53,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '家庭档案',
     path: 'app/down/sys/famContractFormData',
     entry: businessTables.familyFile,
-    lists: [{ toRow: toFamilyFile }],
+    lists: [{ kind: 'household', toRow: toFamilyFile }],
     covers: 'true',
   },
   {
@@ -62,7 +62,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '个人签约',
     path: 'app/down/sys/perContractFormData',
     entry: businessTables.personSign,
-    lists: [{ name: 'pcfList', toRow: toPersonSign }],
+    lists: [{ name: 'pcfList', kind: 'contract', toRow: toPersonSign }],
   },
   {
     code: '6',
@@ -70,7 +70,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     subject: '一般人群随访数据',
     path: 'app/down/sys/commonFollowUpData',
     entry: businessTables.commonFollowUp,
-    lists: [{ name: 'records', toRow: toCommonFollowUp, mayBeMissing: true }],
+    lists: [{ name: 'records', kind: 'general', toRow: toCommonFollowUp, mayBeMissing: true }],
     fromArchives: 'name',
     covers: 'true',
   },

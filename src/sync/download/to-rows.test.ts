@@ -18,7 +18,7 @@ it.each([
   ],
   [
     'prefers the name of the archive on this device',
-    toCommonFollowUp({ id: '9', residentName: '王', nextFollowupDate: '2026-05-01 09:30:00' }, archive),
+    toCommonFollowUp({ id: '9', residentName: '王', nextFlupDate: '2026-05-01 09:30:00' }, archive),
     { residentName: '王秀英', nextFlupDate: localTime, followupDate: '' },
   ],
   [

@@ -1,8 +1,7 @@
-/** Turns the server's records into rows of the local tables. */
+/** Turns the server's records, once they have our names, into rows of the local tables. */
 import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
-import { type RecordKindName, recordKinds } from '@/records/kinds'
-import { fromServer } from '@/records/server-names'
+import { recordKinds } from '@/records/kinds'
 import { readServerId } from '@/records/stored'
 import type { ServerRow } from '../merge/types'
 
@@ -38,13 +37,7 @@ const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => 
   ...Object.fromEntries(Object.entries(values).filter(([, value]) => value)),
 })
 
-/** Whatever the server calls the fields of the record. */
-const rowOf =
-  (kind: RecordKindName, toRow: ToRow): ToRow =>
-  (record, archive) =>
-    toRow(fromServer(kind, record), archive)
-
-export const toProfile = rowOf('profile', (record) => ({
+export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: readServerId(record),
@@ -52,10 +45,11 @@ export const toProfile = rowOf('profile', (record) => ({
     record.residentName || record.name || record.realName || record.personName || record.userName || '',
   reason: '',
   lastTime: toTimeOrNow(record.updateTime),
-}))
+})
 
-export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
-  rowOf(kind, (record, archive) => {
+export const toFollowUp =
+  (kind: 'hypertension' | 'diabetes'): ToRow =>
+  (record, archive) => {
     const divisionId = record.divisionId || archive?.divisionId || ''
     const residentName = record.residentName || archive?.residentName || ''
     return {
@@ -70,9 +64,9 @@ export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
       lastTime: toTimeOrNow(record.updateTime || record.followupDate),
       divisionId,
     }
-  })
+  }
 
-export const toCommonFollowUp = rowOf('general', (record, archive) => {
+export const toCommonFollowUp: ToRow = (record, archive) => {
   const divisionId = record.divisionId || archive?.divisionId || ''
   const residentName = archive?.residentName || record.residentName || ''
   return {
@@ -87,9 +81,9 @@ export const toCommonFollowUp = rowOf('general', (record, archive) => {
     divisionId,
     lastTime: toTimeOrNow(record.updateTime || record.followupDate),
   }
-})
+}
 
-export const toFamilyFile = rowOf('household', (record) => ({
+export const toFamilyFile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
@@ -98,13 +92,13 @@ export const toFamilyFile = rowOf('household', (record) => ({
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
   signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),
   reason: '',
-}))
+})
 
-export const toPersonSign = rowOf('contract', (record) => ({
+export const toPersonSign: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'certNumId', 'residentName', 'contractDocId', 'divisionId', 'residentType'),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
   lastTime: toTimeOrNow(record.updateTime),
   reason: '',
-}))
+})

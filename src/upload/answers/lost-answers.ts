@@ -4,7 +4,8 @@ import { isBlank, isRecord } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
-import { type RecordKind, recordKinds } from '@/records/kinds'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import {
@@ -35,11 +36,16 @@ const isWhatWasSent = (sent: StoredRecord, found: StoredRecord) =>
     ([field, value]) => !isComparable(value) || !isComparable(found[field]) || isSame(value, found[field]),
   )
 
-async function lookFor({ name, byDay }: LatestRecord, { sent }: Attempt): Promise<Finding> {
+async function lookFor(
+  kind: RecordKindName,
+  { name, byDay }: LatestRecord,
+  { sent }: Attempt,
+): Promise<Finding> {
   const parts = await pullSuifangData({ certNumIds: [sent.certNumId] }, { silent: true })
   if (!Array.isArray(parts)) return { reason: UNTIL_SYNCHRONISED.unclear }
-  const latest = parts.map((part) => part?.body?.[name]).find(isRecord)
-  if (!latest) return 'not there'
+  const received = parts.map((part) => part?.body?.[name]).find(isRecord)
+  if (!received) return 'not there'
+  const latest = fromServer(kind, received)
   if (byDay) {
     const day = formatLocalSyncDateKey(sent.followupDate)
     const latestDay = formatLocalSyncDateKey(latest.followupDate)
@@ -56,7 +62,7 @@ async function lookFor({ name, byDay }: LatestRecord, { sent }: Attempt): Promis
  * for a synchronisation.
  */
 export async function settleLostAnswers(
-  name: keyof typeof recordKinds,
+  name: RecordKindName,
   { ifUnanswered }: UploadKind,
   ids: readonly RowId[],
 ): Promise<Map<RowId, string>> {
@@ -76,7 +82,7 @@ export async function settleLostAnswers(
     return new Map(nameless.map(({ id }) => [id, UNTIL_SYNCHRONISED.unclear]))
   }
   for await (const batch of inBatches(nameless, REQUESTS_AT_ONCE)) {
-    const findings = await Promise.all(batch.map((attempt) => lookFor(ifUnanswered, attempt)))
+    const findings = await Promise.all(batch.map((attempt) => lookFor(name, ifUnanswered, attempt)))
     for (const [i, { id }] of batch.entries()) {
       const finding = findings[i]!
       if (finding === 'not there') await forgetUnanswered(table, [id])
@@ -91,7 +97,7 @@ export async function settleLostAnswers(
 
 /** The new ones among them are in doubt until the server has answered. */
 export async function rememberAttempts(
-  name: keyof typeof recordKinds,
+  name: RecordKindName,
   { ifUnanswered }: UploadKind,
   records: readonly SentRecord[],
 ): Promise<void> {

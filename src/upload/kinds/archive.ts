@@ -5,6 +5,7 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { profile as archiveFields } from '@/records/archive'
+import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
@@ -62,14 +63,15 @@ async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): 
     for (const { id } of known) await tx.editRow('familyFile', id, { houseNum })
     return
   }
-  await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family, undefined) })
+  await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family) })
 }
 
 /** One after the other: two residents of a household bring the same one. */
 async function keepHouseholds(answers: readonly Answer[]): Promise<string[]> {
   for (const { result, sent } of answers) {
-    const { family } = getItemData(result)
-    if (!isRecord(family) || !family.houseNum) continue
+    const { family: received } = getItemData(result)
+    const family = isRecord(received) ? fromServer('household', received) : {}
+    if (!family.houseNum) continue
     try {
       await runInTransaction((tx) => keepHousehold(tx, sent.form.certNumId, family))
     } catch (error) {

@@ -15,7 +15,7 @@ const GIVEN = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'fol
 /** The server takes the days of general visits without a time. */
 export function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
   const day = (value: unknown) => formatLocalSyncDateKey(value) || value
-  return { ...visit, followupDate: day(visit.followupDate), nextFollowupDate: day(visit.nextFollowupDate) }
+  return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
 }
 
 export const hypertension: UploadKind = {

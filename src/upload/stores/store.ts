@@ -1,6 +1,6 @@
 /** Where the records of a kind wait for their upload: a table, or a list in storage. */
 import { businessTables } from '@/database/business-tables'
-import { type RecordKind, recordKinds } from '@/records/kinds'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from '../types'
 import { listInStorage } from './list-in-storage'
@@ -22,7 +22,7 @@ export interface RecordStore {
   write(kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]>
 }
 
-export function storeOf(name: keyof typeof recordKinds): RecordStore {
+export function storeOf(name: RecordKindName): RecordStore {
   const { table, storedAs, type }: RecordKind = recordKinds[name]
   if (storedAs) return listInStorage(storedAs)
   if (!table) throw new Error(`${name} has no table`)

@@ -104,11 +104,12 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
   return lists.flat().sort((a, b) => b.sortTime - a.sortTime)
 }
 
-/** The visit itself; an empty record when it can't be read. */
+/** The visit as it is stored, with our names for what the server calls otherwise; empty when it can't be read. */
 export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
   const [row] = await sqlModel<{ data: unknown }>(
     `SELECT data FROM ${visitSource(kind).table} WHERE id = ?`,
     [id],
   )
-  return fromServer(kind, readRecord(row?.data) ?? {})
+  const record = readRecord(row?.data) ?? {}
+  return { ...record, ...fromServer(kind, record) }
 }

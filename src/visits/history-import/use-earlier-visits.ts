@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { Form } from '@/forms/types'
-import { withoutServerNames } from '@/records/server-names'
+import { fromServer } from '@/records/server-names'
 import { importSource } from '../import-sources'
 import type { VisitName } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
@@ -37,8 +37,12 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
       }),
     ])
     if (chosen.value !== visit) return
-    const own = withoutServerNames(visit.kind, sourceData)
-    const offered = resolveImportFields({ source, target, sourceData: own, form })
+    const offered = resolveImportFields({
+      source,
+      target,
+      sourceData: fromServer(visit.kind, sourceData),
+      form,
+    })
     items.value = offered
     ticked.value = offered.filter((item) => item.ticked).map(({ canonical }) => canonical)
   }

@@ -11,12 +11,13 @@ import { type DeletionNote, notDeletedCondition, softDeleteModel } from '@/datab
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
+import { fromServer } from '@/records/server-names'
 import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
 import { findLocalArchives } from '@/sync/download/archives'
 import { toFollowUp, toProfile } from '@/sync/download/to-rows'
 
 const PARTS = {
-  1: { name: '档案', form: 'basicInfoVO' },
+  1: { name: '档案', form: 'basicInfoVO', kind: 'profile' },
   2: { name: '高血压', form: 'hyptensFollowUpVO', kind: 'hypertension' },
   3: { name: '糖尿病', form: 'diabatesFollowUpVO', kind: 'diabetes' },
 } as const
@@ -37,10 +38,12 @@ export function readParts(reply: unknown): ResidentPart[] {
   const parts = recordsOf(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
     const type = isRecord(body) ? Number(body.type) : 0
     if (!isRecord(body) || !(type in PARTS)) return []
-    const { name, form } = PARTS[type as PartType]
+    const { name, form, kind } = PARTS[type as PartType]
     const record = readRecord(body[form])
     const isThere = String(code) === '200' && record !== undefined
-    return [{ type: type as PartType, name, form: record ?? {}, isThere, msg: String(msg ?? '') }]
+    return [
+      { type: type as PartType, name, form: fromServer(kind, record ?? {}), isThere, msg: String(msg ?? '') },
+    ]
   })
   const byType = new Map(parts.map((part) => [part.type, part]))
   return [...byType.values()].sort((one, other) => one.type - other.type)
@@ -98,7 +101,7 @@ async function take({ table, row, where, values, question, note, done, failed }:
 const takeArchive = (form: StoredRecord): Promise<boolean> =>
   take({
     table: 'profile',
-    row: toProfile(form, undefined),
+    row: toProfile(form),
     // An empty ID number names nobody.
     where: `certNumId != '' AND certNumId ${IN_LIST} OR itemId = ?`,
     values: [anyCase(form.certNumId ?? ''), form.id],
@@ -145,6 +148,6 @@ async function takeVisit(
 
 /** Answers whether the part is stored now. The doctor has been told, and asked before anything was replaced. */
 export function savePart({ type, name, form }: ResidentPart): Promise<boolean> {
-  const part = PARTS[type]
-  return 'kind' in part ? takeVisit(name, part.kind, form) : takeArchive(form)
+  const { kind } = PARTS[type]
+  return kind === 'profile' ? takeArchive(form) : takeVisit(name, kind, form)
 }
