@@ -20,6 +20,8 @@ vi.setConfig({ testTimeout: 60_000 })
 
 let sample: Sample
 let device: ReturnType<typeof installTestPlatform>
+/** Requests, whose own time limit must not pass with the pauses. */
+let underWay = 0
 
 beforeAll(async () => {
   sample = await startSample({ port: 0 })
@@ -33,9 +35,12 @@ beforeEach(async () => {
   device = installTestPlatform(async ({ url, method, body }) => {
     // A connection that is kept may be closed by the server just when it is used again.
     const headers = { connection: 'close' }
-    const reply = await fetch(url, { method, headers, body: JSON.stringify(body) }).catch((error) => {
-      throw new Error(`request:fail ${error}`)
-    })
+    underWay++
+    const reply = await fetch(url, { method, headers, body: JSON.stringify(body) })
+      .catch((error) => {
+        throw new Error(`request:fail ${error}`)
+      })
+      .finally(() => underWay--)
     return { status: reply.status, data: parseExactly(await reply.text()) }
   })
   invalidateBigDataCache()
@@ -62,7 +67,7 @@ async function run(changes: Partial<SyncForm> = {}): Promise<void> {
     },
   )
   while (!ended) {
-    await vi.advanceTimersByTimeAsync(200)
+    await vi.advanceTimersByTimeAsync(underWay ? 0 : 200)
     await new Promise(setImmediate)
   }
 }
