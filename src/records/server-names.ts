@@ -52,11 +52,7 @@ const SERVER_NAMES: Partial<Record<RecordKindName, ServerNames>> = {
     },
   },
   copdActive: {
-    given: [
-      ['visitDate', 'followupDate'],
-      ['nextDate', 'nextFlupDate'],
-      ['visitDoctor', 'flupDocId'],
-    ],
+    both: { visitDate: 'followupDate', nextDate: 'nextFlupDate', visitDoctor: 'flupDocId' },
   },
 }
 
