@@ -122,3 +122,30 @@ test('the window with the devices shows what an oximeter measures, and after a n
   await expect(values).toContainText('血氧 98%')
   await expect(values).toContainText('最近接收')
 })
+
+test('an oximeter that is bound from a form fills it, and the next one says what came before it', async ({
+  page,
+  sample,
+}) => {
+  const SERVICE = '0000fff0-0000-1000-8000-00805f9b34fb'
+  const VALUES = '0000fff2-0000-1000-8000-00805f9b34fb'
+  await openList(page, sample, '慢阻肺随访', ['系统数据', '个人档案'])
+  const oximeter = await emulateDevice(page, 'PC-60F', {
+    [SERVICE]: { [VALUES]: [0xaa, 0x55, 1, 6, 1, 97, 72, 0, 13, 0] },
+  })
+  await top(page).getByRole('button', { name: '新建常规随访' }).tap()
+  const panel = top(page).getByRole('region', { name: '脉搏血氧仪' })
+  await panel.getByRole('button', { name: '查找设备' }).tap()
+  const devices = page.getByRole('dialog', { name: '蓝牙设备' })
+  await devices.getByRole('region', { name: '脉搏血氧仪' }).getByRole('button', { name: '查找设备' }).tap()
+  await expect(devices).toBeHidden()
+  await oximeter.report(SERVICE, VALUES)
+  await expect(field(page, 'SpO₂测量值').getByRole('textbox')).toHaveValue('97')
+
+  await top(page).getByRole('radio', { name: '主动随访', exact: true }).tap()
+  const oxygen = field(page, '血氧饱和度SpO₂(%)').getByRole('textbox')
+  await expect(oxygen).toHaveValue('')
+  await expect(panel).toContainText('最近接收')
+  await panel.getByRole('button', { name: '录入' }).tap()
+  await expect(oxygen).toHaveValue('97')
+})
