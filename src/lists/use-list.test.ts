@@ -7,7 +7,7 @@ import { useList } from './use-list'
 type Row = ListRow & { complete?: boolean }
 
 const row = (id: number, complete = true): Row => ({ id, residentName: '李四', certNumId: '1', complete })
-const load = vi.fn<(filters: object) => Promise<ListPage<Row>>>()
+const load = vi.fn<ListConfig<Row, typeof filters>['load']>()
 
 const filters = { searchText: '', divisionId: '', status: '0', dueRange: [] as string[], checked: false }
 const config: ListConfig<Row, typeof filters> = {
@@ -77,6 +77,15 @@ it('goes back a page when the last one has lost its only row', async () => {
   load.mockResolvedValueOnce({ rows: [], total: 40, listed: 40 })
   await list.initData()
   expect(list.pageCurrent.value).toBe(2)
+})
+
+it('shows the next page alone when records change while it is on its way', async () => {
+  const pageOf = (id: number) => ({ rows: [row(id)], total: 40, listed: 40 })
+  load.mockImplementation(async (_filters, { number }) => pageOf(number))
+  const list = useList(config)
+  await list.getDataList()
+  await Promise.all([list.changePage(2), list.initData()])
+  expect(list.listData.value).toEqual(pageOf(2).rows)
 })
 
 it('ticks only what can be uploaded', () => {

@@ -38,6 +38,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
   let latestQuery = 0
+  /** The page whose rows are on the screen. */
+  let shownPage = 0
 
   const isTickable = (row: Row) => ticks?.accepts?.(row) ?? true
   const readPage = (number: number) => config.load(formData.value, { number, size: PAGE_SIZE })
@@ -53,6 +55,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   /** Rows stay until others arrive. An answer that a later question has overtaken is dropped. */
   async function show(read: () => Promise<ListPage<Row>>): Promise<boolean> {
     const query = ++latestQuery
+    const asked = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
     selectedList.value = []
     loading.value = true
@@ -67,6 +70,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       listData.value = page?.rows ?? []
       totalRowCount.value = page?.total ?? 0
       listedCount.value = page?.listed ?? 0
+      shownPage = asked
     }
     return !!page
   }
@@ -84,7 +88,9 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   /** After records have changed: the last page may have lost its only row. */
   async function initData(): Promise<void> {
     const ticked = selectedList.value
-    await show(() => readInPlace(listData.value))
+    // Another page may be on its way, and nobody has a place there yet.
+    const shown = shownPage === pageCurrent.value ? listData.value : []
+    await show(() => readInPlace(shown))
     const ids = new Set([...ticked, ...selectedList.value].map(({ id }) => id))
     selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
     if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)

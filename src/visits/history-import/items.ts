@@ -1,11 +1,11 @@
 /** What an open form can take over from one earlier visit. */
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
-import type { Form, FormRecord } from '@/forms/types'
+import { type Form, type FormRecord, fieldWith } from '@/forms/types'
 import { newMedicationRows } from '../form/medication/copied-rows'
 import type { ImportSource } from '../import-sources'
 import { IMPORT_FIELDS, type ImportField } from './fields'
-import { fieldOf, previewOf } from './preview'
+import { previewOf } from './preview'
 import { RESERVED_FIELDS } from './reserved'
 import { shownKeys, transfer } from './transfer'
 
@@ -83,7 +83,7 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
   const own = Object.entries(sourceData)
     .filter(([key, value]) => !RESERVED_FIELDS.has(key) && !covered.has(key) && !isEmptyFor.import(value))
     .map(([key, value]) => {
-      const label = fieldOf(form, key)?.label || UNSEEN_LABELS[key] || key
+      const label = fieldWith(form.table, key)?.field.label || UNSEEN_LABELS[key] || key
       return toItem(form, { canonical: `same:${key}`, label, group: '其他' }, { [key]: value }, [key])
     })
   return [...shared, ...own]

@@ -1,5 +1,5 @@
 import { codesOf } from '@/forms/conditions'
-import { type Field, type Form, keysOf } from '@/forms/types'
+import { type Form, fieldWith } from '@/forms/types'
 
 const LONGEST_PREVIEW = 24
 const LONGEST_TEXT = 512
@@ -17,12 +17,9 @@ export function formatValuePreview(value: unknown): string {
   return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text || '空'
 }
 
-export const fieldOf = (form: Form, key: string): Field | undefined =>
-  form.table.cards.flatMap(({ fields }) => fields).find((field) => keysOf(field).includes(key))
-
 /** What the form would show for the value: the texts of its choices instead of their codes. */
 export function previewOf(form: Form, key: string, value: unknown): string {
-  const field = fieldOf(form, key)
+  const field = fieldWith(form.table, key)?.field
   if (!field || !('options' in field)) return formatValuePreview(value)
   const options = form.options(field.options)
   const texts = codesOf(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
