@@ -342,6 +342,21 @@ describe('an open visit', () => {
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
   })
 
+  it('does not take a reading for saved that comes during the save', async () => {
+    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
+    const { app, form, record, save } = await open({ type: 'edit', id: 1 })
+    app.runWithContext(() => scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress' })))
+    const saving = save()
+    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', measuredAt: Date.now() } as const
+    const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
+    platform.events.emit('getBleValue', { data })
+    await saving
+    await vi.waitFor(() => expect(record.systolicPress).toBe('151'))
+    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(true)
+    await save()
+    expect((await rows())[0]!.form.systolicPress).toBe('151')
+  })
+
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
     const visit = await open({ type: 'create', ...ZHANG })
     visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })

@@ -13,22 +13,25 @@ function describe(devType: DeviceType, measuredAt: number, issues: readonly stri
   return [`${formatDate(new Date(measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
 }
 
-/** What arrives while the doctor looks at an earlier visit waits until they are back. */
-function onceUnlocked<Measured>(form: Form, take: (measured: Measured) => void) {
-  let waiting: Measured | undefined
+/**
+ * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: the
+ * form would take it for saved. It is dropped when the form has got another resident meanwhile.
+ */
+function onceFree<Measured>(form: Form, take: (measured: Measured) => void) {
+  const { state } = form
+  let waiting: { measured: Measured; residentSince: unknown } | undefined
   watch(
-    () => form.state.locked,
-    (isLocked) => {
-      if (!isLocked && waiting) take(waiting)
+    () => state.locked === true || state.saving === true,
+    (isBusy) => {
+      if (isBusy) return
+      if (waiting && waiting.residentSince === state.residentSince) take(waiting.measured)
       waiting = undefined
     },
   )
   return (measured: Measured) => {
-    if (!form.state.locked) take(measured)
-    else {
-      if (!waiting) $toast('已收到测量值，返回当前随访后填入')
-      waiting = measured
-    }
+    if (!state.locked && !state.saving) return take(measured)
+    if (!waiting && !state.saving) $toast('已收到测量值，返回当前随访后填入')
+    waiting = { measured, residentSince: state.residentSince }
   }
 }
 
@@ -44,7 +47,7 @@ function takeReadings<Type extends ReadingType>(
     const issues = 'issues' in reading ? reading.issues : []
     form.fill(toRecord(reading), describe(reading.devType, reading.measuredAt, issues))
   }
-  useReadings(devices, onceUnlocked(form, take), {
+  useReadings(devices, onceFree(form, take), {
     resident: () => String(form.record.certNumId ?? ''),
     since: () => Number(form.state.residentSince ?? 0),
   })
@@ -72,7 +75,5 @@ export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormR
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
 export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) =>
   useLungTests(
-    onceUnlocked(form, async (test) =>
-      form.fill(await toRecord(test), describe('COPD-RESP', test.timestamp)),
-    ),
+    onceFree(form, async (test) => form.fill(await toRecord(test), describe('COPD-RESP', test.timestamp))),
   )

@@ -48,6 +48,13 @@ export function useVisitPage(kind: VisitKind) {
       if (isChosen && form.settings().isAutoAddVisit) renewNextDate(form, value)
     },
   )
+  watch(
+    page.saving,
+    (isSaving) => {
+      form.state.saving = isSaving
+    },
+    { flush: 'sync' },
+  )
   void visit.begin(page.query, page.captureSnapshot)
 
   return {
