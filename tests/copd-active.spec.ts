@@ -46,6 +46,7 @@ test('patients are asked between their regular visits, several times a day if ne
   await choose(page, '住院情况(含急诊留观)', '是')
   await field(page, '住院天数').getByRole('textbox').fill('7')
   await choose(page, '是否失访', '否')
+  await field(page, '心率(次/分钟)').getByRole('checkbox', { name: '不适用' }).tap()
   const oxygen = field(page, '血氧饱和度SpO₂(%)')
   await oxygen.getByRole('checkbox', { name: '不适用' }).tap()
   await expect(oxygen.getByRole('textbox')).toHaveValue('不适用')
@@ -100,6 +101,8 @@ test('patients are asked between their regular visits, several times a day if ne
       residentName: first,
       hospDay: '7',
       sp: '93',
+      heartRate: '',
+      heartRateText: '不适用',
       nextDate: '2030-01-15',
       copdDrugList: [{ medicationType: '2' }],
     },

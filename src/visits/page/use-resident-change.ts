@@ -43,7 +43,7 @@ function askWhatBecomesOfIt(before: FormRecord, now: Named, origin: Origin) {
   const begin = {
     answer: 'new',
     label: `为${now.residentName || now.certNumId}新建随访`,
-    tip: isSaved ? '从其上次随访开始，已保存的随访不变' : '从其上次随访开始，刚才填写的内容不保留',
+    tip: isSaved ? '已保存的随访不变' : '刚才填写的内容不保留',
     tone: isSaved ? 'primary' : 'warning',
   } as const
   const correct = {

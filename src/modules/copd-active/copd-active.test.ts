@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import type { FormRecord } from '@/forms/types'
+import { formOf } from '@/visits/stored-visits'
+import { copdActiveVisit } from './kind'
+
+const read = (data: FormRecord) =>
+  formOf(copdActiveVisit, {
+    id: 1,
+    certNumId: '11010519491231002X',
+    residentName: '张三',
+    divisionId: '',
+    followupDate: 0,
+    data: JSON.stringify(data),
+  })!
+
+it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRecord]>([
+  [
+    'days and doctor under the server’s names, with whatever else it knows',
+    { visitDate: '2026-05-01', nextDate: '2026-06-01', visitDoctor: '88', visitId: '7', other: 1 },
+    { followupDate: '2026-05-01', nextFlupDate: '2026-06-01', flupDocId: '88', visitWay: '1' },
+    { visitDate: '2026-05-01', nextDate: '2026-06-01', visitDoctor: '88', visitId: '7', other: 1 },
+  ],
+  [
+    'a stay and a new disease that only their descriptions tell of',
+    { hospDay: '3', comorBidityFlag: '其他', comorBidityDesc: '哮喘' },
+    { isHosp: '1', isNewComorbidity: '1', isLost: '2' },
+    { hospDay: '3', comorBidityFlag: '其他', comorBidityDesc: '哮喘' },
+  ],
+  ['no stay of no days', { hospDay: '0' }, { isHosp: '2' }, { hospDay: '' }],
+  [
+    'somebody who was lost without a reason',
+    { isLost: '1', noVisitReason: '' },
+    { isLost: '1' },
+    { isLost: '1' },
+  ],
+])('keeps %s', (_, stored, form, storedAgain) => {
+  const opened = read(stored)
+  expect(opened).toMatchObject(form)
+  const written = copdActiveVisit.toStored!(opened)
+  expect(written).toMatchObject(storedAgain)
+  expect(written).not.toHaveProperty('followupDate')
+})
