@@ -60,6 +60,9 @@ export const pages: PageEntry[] = [
   record('copdActive', '慢阻肺主动随访', () => import('@/modules/copd-active/page.vue')),
   list('copdActive', '慢阻肺主动随访列表', () => import('@/modules/copd-active/list.vue')),
 
+  record('copdScreening', '慢阻肺筛查问卷', () => import('@/modules/copd-screening/page.vue')),
+  list('copdScreening', '慢阻肺筛查问卷列表', () => import('@/modules/copd-screening/list.vue')),
+
   list('hypertensionArchive', '高血压专档列表', () => import('@/modules/special-archives/hypertension-list.vue')),
   list('diabetesArchive', '糖尿病专档列表', () => import('@/modules/special-archives/diabetes-list.vue')),
   list('copdArchive', '慢阻肺专档列表', () => import('@/modules/special-archives/copd-list.vue')),

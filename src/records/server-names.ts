@@ -32,6 +32,9 @@ const SERVER_NAMES: Partial<Record<RecordKindName, ServerNames>> = {
     },
     taken: { idcard: 'certNumId' },
   },
+  copdScreening: {
+    given: { idCard: 'certNumId', registerDate: 'followupDate', registerUser: 'registerUserId' },
+  },
   copd: {
     taken: {
       visitDate: 'followupDate',

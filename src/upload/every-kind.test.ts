@@ -82,6 +82,14 @@ it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, ser
     },
   ],
   [
+    'copdScreening',
+    'followUp',
+    { type: 16, followupDate: day },
+    { idCard: certNumId, registerDate: '2026-05-06', inputDate: '2026-05-07', question4: 0, question5: '3' },
+    'copdScreening',
+    { createTime: '2026-05-07', question1: '', question4: 0, question5: '3' },
+  ],
+  [
     'contract',
     'personSign',
     { signaTime: day, validTermYear: day, contractDocId: 'D1' },

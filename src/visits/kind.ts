@@ -51,6 +51,8 @@ export interface VisitKind extends ImportSource {
   afterSave?: (record: FormRecord) => void
   /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
   measuredLately?: (certNumId: string) => FormRecord
+  /** What the device can say of a resident by itself, once a new visit is about them. */
+  knownOf?: (certNumId: string) => Promise<FormRecord>
   /** Where a visit that isn't saved waits while the doctor is on a tab beside it. Without a key there are no tabs. */
   draftKey?: string
   /**

@@ -54,7 +54,4 @@ const visit: Places = {
   signature: 'residentSignaImg',
 }
 
-const screening: Places = sameKeys('height', 'weight', 'bmi')
-
 export const copdImport: ImportSource = { places: visit }
-export const copdScreeningImport: ImportSource = { places: screening }

@@ -4,6 +4,7 @@ import type { UploadKind } from '../types'
 import { archive } from './archive'
 import { contract } from './contract'
 import { copd, copdActive } from './copd'
+import { copdScreening } from './copd-screening'
 import { household } from './household'
 import { copdArchive, diabetesArchive, hypertensionArchive } from './special-archives'
 import { diabetes, general, hypertension } from './visits'
@@ -15,6 +16,7 @@ export const uploadKinds = {
   general,
   copd,
   copdActive,
+  copdScreening,
   hypertensionArchive,
   diabetesArchive,
   copdArchive,

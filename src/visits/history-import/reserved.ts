@@ -42,5 +42,13 @@ export const RESERVED_FIELDS: ReadonlySet<string> = new Set([
   'createPer',
   'createOrg',
   'createOrgName',
+  'followupDate',
   'followupDatePlan',
+  'registerUserId',
+  'registerUserName',
+  'inputDate',
+  'inputUser',
+  'totalScore',
+  'result',
+  'whether',
 ])

@@ -18,7 +18,8 @@ import VisitStatusCell from './VisitStatusCell.vue'
 
 interface VisitList {
   name: VisitName & UploadKindName
-  filterStorageKey: string
+  /** Left out for a list that always opens without filters. */
+  filterStorageKey?: string
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** What a visit can be turned into, for residents who have the disease. */

@@ -40,13 +40,18 @@ function readForm(kind: VisitKind, visit: StoredVisit) {
 }
 
 /** Who was named by the page before, and what is known of somebody without earlier visits. */
-function newcomer({ measuredLately }: VisitKind, query: PageQuery): FormRecord {
+async function newcomer({ measuredLately, knownOf }: VisitKind, query: PageQuery): Promise<FormRecord> {
   const certNumId = text(query.certNumId)
-  return { residentName: text(query.residentName), certNumId, ...measuredLately?.(certNumId) }
+  return {
+    residentName: text(query.residentName),
+    certNumId,
+    ...measuredLately?.(certNumId),
+    ...(certNumId && (await knownOf?.(certNumId))),
+  }
 }
 
 const blank: Opening = async (kind, query, around) => ({
-  record: firstVisit(kind, around, newcomer(kind, query)),
+  record: firstVisit(kind, around, await newcomer(kind, query)),
   isFirst: true,
 })
 
@@ -70,7 +75,7 @@ const create: Opening = async (kind, query, around) => {
   if (!template) {
     const dates = kind.datesNewcomers && datesOfToday(kind, around)
     return {
-      record: { ...kind.blank, ...unitOf(kind, around), ...newcomer(kind, query), ...dates },
+      record: { ...kind.blank, ...unitOf(kind, around), ...(await newcomer(kind, query)), ...dates },
       isFirst: Boolean(query.id || query.certNumId),
     }
   }

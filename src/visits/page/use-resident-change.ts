@@ -4,11 +4,14 @@
  */
 import { type Ref, watch } from 'vue'
 import { buildChangeSignature } from '@/common/change-signature'
+import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
+import { isBlank, text } from '@/common/values'
 import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { isAboutThePerson, personIn } from '../form/resident-fields'
+import type { VisitKind } from '../kind'
 import type { OpenVisit } from './save-visit'
 
 interface Named {
@@ -21,6 +24,7 @@ interface ResidentChange {
   open: Ref<OpenVisit>
   /** Puts a new visit of this resident into the form. */
   beginAgain: (resident: Named) => Promise<void>
+  knownOf: VisitKind['knownOf']
 }
 
 /** The form may still have the former name beside a number that was typed a moment ago. */
@@ -60,14 +64,28 @@ function askWhatBecomesOfIt(before: FormRecord, now: Named, origin: Origin) {
   })
 }
 
-export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
+export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentChange) {
   /** The visit that was begun without a name. It is about whoever is named first. */
   let begunBlank: OpenVisit | undefined
 
-  function takeFirstName(): void {
-    const { certNumId } = open.value.record
-    if (certNumId || !form.record.certNumId) return
-    open.value = { ...open.value, record: { ...open.value.record, ...personIn(form.record) } }
+  async function describe(certNumId: unknown): Promise<FormRecord> {
+    try {
+      return (await knownOf?.(text(certNumId))) ?? {}
+    } catch (error) {
+      console.warn('读取居民资料失败', errorText(error))
+      return {}
+    }
+  }
+
+  async function takeFirstName(): Promise<void> {
+    const person = personIn(form.record)
+    if (open.value.record.certNumId || !person.certNumId) return
+    const known = Object.entries(await describe(person.certNumId)).filter(([, value]) => !isBlank(value))
+    form.fill(Object.fromEntries(known))
+    open.value = {
+      ...open.value,
+      record: { ...open.value.record, ...Object.fromEntries(known), ...person },
+    }
     begunBlank = open.value
   }
 
@@ -89,7 +107,7 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
   }
 
   async function settle(): Promise<boolean> {
-    takeFirstName()
+    await takeFirstName()
     if (!isSomebodyElse()) return true
     const { id, isFirst, record } = open.value
     const origin = originOf(open.value)
@@ -99,7 +117,7 @@ export function useResidentChange({ form, open, beginAgain }: ResidentChange) {
     if (answer === 'cancel') form.fill(personIn(record))
     if (answer === 'new') await beginAgain(now)
     if (answer !== 'same') return false
-    form.fill({ ...now })
+    form.fill({ ...now, ...(await describe(now.certNumId)) })
     open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
     if (origin === 'typed') begunBlank = open.value
     return true

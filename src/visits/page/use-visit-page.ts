@@ -18,6 +18,7 @@ export function useVisitPage(kind: VisitKind) {
   const isStillTheSame = useResidentChange({
     form,
     open,
+    knownOf: kind.knownOf,
     async beginAgain(resident) {
       // What is being measured now is still the former resident's.
       form.state.residentSince = Date.now()

@@ -1,0 +1,71 @@
+/** The form: whom it is about, and the questions with their answers. */
+import { getDoctorList } from '@/config/cache'
+import { options } from '@/dictionary/options/option'
+import type { Card, FormTable } from '@/forms/types'
+import { texts } from '@/records/blank'
+import { residentFields } from '@/visits/form/resident-fields'
+import { answerKey, type Questionnaire } from './questionnaire'
+
+export const blankScreening = {
+  ...texts('id', 'residentName', 'certNumId', 'sexCode', 'birthday', 'mobileNumber'),
+  ...texts('registerUserId', 'registerUserName', 'registerUnit', 'followupDate'),
+  registerType: '1',
+  ...texts('height', 'weight', 'bmi', 'regionCode', 'divisionId'),
+  totalScore: 0,
+  result: '0',
+  ...texts('question1', 'question2', 'question3', 'question4', 'question5', 'question6', 'question7'),
+  status: '0',
+  whether: '1',
+  ...texts('inputUnit', 'inputDate', 'inputUser', 'lastModifyUnit', 'lastModifyUser', 'lastModifyDate'),
+}
+
+const sexes = options('1 男', '2 女')
+const registerTypes = options('1 户籍', '2 医疗', '3 其他')
+
+const about: Card<keyof typeof blankScreening> = {
+  title: '基本信息',
+  fields: [
+    ...residentFields,
+    { kind: 'choice', label: '性别', key: 'sexCode', options: () => sexes },
+    { kind: 'date', label: '出生日期', key: 'birthday' },
+    { kind: 'text', label: '本人电话', key: 'mobileNumber' },
+    { kind: 'choice', label: '登记方式', key: 'registerType', options: () => registerTypes },
+    {
+      kind: 'select',
+      label: '登记人员',
+      key: 'registerUserId',
+      nameKey: 'registerUserName',
+      options: () => getDoctorList().map(({ name, doctorNo }) => ({ text: name, value: String(doctorNo) })),
+      searchable: true,
+    },
+    { kind: 'date', label: '登记日期', key: 'followupDate' },
+    { kind: 'number', label: '身高(cm)', key: 'height' },
+    { kind: 'number', label: '体重(kg)', key: 'weight' },
+    { kind: 'number', label: 'BMI', key: 'bmi' },
+    { kind: 'date', label: '录入日期', key: 'inputDate' },
+    { kind: 'text', label: '录入人员', key: 'inputUser' },
+  ],
+}
+
+export const screeningForm = ({ pageTitle, questions }: Questionnaire): FormTable => ({
+  cards: [
+    about,
+    {
+      title: pageTitle || '筛查问卷',
+      fields: [
+        ...questions.map((question) => ({
+          kind: 'choice' as const,
+          label: `${question.id}. ${question.title}`,
+          key: answerKey(question),
+          options: () =>
+            question.options.map(({ text, score }) => ({
+              value: String(score),
+              text: `${text} (${score}分)`,
+            })),
+          wide: true as const,
+        })),
+        { kind: 'slot', name: 'total', label: '总分', wide: true },
+      ],
+    },
+  ],
+})

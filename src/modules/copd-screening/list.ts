@@ -1,0 +1,43 @@
+/** The list of screenings. Each can be sent as it is: none has to be complete. */
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
+import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
+import type { ListConfig } from '@/lists/types'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { recordKinds } from '@/records/kinds'
+import type { VisitFilters } from '@/visits/list/filters'
+import { readVisits, type VisitRow } from '@/visits/list/read-visits'
+import { visitList } from '@/visits/list/visit-list'
+import ScoreCell from './ScoreCell.vue'
+
+const { page } = recordKinds.copdScreening
+const common = visitList({
+  name: 'copdScreening',
+  opens: { 'copd-screening-form': page },
+  turnsInto: [],
+})
+const { handleEdit, handleDel } = common.actions
+
+const ASKED = ['uploadStatus', 'checked', 'lastTime']
+
+export const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
+  ...common,
+  controls: common.controls.filter(({ field }) => ASKED.includes(field)),
+  load: (filters, window) =>
+    readVisits(recordKinds.copdScreening, filters, window, { formFields: ['totalScore'] }),
+  columns: [
+    { title: '姓名', cell: ResidentCell, card: 'left' },
+    { title: '总分', cell: ScoreCell, card: 'right' },
+    { title: '操作时间', cell: SavedTimeCell },
+    { title: '状态', cell: UploadStatusCell, card: 'left' },
+  ],
+  actions: {
+    handleCreate: ({ certNumId, residentName }) =>
+      $goLevel2(page, certNumId ?? '', 'navigateTo', { type: 'create', certNumId, residentName }),
+    handleEdit: handleEdit!,
+    handleDel: handleDel!,
+  },
+  hasCheckups: false,
+  ticks: {},
+  emptyHint: '请新建一份筛查问卷',
+}

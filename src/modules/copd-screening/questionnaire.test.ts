@@ -1,0 +1,66 @@
+import { expect, it, vi } from 'vitest'
+import type { SetOptions } from '@/config/types'
+import {
+  ageAnswer,
+  bodyMassAnswer,
+  needsExamination,
+  screeningQuestionnaire,
+  totalScore,
+  unanswered,
+} from './questionnaire'
+
+it.each([
+  ['' as const, undefined],
+  [39, undefined],
+  [40, '0'],
+  [69, '8'],
+  [70, '11'],
+])('answers the question for the age of %s', (age, question1) => {
+  expect(ageAnswer(age)).toEqual(question1 === undefined ? {} : { question1 })
+})
+
+it.each([
+  ['170', '49.1', { bmi: '17.0', question3: '7' }],
+  // 23.96: the rounded index decides.
+  [170, 69.25, { bmi: '24.0', question3: '1' }],
+  ['160', '71.7', { bmi: '28.0', question3: '0' }],
+  ['160', '', {}],
+  ['0', '60', {}],
+])('answers the question for the body mass at %s cm and %s kg', (height, weight, expected) => {
+  expect(bodyMassAnswer({ height, weight })).toEqual(expected)
+})
+
+it('sends residents on from 16 points, and knows what nobody has answered', () => {
+  const usual = screeningQuestionnaire({})
+  const record = { question1: '11', question4: 5, question5: 0, question6: '', question8: 9 }
+  expect(totalScore(record)).toBe(16)
+  expect([15, 16].map((total) => needsExamination(usual, total))).toEqual([false, true])
+  expect(unanswered(usual, record).map(({ id }) => id)).toEqual([2, 3, 6, 7])
+})
+
+const sent = {
+  questions: [1, 2, 3].map((id) => ({
+    id,
+    title: `问题${id}`,
+    options: id < 3 ? [{ text: '是', score: 1 }] : [],
+  })),
+}
+
+it.each<[string, SetOptions, title: string, threshold: number | undefined]>([
+  ['by itself', { copdScreeningQuestionnaire: sent }, '问题1', undefined],
+  [
+    'among its options',
+    { appOptionConfig: [{ key: 'copdScreeningQuestionnaire', value: sent }] } as unknown as SetOptions,
+    '问题1',
+    undefined,
+  ],
+  ['without questions', { copdScreeningQuestionnaire: { pageTitle: '问卷' } }, '您的年龄？', 16],
+])('takes the questions that the server sends %s', (_, settings, title, threshold) => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const questionnaire = screeningQuestionnaire(settings)
+  expect(questionnaire.questions[0]!.title).toBe(title)
+  expect(questionnaire.scoreThreshold).toBe(threshold)
+  expect(questionnaire.questions[2]!.options.map(({ score }) => score)).toEqual([7, 4, 1, 0])
+  expect(needsExamination(questionnaire, 38)).toBe(threshold !== undefined)
+  vi.restoreAllMocks()
+})

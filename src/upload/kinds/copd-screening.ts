@@ -1,0 +1,41 @@
+import { uploadCopdScreening } from '@/api/endpoints'
+import { texts, zeros } from '@/records/blank'
+import type { StoredRecord } from '@/records/stored'
+import { buildProfileBusinessKey, pairByKeyOrPosition } from '../answers/pairing'
+import type { UploadKind } from '../types'
+import { pickGiven } from './common'
+
+const SCREENING_TEXTS = [
+  'bmi',
+  'height',
+  'weight',
+  'question1',
+  'question2',
+  'question3',
+  'question4',
+  'question5',
+  'question6',
+  'question7',
+]
+
+/** A questionnaire for the server, which reads no more of it. An answer that scores nothing is an answer, too. */
+export const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
+  ...texts('data', 'failMsg', 'modStat', 'tenantId'),
+  ...zeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
+  ...Object.fromEntries(SCREENING_TEXTS.map((key) => [key, form[key] ?? ''])),
+  id: form.id || 0,
+  certNumId: form.certNumId || '',
+  createTime: form.inputDate || '',
+  updateTime: form.lastModifyDate || '',
+  status: form.status || 0,
+})
+
+export const copdScreening: UploadKind = {
+  send: uploadCopdScreening,
+  list: 'data',
+  toItem: mapCopdScreeningUploadData,
+  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  // A resident can have several, which the answers don't tell apart.
+  pair: pairByKeyOrPosition,
+  takeOver: (server) => pickGiven(server, ['id', 'versionNo', 'inputter', 'inputterId']),
+}
