@@ -30,12 +30,10 @@ export async function handleSwitch(
   await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data })
 }
 
-/** Opens the contracts of the resident's household. Without an ID number nobody is looked for. */
-export async function handleGoFamily({ certNumId }: VisitRow) {
-  const condition = `headCertNum LIKE ? AND ${notDeletedCondition()}`
-  const [family] = certNumId
-    ? await findModel<{ id: number }>('familyFile', condition, [`%${certNumId}%`])
-    : []
+/** Opens the contracts of the resident's household. An ID number that is empty or cut short names nobody. */
+export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>) {
+  const condition = `upper(trim(headCertNum)) = upper(trim(?)) AND ${notDeletedCondition()}`
+  const [family] = certNumId ? await findModel<{ id: number }>('familyFile', condition, [certNumId]) : []
   if (!family) return $toast('该居民没有家医签约')
   await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: family.id, index: 2 })
 }
