@@ -14,6 +14,7 @@ import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kin
 /** The modules of the home page, whose menus the pages of their records show. */
 const FOLLOW_UPS = '/followvisit'
 const CONTRACTS = '/householdsign'
+const CHECKUPS = '/jktj'
 
 /** Shows one record, and can save it when the doctor moves on to another of the resident's. */
 const record = (
@@ -73,6 +74,9 @@ export const pages: PageEntry[] = [
   record('hypertensionArchive', '高血压建档', () => import('@/modules/special-archives/hypertension-page.vue')),
   record('diabetesArchive', '糖尿病建档', () => import('@/modules/special-archives/diabetes-page.vue')),
   record('copdArchive', '慢阻肺专档', () => import('@/modules/special-archives/copd-page.vue')),
+
+  record('checkup', '体检/健康问诊', () => import('@/modules/checkup/page.vue'), { detailTitle: '体检', module: CHECKUPS }),
+  list('checkup', '健康问诊列表', () => import('@/modules/checkup/list.vue')),
 
   record('household', '家庭档案详情', () => import('@/modules/household/page.vue'), { detailTitle: '家庭档案', module: CONTRACTS }),
   list('household', '家庭档案管理', () => import('@/modules/household/list.vue')),

@@ -48,6 +48,15 @@ export const SETTINGS = {
   openInputterPopup: { default: false },
   /** The follow-up menu offers check-ups. */
   followupNavPhysical: { default: false },
+  /** Check-ups: 0 saves them whatever was measured. */
+  tjCheckForm: { default: 1 as number },
+  /** Which arm a monitor measures at a check-up, 1 for the left and 2 for the right; by how much the arms differ. */
+  bloodPressureSyncSet: { default: '' as number | string },
+  bloodPressureSyncValue: { default: 5 as number | string },
+  /** 1 takes height and weight from the scale without their decimals. */
+  shToInt: { default: 0 as number },
+  /** From which age on people are asked how they manage alone. */
+  oldMenTcm: { default: {} as { oldMenAge?: number } },
   /** Fields that the forms of visits hide: those of hypertension, of diabetes, of COPD, of everybody else. */
   heightVisit: { default: {} as Record<string, unknown> },
   diabetesVisit: { default: {} as Record<string, unknown> },

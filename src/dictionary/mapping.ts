@@ -78,6 +78,7 @@ export const TARGETS: [code: string, list: OptionListName, order?: 'reversed'][]
   ['heartDisease', 'xinzangList'],
   ['vascularDisease', 'xueguanList'],
   ['eyeDisease', 'yanbuList1'],
+  ['chronicDisease', 'chronicDiseaseList'],
   ['otherNeurologicalDisease', 'shenjingList'],
   ['OtherSystemicDiseases', 'otherDiseasesone'],
   ['health_guide', 'zhidaoList'],

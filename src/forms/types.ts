@@ -98,20 +98,31 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
   nameKey?: K
 }
 
+/** A text in the doctor's own words beside a choice. */
+export interface Remark<K extends string = string> {
+  key: K
+  /** It can be written only then. */
+  enable?: Condition<K>
+  placeholder?: string
+}
+
 /** One of a few, as buttons: one tap instead of three. */
 export interface ChoiceField<K extends string = string> extends FieldBase<K> {
   kind: 'choice'
   key: K
   options: OptionSource
+  remark?: Remark<K>
   /** A second tap on the chosen button takes the choice back. */
   clearable?: true
 }
 
-/** Several of a few. The record keeps the codes in one text, joined by commas. */
+/** Several of a few. The record keeps the codes in one text, joined by commas, unless it has a list for them. */
 export interface ChoicesField<K extends string = string> extends FieldBase<K> {
   kind: 'choices'
   key: K
   options: OptionSource
+  asList?: true
+  remark?: Remark<K>
   /**
    * The option that excludes the others, by its code or by its text: "lock" disables them while it is ticked, "swap"
    * unticks them.
@@ -229,6 +240,8 @@ export interface Form {
 
 export function keysOf(field: Field): string[] {
   if (field.kind === 'pair') return [...field.keys]
+  if (field.kind === 'choice' || field.kind === 'choices')
+    return [field.key, ...(field.remark ? [field.remark.key] : [])]
   if (field.kind === 'event') return [field.tick, field.name, field.date].filter((key) => key !== undefined)
   return field.key ? [field.key] : []
 }

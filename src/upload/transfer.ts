@@ -39,7 +39,11 @@ async function send(
   options: UploadOptions,
 ): Promise<UploadResultItem[] | Refusal> {
   const { deviceId } = await platform.runtime.systemInfo()
-  const fields = { [kind.list]: items, ...(options.deviceId !== false && { deviceId }) }
+  const fields = {
+    [kind.list]: items,
+    ...(options.deviceId !== false && { deviceId }),
+    ...kind.beside?.(options),
+  }
   let refusal: Refusal = { why: 'no-answer', message: '' }
   const tell = (message: string, why: Failure) => {
     refusal = { why, message }

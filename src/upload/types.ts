@@ -88,6 +88,8 @@ export interface UploadKind {
   send: ServerCall
   /** The name under which the server expects the records. */
   list: string
+  /** What it expects beside them. */
+  beside?: (options: UploadOptions) => StoredRecord
   /** What is sent of a record; the whole record when left out. */
   toItem?: (form: StoredRecord, row: StoredRow) => StoredRecord
   /** The server takes one record a resident. Of several the newest is sent. */

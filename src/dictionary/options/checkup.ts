@@ -71,6 +71,16 @@ export const checkupOptions = {
   xueguanList: options('1 未发现', '2 夹层动脉瘤', '3 动脉闭塞性疾病', '4 其他'),
   /** Eye disease. */
   yanbuList1: options('1 未发现', '2 视网膜出血或滲出', '3 视乳头水肿', '4 白内障', '5 其他'),
+  /** Chronic diseases. */
+  chronicDiseaseList: options(
+    '7 未发现',
+    '1 高血压',
+    '2 糖尿病',
+    '3 慢阻肺',
+    '4 恶性肿瘤',
+    '5 严重精神障碍',
+    '6 其他',
+  ),
   /** Other diseases of the nervous system. */
   shenjingList: options('1 未发现', '2 其他'),
   /** Other systemic diseases. */

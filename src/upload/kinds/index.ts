@@ -2,6 +2,7 @@
 import type { RecordKindName } from '@/records/kinds'
 import type { UploadKind } from '../types'
 import { archive } from './archive'
+import { checkup } from './checkup'
 import { contract } from './contract'
 import { copd, copdActive } from './copd'
 import { copdScreening } from './copd-screening'
@@ -22,6 +23,7 @@ export const uploadKinds = {
   copdArchive,
   household,
   contract,
+  checkup,
 } satisfies Partial<Record<RecordKindName, UploadKind>>
 
 export type UploadKindName = keyof typeof uploadKinds

@@ -1,10 +1,13 @@
 /** Where the records of a kind wait for their upload: a table, or a list in storage. */
 import { businessTables } from '@/database/business-tables'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { model } from '@/database/schema'
+import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from '../types'
 import { listInStorage } from './list-in-storage'
 import { tableRows } from './table-rows'
+import { wholeRows } from './whole-rows'
 
 export interface StoredEntry {
   row: StoredRow
@@ -26,5 +29,5 @@ export function storeOf(name: RecordKindName): RecordStore {
   const { table, storedAs, type }: RecordKind = recordKinds[name]
   if (storedAs) return listInStorage(storedAs)
   if (!table) throw new Error(`${name} has no table`)
-  return tableRows(businessTables[table], type)
+  return 'data' in model[table] ? tableRows(businessTables[table], type) : wholeRows(businessTables[table])
 }

@@ -53,13 +53,17 @@ function takeReadings<Type extends ReadingType>(
   })
 }
 
-/** Takes what was measured, under the keys that the form has for it. */
-export function takePressureReadings(
-  form: Form,
-  keys: { highPressure?: string; lowPressure?: string; heart?: string },
-): void {
-  const values = Object.keys(keys) as (keyof typeof keys)[]
+interface PressureKeys {
+  highPressure?: string
+  lowPressure?: string
+  heart?: string
+}
+
+/** Takes what was measured, under the keys that the form has for it at that moment. */
+export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => PressureKeys)): void {
   takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], (reading) => {
+    const keys = typeof keysNow === 'function' ? keysNow() : keysNow
+    const values = Object.keys(keys) as (keyof PressureKeys)[]
     const measured = values.filter((value) => reading[value])
     return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
   })
@@ -67,6 +71,15 @@ export function takePressureReadings(
 
 export const takeGlucoseReadings = (form: Form, key: string) =>
   takeReadings(form, ['Bioland-BGM'], ({ value }) => ({ [key]: String(value) }))
+
+export const takeTemperatureReadings = (form: Form, key: string) =>
+  takeReadings(form, ['Bioland-IT'], ({ value }) => ({ [key]: String(value) }))
+
+/** Centimetres and kilograms, of which a scale may give one alone. */
+export const takeBodyReadings = (
+  form: Form,
+  toRecord: (measured: { height?: number; weight?: number }) => FormRecord,
+) => takeReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
 
 /** The oximeter reports as long as the finger is in it, and the form follows. */
 export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormRecord) =>

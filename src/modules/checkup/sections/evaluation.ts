@@ -1,0 +1,85 @@
+import { codesOf } from '@/forms/conditions'
+import { type CheckupCard, type CheckupField, cardsOf } from '../keys'
+
+const section = 'healthEvaluation'
+
+/** Risk factors that say more in a text of their own. */
+const targets = [
+  { code: '5', key: `${section}.descr1`, label: '减体重目标', placeholder: '减体重...' },
+  { code: '6', key: `${section}.descr2`, label: '建议接种疫苗', placeholder: '建议接种疫苗...' },
+  { code: '7', key: `${section}.descr3`, label: '其他危险因素', placeholder: '其他...' },
+] as const
+
+export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
+  {
+    title: '健康评价',
+    right: '/healthassessment',
+    fields: [
+      {
+        kind: 'choice',
+        label: '健康评价',
+        key: `${section}.hlthAssmt`,
+        options: () => [
+          { value: '1', text: '体内无异常' },
+          { value: '2', text: '有异常' },
+        ],
+        wide: true,
+      },
+      {
+        kind: 'slot',
+        label: '异常',
+        name: 'abnormalities',
+        key: `${section}.cerebrovascularDiseaseDesc`,
+        wide: true,
+      },
+    ],
+  },
+  {
+    title: '健康指导',
+    right: '/healthguide',
+    fields: [
+      {
+        kind: 'choices',
+        label: '健康指导',
+        key: `${section}.healthGuide`,
+        options: 'zhidaoList',
+        asList: true,
+        wide: true,
+      },
+    ],
+  },
+  {
+    title: '危险因素控制',
+    right: '/riskcontrol',
+    fields: [
+      {
+        kind: 'choices',
+        label: '危险因素控制',
+        key: `${section}.riskControl`,
+        options: 'weixianList',
+        asList: true,
+        wide: true,
+        on: {
+          change(form, chosen) {
+            const left = targets.filter(({ code }) => !codesOf(chosen).includes(code))
+            form.fill(Object.fromEntries(left.map(({ key }) => [key, ''])))
+          },
+        },
+      },
+      ...targets.map(
+        ({ code, key, label, placeholder }): CheckupField => ({
+          kind: 'text',
+          label,
+          key,
+          placeholder,
+          enable: { key: `${section}.riskControl`, has: code },
+        }),
+      ),
+    ],
+  },
+  {
+    title: '备注',
+    right: '/remark',
+    fields: [{ kind: 'text', label: '备注', key: `${section}.descr`, wide: true }],
+  },
+])

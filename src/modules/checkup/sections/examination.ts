@@ -1,0 +1,149 @@
+import type { OptionListName } from '@/dictionary'
+import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../keys'
+
+const organ = 'peData.peOrgan'
+const lungs = 'peData.peLungs'
+const heart = 'peData.peHeart'
+const abdomen = 'peData.peAbdomen'
+
+const NO_FINDING = '1'
+
+/** What was found, and mostly a description of it. */
+const finding = (
+  label: string,
+  key: CheckupKey,
+  options: OptionListName,
+  description?: CheckupKey,
+): CheckupField => ({
+  kind: 'choice',
+  label,
+  key,
+  options,
+  ...(description && { remark: { key: description } }),
+})
+
+/** Described only when something was found. */
+const gynaecological = (
+  label: string,
+  name: 'gynVulva' | 'gynVagina' | 'gynCervix' | 'gynUterineBd' | 'gynAnnex',
+  description: CheckupKey,
+): CheckupField => ({
+  kind: 'choice',
+  label: `妇科 ${label}`,
+  key: `${abdomen}.${name}`,
+  options: 'isYichang',
+  remark: { key: description, enable: { not: { key: `${abdomen}.${name}`, is: NO_FINDING } } },
+})
+
+export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
+  {
+    title: '脏器功能',
+    right: '/viscera',
+    fields: [
+      finding('口唇', `${organ}.organFuncOralLip`, 'mouthJunLie'),
+      { kind: 'slot', label: '齿列', name: 'teeth', key: `${organ}.toothType`, wide: true },
+      finding('咽部', `${organ}.organFuncOralPharynx`, 'yanbuList'),
+      {
+        kind: 'pair',
+        label: '视力',
+        keys: [`${organ}.lelfEyeVision`, `${organ}.rigthEyeVision`],
+        placeholders: ['左眼', '右眼'],
+        words: true,
+      },
+      {
+        kind: 'pair',
+        label: '矫正视力',
+        keys: [`${organ}.smokingInfoCess`, `${organ}.rigthEyeVisionCor`],
+        placeholders: ['左眼', '右眼'],
+      },
+      finding('听力', `${organ}.hearing`, 'tingliList'),
+      finding('运动功能', `${organ}.motorFunc`, 'sportsList'),
+    ],
+  },
+  {
+    title: '皮肤',
+    right: '/cortex',
+    fields: [
+      finding('眼底', `${organ}.fundus`, 'yanliList', `${organ}.abFundusDescr`),
+      finding('皮肤', `${organ}.skin`, 'pifuList', `${organ}.abSkinDescr`),
+      finding('巩膜', `${organ}.sclera`, 'gongmoList', `${organ}.abScleralDescr`),
+      finding('淋巴结', `${organ}.lymphNode`, 'linbajieList', `${organ}.abLymphNodeDecr`),
+    ],
+  },
+  {
+    title: '肺部',
+    right: '/lung',
+    fields: [
+      finding('桶状胸', `${lungs}.lungBarrelChst`, 'lungChst'),
+      finding('呼吸音', `${lungs}.lungRespiratorySds`, 'yanliList', `${lungs}.lungRespiratoryDescr`),
+      finding('罗音', `${lungs}.lungRalph`, 'luoyinList', `${lungs}.lungRalphDescr`),
+    ],
+  },
+  {
+    title: '心脏',
+    right: '/heart',
+    fields: [
+      { kind: 'number', label: '心率', key: `${heart}.heartRate`, unit: '次/分钟', measured: true },
+      finding('心律', `${heart}.heartRhythm`, 'xinlvList'),
+      finding('杂音', `${heart}.heartMurmur`, 'heartMurmur', `${heart}.heartMurmurDescr`),
+    ],
+  },
+  {
+    title: '腹部',
+    right: '/abdomen',
+    fields: [
+      finding(
+        '压痛',
+        `${abdomen}.abdominalTenderness`,
+        'abdominalTenderness',
+        `${abdomen}.abdominalTendernessAbdescr`,
+      ),
+      finding('包块', `${abdomen}.abdominalMass`, 'abdominalMass', `${abdomen}.abdominalMassAbdescr`),
+      finding(
+        '肝大',
+        `${abdomen}.abdominalHepatomegaly`,
+        'abdominalHepatomegaly',
+        `${abdomen}.abdominalHepatomegalyAbdescr`,
+      ),
+      finding('脾大', `${abdomen}.abdominalSplen`, 'abdominalSplen', `${abdomen}.abdominalDescr`),
+      finding(
+        '移动性浊音',
+        `${abdomen}.abdominalMbVoice`,
+        'abdominalMbVoice',
+        `${abdomen}.abdominalMbVoiceDescr`,
+      ),
+    ],
+  },
+  {
+    title: '下肢和肛门',
+    fields: [
+      finding('足背动脉搏动*', `${abdomen}.dorPedisArteryPuls`, 'zumaidongList'),
+      finding('下肢水肿', `${abdomen}.edemaLoLimb`, 'xiazhiList'),
+      finding('肛门指诊*', `${abdomen}.analExam`, 'gangmenList', `${abdomen}.anusAbDescr`),
+    ],
+  },
+  {
+    title: '乳腺和妇科',
+    fields: [
+      {
+        kind: 'choices',
+        label: '乳腺*',
+        key: `${abdomen}.gynMagland`,
+        options: 'gynMagland',
+        asList: true,
+        exclusive: { code: NO_FINDING, how: 'swap' },
+        remark: { key: `${abdomen}.gynMaglandDescr` },
+        wide: true,
+      },
+      gynaecological('外阴', 'gynVulva', `${abdomen}.gynVulvaAbDescr`),
+      gynaecological('阴道', 'gynVagina', `${abdomen}.gynVaginaAbDescr`),
+      gynaecological('宫颈', 'gynCervix', `${abdomen}.gynCervixAbDescr`),
+      gynaecological('宫体', 'gynUterineBd', `${abdomen}.gynUterineBdAbdescr`),
+      gynaecological('附件', 'gynAnnex', `${abdomen}.gynAnnexAbdescr`),
+    ],
+  },
+  {
+    title: '其他',
+    fields: [{ kind: 'text', label: '其他*', key: `${abdomen}.phyExamOther`, wide: true }],
+  },
+])

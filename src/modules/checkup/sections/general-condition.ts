@@ -1,0 +1,186 @@
+import { numberWithin, type Rules, required } from '@/forms/checks'
+import type { Form, Rule } from '@/forms/types'
+import { bodyMassIndex } from '@/visits/form/body-mass'
+import { type CheckupCard, type CheckupKey, cardsOf } from '../keys'
+
+export const vital = 'comData.comCheck'
+export const pressure = 'comData.comBloodPressure'
+const assessment = 'comData.comAssessment'
+
+const arms = {
+  right: { name: '右侧', keys: [`${pressure}.bloodPressureRight1`, `${pressure}.bloodPressureRight2`] },
+  left: { name: '左侧', keys: [`${pressure}.bloodPressureLeft1`, `${pressure}.bloodPressureLeft2`] },
+} as const
+
+type Arm = keyof typeof arms
+
+export const keysOfArm = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
+
+/** The index follows height and weight, and may be corrected until they change again. */
+export const renewIndex = (form: Form): void => {
+  const index = bodyMassIndex(form.record[`${vital}.weight`], form.record[`${vital}.height`])
+  if (index) form.fill({ [`${vital}.bodyMassIndex`]: index })
+}
+
+/** What a waist usually is with this index. Nobody has measured it, so the doctor decides whether it will do. */
+const usualWaist = (form: Form): number =>
+  Math.floor(3.3 * Number(form.record[`${vital}.bodyMassIndex`])) || 0
+
+/** In the right arm the pressure is a little higher. */
+const takeOverTo =
+  (arm: Arm): Rule =>
+  (form) => {
+    const [from, to] = [keysOfArm(arm === 'left' ? 'right' : 'left'), keysOfArm(arm)]
+    const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (arm === 'left' ? -1 : 1)
+    const values = from.map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
+    if (values.every(Number.isFinite)) {
+      form.fill(Object.fromEntries(to.map((key, position) => [key, String(values[position])])))
+    }
+  }
+
+const pressureField = (arm: Arm, other: Arm): CheckupCard['fields'][number] => ({
+  kind: 'pair',
+  label: `${arms[arm].name}血压`,
+  keys: keysOfArm(arm),
+  placeholders: ['收缩压', '舒张压'],
+  measured: true,
+  link: { label: `填到${arms[other].name}`, run: (form) => takeOverTo(other)(form, undefined) },
+})
+
+export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
+  {
+    title: '检测',
+    right: '/detection',
+    fields: [
+      { kind: 'number', label: '体温', key: `${vital}.temperature`, unit: '℃', measured: true, marked: true },
+      { kind: 'number', label: '脉率', key: `${vital}.pulseRate`, unit: '次/分钟', measured: true },
+      { kind: 'number', label: '呼吸频率', key: `${vital}.respiratoryRate`, unit: '次/分钟', marked: true },
+      {
+        kind: 'number',
+        label: '身高',
+        key: `${vital}.height`,
+        unit: 'CM',
+        marked: true,
+        on: { input: renewIndex },
+      },
+      {
+        kind: 'number',
+        label: '体重',
+        key: `${vital}.weight`,
+        unit: 'Kg',
+        marked: true,
+        on: { input: renewIndex },
+      },
+      {
+        kind: 'number',
+        label: '体质指数(BMI)',
+        key: `${vital}.bodyMassIndex`,
+        unit: 'kg/m^2',
+        marked: true,
+      },
+      {
+        kind: 'number',
+        label: '腰围',
+        key: `${vital}.waistline`,
+        unit: 'CM',
+        marked: true,
+        note: (form) => (usualWaist(form) ? `按体质指数估计约 ${usualWaist(form)} CM` : ''),
+        link: {
+          label: '采用估计值',
+          show: { not: { key: `${vital}.bodyMassIndex`, is: '' } },
+          run: (form) => form.fill({ [`${vital}.waistline`]: String(usualWaist(form)) }),
+        },
+      },
+    ],
+  },
+  {
+    title: '血压测量',
+    right: '/bloodtest',
+    fields: [
+      {
+        kind: 'choice',
+        label: '血压计测量',
+        key: 'measuredArm',
+        options: () =>
+          (['right', 'left'] as const).map((value) => ({ value, text: `${arms[value].name}血压` })),
+        wide: true,
+      },
+      pressureField('right', 'left'),
+      pressureField('left', 'right'),
+    ],
+  },
+  {
+    title: '症状',
+    right: '/symptom',
+    fields: [
+      {
+        kind: 'choices',
+        label: '症状',
+        key: 'comData.comSymptom.symptoms',
+        options: 'zzList',
+        asList: true,
+        exclusive: { code: '01', how: 'swap' },
+        remark: { key: 'comData.comSymptom.symptomsRemark' },
+        wide: true,
+      },
+    ],
+  },
+  {
+    title: '评估',
+    right: '/assess',
+    fields: [
+      {
+        kind: 'choice',
+        label: '老年人健康状态自我评估',
+        key: `${assessment}.elderSelfAssess`,
+        options: 'healthZwPgList',
+        wide: true,
+      },
+      {
+        kind: 'choice',
+        label: '老年人认知功能',
+        key: `${assessment}.elderCognitive`,
+        options: 'oldMenStatus',
+      },
+      {
+        kind: 'choice',
+        label: '老年人情感状态',
+        key: `${assessment}.elderEmotional`,
+        options: 'oldMenStatus',
+      },
+    ],
+  },
+  {
+    title: '自我评估',
+    right: '/selfassessment',
+    show: { state: 'elderly' },
+    fields: [
+      {
+        kind: 'slot',
+        label: '老年人生活自理能力自我评估',
+        name: 'selfCare',
+        key: 'oldElderData.totalResult',
+        wide: true,
+      },
+    ],
+  },
+])
+
+const upper = numberWithin(50, 220, '收缩压要在50-220')
+const lower = numberWithin(40, 160, '舒张压要在40-160')
+
+const rules: Partial<Record<CheckupKey, Rules[string]>> = {
+  [`${vital}.temperature`]: [required('请输入体温'), numberWithin(34, 42, '体温要在 34 - 42℃')],
+  [`${vital}.pulseRate`]: numberWithin(40, 120, '脉搏要在40-120之间'),
+  [`${vital}.respiratoryRate`]: [required('请输入呼吸频率'), numberWithin(10, 30, '呼吸频率要在10-30之间')],
+  [`${vital}.waistline`]: [required('请输入腰围'), numberWithin(40, 200, '腰围要在40-200之间')],
+  [`${vital}.height`]: [required('请输入身高'), numberWithin(80, 220, '身高要在80-220之间')],
+  [`${vital}.weight`]: [required('请输入体重'), numberWithin(30, 150, '体重要在30-150之间')],
+  [`${vital}.bodyMassIndex`]: [required('请输入体质指数'), numberWithin(10, 50, '体质指数要在10-50之间')],
+  [`${pressure}.bloodPressureRight1`]: upper,
+  [`${pressure}.bloodPressureLeft1`]: upper,
+  [`${pressure}.bloodPressureRight2`]: lower,
+  [`${pressure}.bloodPressureLeft2`]: lower,
+}
+
+export const checkupRules = rules as Rules

@@ -1,0 +1,207 @@
+import type { OptionListName } from '@/dictionary'
+import type { Rule } from '@/forms/types'
+import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../keys'
+
+const NEVER = '1'
+const NO_EXERCISE = '4'
+const STILL_DRINKS = '1'
+const OTHER_DRINK = '9'
+
+/** Answers that a choice makes pointless go with it. */
+const clears =
+  (code: string, ...keys: CheckupKey[]): Rule =>
+  (form, value) => {
+    if (value === code) form.fill(Object.fromEntries(keys.map((key) => [key, ''])))
+  }
+
+const exercise = 'lifeData.lifePhysicalExercise'
+const smoke = 'lifeData.lifeSmoke'
+const drink = 'lifeData.lifeDrinkWine'
+const hazards = 'lifeData.lifeOde'
+
+const exercises = { not: { key: `${exercise}.phyExerFrq`, is: NO_EXERCISE } } as const
+const smokes = { not: { key: `${smoke}.smokingInfoStatus`, is: NEVER } } as const
+const drinks = { not: { key: `${drink}.drkInfoFrq`, is: NEVER } } as const
+
+type Hazard = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' | 'others'
+
+/** What somebody is exposed to at work, and what protects them from it. */
+const hazard = (label: string, key: Hazard, measures: OptionListName): CheckupField[] => [
+  { kind: 'text', label, key: `${hazards}.${key}` },
+  {
+    kind: 'choice',
+    label: `${label} 防护措施`,
+    key: `${hazards}.${key}Measures`,
+    options: measures,
+    remark: { key: `${hazards}.${key}MeasuresExplain` },
+  },
+]
+
+export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
+  {
+    title: '体育锻炼',
+    right: '/physical',
+    fields: [
+      {
+        kind: 'choice',
+        label: '锻炼频率',
+        key: `${exercise}.phyExerFrq`,
+        options: 'exerciseRate',
+        wide: true,
+        on: {
+          change: clears(
+            NO_EXERCISE,
+            `${exercise}.phyExerTime`,
+            `${exercise}.phyExerStickTime`,
+            `${exercise}.phyExerOtherForm`,
+          ),
+        },
+      },
+      {
+        kind: 'number',
+        label: '每次锻炼时间',
+        key: `${exercise}.phyExerTime`,
+        unit: '分钟',
+        enable: exercises,
+      },
+      {
+        kind: 'number',
+        label: '坚持锻炼时间',
+        key: `${exercise}.phyExerStickTime`,
+        unit: '年',
+        enable: exercises,
+      },
+      { kind: 'text', label: '锻炼方式', key: `${exercise}.phyExerOtherForm`, enable: exercises },
+    ],
+  },
+  {
+    title: '饮食习惯',
+    right: '/dietaryhabit',
+    fields: [
+      {
+        kind: 'choices',
+        label: '饮食习惯',
+        key: 'lifeData.lifeEatHabits.eatingHabits',
+        options: 'eatUsual',
+        asList: true,
+        wide: true,
+      },
+    ],
+  },
+  {
+    title: '吸烟状况',
+    right: '/smoking',
+    fields: [
+      {
+        kind: 'choice',
+        label: '吸烟状况',
+        key: `${smoke}.smokingInfoStatus`,
+        options: 'smokeStatus',
+        wide: true,
+        on: {
+          change: clears(
+            NEVER,
+            `${smoke}.smokingInfoDaily`,
+            `${smoke}.smokingInfoStart`,
+            `${smoke}.smokingInfoCess`,
+          ),
+        },
+      },
+      {
+        kind: 'number',
+        label: '日吸烟量平均',
+        key: `${smoke}.smokingInfoDaily`,
+        unit: '支',
+        enable: smokes,
+      },
+      {
+        kind: 'number',
+        label: '开始吸烟年龄',
+        key: `${smoke}.smokingInfoStart`,
+        unit: '岁',
+        enable: smokes,
+      },
+      { kind: 'number', label: '戒烟年龄', key: `${smoke}.smokingInfoCess`, unit: '岁', enable: smokes },
+    ],
+  },
+  {
+    title: '饮酒情况',
+    right: '/drinking',
+    fields: [
+      {
+        kind: 'choice',
+        label: '饮酒频率',
+        key: `${drink}.drkInfoFrq`,
+        options: 'drinkStatus',
+        wide: true,
+        on: {
+          change: clears(
+            NEVER,
+            `${drink}.drkInfoStartDrk`,
+            `${drink}.drkInfoVol`,
+            `${drink}.drkInfoIsAbsYear`,
+            `${drink}.drkInfoIsAbs`,
+            `${drink}.drkInfoAbsAge`,
+            `${drink}.drkInfoTypeDesc`,
+            `${drink}.drkInfoType`,
+          ),
+        },
+      },
+      { kind: 'number', label: '开始饮酒年龄', key: `${drink}.drkInfoStartDrk`, unit: '岁', enable: drinks },
+      { kind: 'number', label: '日均饮酒量', key: `${drink}.drkInfoVol`, unit: '两', enable: drinks },
+      {
+        kind: 'choice',
+        label: '近一年内是否曾醉酒',
+        key: `${drink}.drkInfoIsAbsYear`,
+        options: 'drkInfoIsAbsYear',
+        enable: drinks,
+      },
+      {
+        kind: 'choice',
+        label: '是否戒酒',
+        key: `${drink}.drkInfoIsAbs`,
+        options: 'isNotDrink',
+        enable: drinks,
+        on: { change: clears(STILL_DRINKS, `${drink}.drkInfoAbsAge`) },
+      },
+      {
+        kind: 'number',
+        label: '戒酒年龄',
+        key: `${drink}.drkInfoAbsAge`,
+        unit: '岁',
+        enable: { all: [drinks, { not: { key: `${drink}.drkInfoIsAbs`, is: STILL_DRINKS } }] },
+      },
+      {
+        kind: 'choices',
+        label: '饮酒种类',
+        key: `${drink}.drkInfoType`,
+        options: 'wineTypeList',
+        asList: true,
+        wide: true,
+        remark: {
+          key: `${drink}.drkInfoTypeDesc`,
+          enable: { all: [drinks, { key: `${drink}.drkInfoType`, has: OTHER_DRINK }] },
+        },
+      },
+    ],
+  },
+  {
+    title: '职业病危害因素接触史',
+    right: '/contacthistory',
+    fields: [
+      {
+        kind: 'choice',
+        label: '接触史',
+        key: `${hazards}.factorsExposureHistoryAnyHarm`,
+        options: 'isHarmStatus',
+      },
+      { kind: 'text', label: '工种', key: `${hazards}.typeOfWork` },
+      { kind: 'number', label: '从业时间', key: `${hazards}.workingSeniority`, unit: '年', wide: true },
+      ...hazard('粉尘', 'dust', 'isHarmStatus1'),
+      ...hazard('放射物质', 'radiate', 'isHarmStatus2'),
+      ...hazard('物理因素', 'physicalFactor', 'isHarmStatus3'),
+      ...hazard('化学物质', 'chemicalSubstances', 'isHarmStatus4'),
+      ...hazard('其他', 'others', 'isHarmStatus5'),
+    ],
+  },
+])

@@ -1,0 +1,148 @@
+/** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
+import { lists, texts } from './blank'
+
+/** Codes whose choice means that nothing was found. */
+const normal = <Key extends string>(...keys: Key[]) =>
+  Object.fromEntries(keys.map((key) => [key, '1'])) as Record<Key, string>
+
+const noDisease: readonly string[] = ['1']
+
+/** Stored only once the doctor has filled them in. */
+type Added<Key extends string> = Partial<Record<Key, string>>
+const added = <Key extends string>(): Added<Key> => ({})
+
+/** Nothing that is measured has a value before it is measured. */
+export const blankCheckup = {
+  comData: {
+    comCheck: texts(
+      'temperature',
+      'pulseRate',
+      'waistline',
+      'respiratoryRate',
+      'height',
+      'weight',
+      'bodyMassIndex',
+      'assesDocId',
+      'assesDoc',
+    ),
+    comBloodPressure: texts(
+      'bloodPressureLeft1',
+      'bloodPressureLeft2',
+      'bloodPressureRight1',
+      'bloodPressureRight2',
+    ),
+    comSymptom: { ...lists('symptoms'), otherDesc: '', ...added<'symptomsRemark'>() },
+    comAssessment: { elderSelfAssess: '1', ...texts('elderCognitive', 'elderEmotional', 'elderSelfCare') },
+  },
+  /** How well the resident manages alone. It has an `id` once that was assessed. */
+  oldElderData: {
+    ...texts('id', 'eatingResult', 'eatingScore', 'washResult', 'washScore', 'dressResult', 'dressScore'),
+    ...texts('toiletResult', 'toiletScore', 'activityResult', 'activityScore', 'totalResult'),
+    totolScore: 0,
+    ...texts('assesDoc', 'assesDocId', 'assessTime'),
+  },
+  lifeData: {
+    lifePhysicalExercise: texts('phyExerFrq', 'phyExerTime', 'phyExerStickTime', 'phyExerOtherForm'),
+    lifeEatHabits: texts('eatingHabits'),
+    lifeSmoke: {
+      ...normal('smokingInfoStatus'),
+      ...texts('smokingInfoDaily', 'smokingInfoStart', 'smokingInfoCess'),
+    },
+    lifeDrinkWine: {
+      ...normal('drkInfoFrq'),
+      ...texts('drkInfoVol', 'drkInfoAbsAge', 'drkInfoIsAbs', 'drkInfoIsAbsYear', 'drkInfoType'),
+      ...texts('drkInfoTypeDesc'),
+      ...added<'drkInfoStartDrk'>(),
+    },
+    lifeOde: {
+      ...normal('factorsExposureHistoryAnyHarm'),
+      ...texts('typeOfWork', 'workingSeniority', 'dust', 'dustMeasures', 'dustMeasuresExplain'),
+      ...texts('radiate', 'radiateMeasures', 'physicalFactor', 'physicalFactorMeasures'),
+      ...texts('chemicalSubstances', 'chemicalSubstancesMeasures', 'others', 'othersMeasures'),
+      ...added<
+        | 'radiateMeasuresExplain'
+        | 'physicalFactorMeasuresExplain'
+        | 'chemicalSubstancesMeasuresExplain'
+        | 'othersMeasuresExplain'
+      >(),
+    },
+  },
+  peData: {
+    peOrgan: {
+      ...normal('organFuncOralLip', 'organFuncOralPharynx', 'hearing', 'motorFunc'),
+      ...texts('toothType'),
+      ...texts('toothLackLeftTop', 'toothLackRightTop', 'toothLackLeftBottom', 'toothLackRightBottom'),
+      ...texts(
+        'toothCariesLeftTop',
+        'toothCariesRightTop',
+        'toothCariesLeftBottom',
+        'toothCariesRightBottom',
+      ),
+      ...texts('toothFalseLeftTop', 'toothFalseRightTop', 'toothFalseLeftBottom', 'toothFalseRightBottom'),
+      // The third of them is the left eye's corrected vision, whatever its name says.
+      ...texts('lelfEyeVision', 'rigthEyeVision', 'smokingInfoCess', 'rigthEyeVisionCor'),
+      ...texts('fundus', 'abFundusDescr'),
+      ...normal('skin', 'sclera', 'lymphNode'),
+      ...texts('abSkinDescr', 'abScleralDescr', 'abLymphNodeDecr'),
+    },
+    peLungs: {
+      ...normal('lungBarrelChst', 'lungRespiratorySds', 'lungRalph'),
+      ...texts('lungRespiratoryDescr', 'lungRalphDescr'),
+    },
+    peHeart: { ...normal('heartRhythm', 'heartMurmur'), ...texts('heartRate', 'heartMurmurDescr') },
+    peAbdomen: {
+      ...normal('abdominalTenderness', 'abdominalMass', 'abdominalHepatomegaly', 'abdominalSplen'),
+      ...normal('abdominalMbVoice', 'edemaLoLimb'),
+      ...texts('abdominalTendernessAbdescr', 'abdominalMassAbdescr', 'abdominalHepatomegalyAbdescr'),
+      ...texts('abdominalDescr', 'abdominalMbVoiceDescr', 'dorPedisArteryPuls', 'analExam', 'anusAbDescr'),
+      ...texts('gynMagland', 'gynMaglandDescr', 'gynVulva', 'gynVulvaAbDescr', 'gynVagina'),
+      ...texts('gynVaginaAbDescr', 'gynCervix', 'gynCervixAbDescr', 'gynUterineBd', 'gynUterineBdAbdescr'),
+      ...texts('gynAnnex', 'gynAnnexAbdescr', 'phyExamOther'),
+    },
+  },
+  treatmentData: {
+    treatmentHistorys: ['1', '2'].map((hospType) => ({
+      id: '',
+      hospType,
+      ...texts('bedTime', 'withdrDate', 'reason', 'institDeprt', 'medicRecrdNum'),
+    })),
+    treatmentMadications: [
+      texts(
+        'id',
+        'drugName',
+        'usages',
+        'comsmpt',
+        'medicFreque',
+        'unit',
+        'medicTime',
+        'medicTimeUnit',
+        'medicCompli',
+      ),
+    ],
+    treatmentPreventions: [texts('id', 'vaccName', 'inculatDate', 'inculatInstit')],
+  },
+  healthy: {
+    cerebrovascularDisease: noDisease,
+    kidneyDisease: noDisease,
+    heartDisease: noDisease,
+    vascularDisease: noDisease,
+    eyeDisease: noDisease,
+    chronicDisease: ['7'] as readonly string[],
+    ...normal('otherNeurologicalDisease', 'otherSystemicDiseases'),
+    ...texts('cerebrovascularDiseaseCode', 'kidneyDiseaseCode', 'heartDiseaseCode', 'vascularDiseaseCode'),
+    ...texts('eyeDiseaseCode', 'chronicDiseaseCode', 'otherNeurologicalDiseaseCode'),
+    ...texts('otherSystemicDiseasesCode'),
+  },
+  healthEvaluation: {
+    ...normal('hlthAssmt'),
+    cerebrovascularDiseaseDesc: [''] as readonly string[],
+    ...lists('healthGuide'),
+    riskControl: ['3', '4'] as readonly string[],
+    ...texts('descr1', 'descr2', 'descr3', 'descr'),
+  },
+}
+
+export type Checkup = typeof blankCheckup
+export type CheckupSection = keyof Checkup
+
+export const checkupSections = Object.keys(blankCheckup) as CheckupSection[]

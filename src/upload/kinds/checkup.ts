@@ -1,0 +1,55 @@
+import { uploadHealthDataOnce } from '@/api/endpoints'
+import { isRecord } from '@/common/values'
+import { checkupSections } from '@/records/checkup'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
+import { pairByPosition } from '../answers/pairing'
+import type { UploadKind } from '../types'
+
+/** Parts of the sections in which the server wants several choices as one text. */
+const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
+const LISTS = new Set([
+  'healthGuide',
+  'riskControl',
+  ...['cerebrovascular', 'eye', 'chronic', 'heart', 'kidney', 'vascular'].map((organ) => `${organ}Disease`),
+])
+
+const joined = (record: StoredRecord, joins: (key: string) => boolean): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(record).map(([key, value]) => {
+      if (Array.isArray(value) && joins(key)) return [key, value.join()]
+      return [key, isRecord(value) && WITH_CHOICES.includes(key) ? joined(value, () => true) : value]
+    }),
+  )
+
+/** Who uploads it has assessed it, as far as the server knows. */
+function withAssessor(section: StoredRecord): StoredRecord {
+  const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
+  if (!isRecord(section.comCheck)) return section
+  return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
+}
+
+function toItem(row: StoredRecord): StoredRecord {
+  const sections = checkupSections.map((name) => {
+    const section = readRecord(row[name])
+    return [name, section ? withAssessor(joined(section, (key) => LISTS.has(key))) : null]
+  })
+  return { ...row, ...Object.fromEntries(sections) }
+}
+
+export const checkup: UploadKind = {
+  send: uploadHealthDataOnce,
+  list: 'pushDatas',
+  beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
+  toItem,
+  keyOf: () => undefined,
+  pair: pairByPosition,
+  ifUnanswered: 'send-again',
+  // Only "0" says that the record is there.
+  readResult: (result) =>
+    ['0', '1'].includes(String(result.code))
+      ? result
+      : { ...result, code: '1', failMsg: result.failMsg || '服务器没有说明结果，请核对后重新上传' },
+  takeOver: ({ barcodeNum }) => (barcodeNum ? { barcodeNum } : {}),
+  words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
+}
