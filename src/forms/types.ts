@@ -101,7 +101,7 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
 /** A text in the doctor's own words beside a choice. */
 export interface Remark<K extends string = string> {
   key: K
-  /** It can be written only then. */
+  /** There is room for it only then, or while it says something. */
   enable?: Condition<K>
   placeholder?: string
 }

@@ -8,7 +8,7 @@ const abdomen = 'peData.peAbdomen'
 
 const NO_FINDING = '1'
 
-/** What was found, and mostly a description of it. */
+/** What was found, and a description unless all is well. */
 const finding = (
   label: string,
   key: CheckupKey,
@@ -19,20 +19,7 @@ const finding = (
   label,
   key,
   options,
-  ...(description && { remark: { key: description } }),
-})
-
-/** Described only when something was found. */
-const gynaecological = (
-  label: string,
-  name: 'gynVulva' | 'gynVagina' | 'gynCervix' | 'gynUterineBd' | 'gynAnnex',
-  description: CheckupKey,
-): CheckupField => ({
-  kind: 'choice',
-  label: `妇科 ${label}`,
-  key: `${abdomen}.${name}`,
-  options: 'isYichang',
-  remark: { key: description, enable: { not: { key: `${abdomen}.${name}`, is: NO_FINDING } } },
+  ...(description && { remark: { key: description, enable: { not: { key, is: NO_FINDING } } } }),
 })
 
 export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
@@ -135,11 +122,11 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
         remark: { key: `${abdomen}.gynMaglandDescr` },
         wide: true,
       },
-      gynaecological('外阴', 'gynVulva', `${abdomen}.gynVulvaAbDescr`),
-      gynaecological('阴道', 'gynVagina', `${abdomen}.gynVaginaAbDescr`),
-      gynaecological('宫颈', 'gynCervix', `${abdomen}.gynCervixAbDescr`),
-      gynaecological('宫体', 'gynUterineBd', `${abdomen}.gynUterineBdAbdescr`),
-      gynaecological('附件', 'gynAnnex', `${abdomen}.gynAnnexAbdescr`),
+      finding('妇科 外阴', `${abdomen}.gynVulva`, 'isYichang', `${abdomen}.gynVulvaAbDescr`),
+      finding('妇科 阴道', `${abdomen}.gynVagina`, 'isYichang', `${abdomen}.gynVaginaAbDescr`),
+      finding('妇科 宫颈', `${abdomen}.gynCervix`, 'isYichang', `${abdomen}.gynCervixAbDescr`),
+      finding('妇科 宫体', `${abdomen}.gynUterineBd`, 'isYichang', `${abdomen}.gynUterineBdAbdescr`),
+      finding('妇科 附件', `${abdomen}.gynAnnex`, 'isYichang', `${abdomen}.gynAnnexAbdescr`),
     ],
   },
   {
