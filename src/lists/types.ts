@@ -1,5 +1,7 @@
 /** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
 import type { Component } from 'vue'
+import type { TableName } from '@/database/schema'
+import type { HandedOver } from '@/navigation/shared-state'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 
@@ -114,7 +116,11 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Rows that don't offer one of these buttons, by its key. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Offers a glance at the resident's last check-up and constitution record. */
-  hasCheckups?: boolean
+  checkups?: {
+    /** Holds the rows, one of which a new check-up begins with. */
+    table: TableName
+    type: HandedOver['type']
+  }
   /** Rows can be ticked, for the buttons of the tool bar. */
   ticks?: {
     accepts?: (row: Row) => boolean

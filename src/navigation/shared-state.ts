@@ -2,11 +2,17 @@
 import { shallowReactive } from 'vue'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 
+/** An archive or a follow-up, from which a check-up begins. */
+export interface HandedOver {
+  type: 'profile' | 'suifang'
+  data: Record<string, unknown>
+}
+
 interface NavigationState {
   /** The home page's cards, as far as the account may open them. */
   navMenuList: readonly MenuModule[]
-  /** Handed to a check-up page just before it is opened: an archive or a follow-up. */
-  navData?: { type: 'profile' | 'suifang'; data: Record<string, unknown> }
+  /** Handed to a check-up page just before it is opened. */
+  navData?: HandedOver
   /** Where the doctor goes once the open record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }
 }

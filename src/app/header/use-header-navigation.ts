@@ -78,7 +78,9 @@ export function useHeaderNavigation() {
 
   async function follow(target: MenuEntry | 'home', click: TrackedClick): Promise<void> {
     try {
-      if (target !== 'home' && record.value) return await switchRecord(record.value, target, click)
+      // Modules without a way between a resident's records lead to their pages from a record, too.
+      if (target !== 'home' && target.routeKey && record.value)
+        return await switchRecord(record.value, target, click)
       if (!(await mayFollow(click))) return
       if (target === 'home') {
         app.clearActiveMenuList()

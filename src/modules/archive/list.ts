@@ -58,7 +58,7 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
     handleDel: (row) => deleteRecords({ table: 'profile', row, question: deletionOf(row, '的个人档案') }),
     ...(findPage(contractPage) && { goPersonSign }),
   },
-  hasCheckups: true,
+  checkups: { table: 'profile', type: 'profile' },
   ticks: {
     accepts: ({ form: { compeleteRate } }) =>
       isBlank(compeleteRate) || Number.parseInt(String(compeleteRate), 10) === 100,

@@ -85,13 +85,12 @@ const blankDrug = Object.fromEntries(
 
 function fromVisit({ type, data }: StoredRecord): FormRecord {
   const visit = readRecord(data) ?? {}
-  const source = FROM_VISIT[Number(type)]
-  if (!source) return {}
-  const drugs = recordsOf(visit[source.drugs])
+  const { values = {}, drugs: list = '' } = FROM_VISIT[Number(type)] ?? {}
+  const drugs = recordsOf(visit[list])
   return {
     certNumId: text(visit.certNumId),
     residentName: text(visit.residentName),
-    ...Object.fromEntries(Object.entries(source.values).map(([key, name]) => [key, text(visit[name])])),
+    ...Object.fromEntries(Object.entries(values).map(([key, name]) => [key, text(visit[name])])),
     ...(drugs.length && {
       'treatmentData.treatmentMadications': drugs.map(({ drugName }) => ({ ...blankDrug, drugName })),
     }),

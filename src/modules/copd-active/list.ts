@@ -35,7 +35,7 @@ export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
     column.title === '状态' ? { ...column, cell: UploadStatusCell } : column,
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
-  hasCheckups: false,
+  checkups: undefined,
   ticks: {},
   emptyHint: '新建的主动随访会出现在这里',
 }

@@ -1,8 +1,7 @@
 /** Where the records of a kind wait for their upload: a table, or a list in storage. */
 import { businessTables } from '@/database/business-tables'
-import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { model } from '@/database/schema'
-import { type RecordKind, recordKinds } from '@/records/kinds'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from '../types'
 import { listInStorage } from './list-in-storage'

@@ -83,7 +83,7 @@ export function visitList({
       }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
-    hasCheckups: true,
+    checkups: { table, type: 'suifang' },
     ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
     upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
     emptyHint: '请先同步数据，或新建一条随访',

@@ -1,0 +1,58 @@
+import type { Page } from '@playwright/test'
+import { expect, openApp, phone, test } from './support/app'
+import { logIn, synchronise } from './support/login'
+
+test.use(phone)
+
+const top = (page: Page) => page.locator('main').last()
+const field = (page: Page, label: string) => top(page).getByRole('group', { name: label, exact: true })
+
+test('one resident is examined after the other, and each check-up reaches the server', async ({
+  page,
+  sample,
+}) => {
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案'])
+  await logIn(page, sample)
+  await page.getByRole('button', { name: '体检', exact: true }).tap()
+
+  async function examine(position: number, height: string) {
+    await field(page, '居民姓名').getByRole('combobox').tap()
+    await page.getByRole('option').nth(position).tap()
+    await expect(field(page, '身份证号码').getByRole('combobox')).not.toHaveValue('')
+    const values = { 体温: '36.6', 呼吸频率: '18', 身高: height, 体重: '65', 腰围: '80' }
+    for (const [label, value] of Object.entries(values))
+      await field(page, label).getByRole('textbox').fill(value)
+    await top(page).getByRole('radio', { name: '生活方式' }).tap()
+    await field(page, '吸烟状况').getByRole('radio', { name: '吸烟', exact: true }).tap()
+    return field(page, '居民姓名').getByRole('combobox').inputValue()
+  }
+
+  const first = await examine(0, '17')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await expect(field(page, '身高').getByRole('alert')).toHaveText('身高要在80-220之间')
+  await field(page, '身高').getByRole('textbox').fill('170')
+  await expect(field(page, '体质指数(BMI)').getByRole('textbox')).toHaveValue('22.49')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+
+  // Nothing of the first one is left for the second.
+  await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
+  await expect(field(page, '体温').getByRole('textbox')).toHaveValue('')
+  const second = await examine(1, '160')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
+
+  await page.getByRole('button', { name: '体检列表' }).tap()
+  const rows = top(page).getByRole('row').filter({ hasText: '体检日期' })
+  await expect(rows.locator('strong')).toHaveText([second, first])
+  await rows.nth(1).getByRole('button', { name: /^编辑/ }).tap()
+  await expect(field(page, '身高').getByRole('textbox')).toHaveValue('170')
+  await field(page, '脉率').getByRole('textbox').fill('72')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await top(page).getByRole('checkbox', { name: '全选' }).tap()
+  await top(page).getByRole('button', { name: '批量上传' }).tap()
+  await expect(rows.filter({ hasText: '已上传' })).toHaveCount(2)
+  const reply = await page.request.get(`${sample.url}/__records?kind=checkup`)
+  const stored: { comData: { comCheck: { height: string } } }[] = await reply.json()
+  expect(stored.map(({ comData }) => comData.comCheck.height).sort()).toEqual(['160', '170'])
+})
