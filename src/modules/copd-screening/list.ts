@@ -37,7 +37,7 @@ export const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
     handleEdit: handleEdit!,
     handleDel: handleDel!,
   },
-  hasCheckups: false,
+  checkups: undefined,
   ticks: {},
   emptyHint: '请新建一份筛查问卷',
 }
