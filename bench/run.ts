@@ -63,4 +63,5 @@ console.table({
   [`first synchronisation, ${download.rows} records`]: row(download.first, insertsOf(download.rows)),
   'longest wait for a tap meanwhile': row(download.longestWait),
   'a synchronisation that changes nothing': row(download.again, insertsOf(download.rows)),
+  'the answers to its requests alone': row(download.answers),
 })

@@ -2,14 +2,31 @@
  * A new device's first synchronisation, with 5,000 residents and 50,000 visits, and one that changes nothing: from the
  * tap to its end.
  */
-import { type BrowserContext, expect } from '@playwright/test'
-import { startSample } from '../sample/main'
+import { type BrowserContext, expect, type Request } from '@playwright/test'
 import { startHost } from '../server/host'
+import { startServer } from './server'
 
 const TIMEOUT_MS = 600_000
+/** As many as the application sends: two for each kind of records. */
+const REQUESTS_AT_ONCE = 10
+
+/** The same requests without the application: no synchronisation can be quicker than the server's answers. */
+async function measureAnswers(requests: readonly Request[]): Promise<number> {
+  const started = performance.now()
+  const left = requests.map((request) => ({
+    url: new URL(request.url()).searchParams.get('to')!,
+    body: request.postData(),
+  }))
+  const ask = async () => {
+    for (let next = left.shift(); next; next = left.shift())
+      await (await fetch(next.url, { method: 'POST', body: next.body })).arrayBuffer()
+  }
+  await Promise.all(Array.from({ length: REQUESTS_AT_ONCE }, ask))
+  return performance.now() - started
+}
 
 export async function measureSynchronisation(context: BrowserContext, folder: string) {
-  const sample = await startSample({ port: 0, size: 'large' })
+  const sample = await startServer()
   const addresses = { platform: sample.url }
   const host = await startHost({ folder, port: 0, allowedOrigins: [sample.url], addresses })
   const page = await context.newPage()
@@ -43,10 +60,21 @@ export async function measureSynchronisation(context: BrowserContext, folder: st
   const { longest } = await wait.jsonValue()
   const saved = await page.locator('dt:text-is("保存成功:") + dd').allTextContents()
 
+  const requests: Request[] = []
+  page.on('request', (request) => {
+    if (request.url().includes('/relay?')) requests.push(request)
+  })
   const again = await synchronise()
+  const answers = await measureAnswers(requests)
 
   await page.close()
   await host.close()
-  await sample.close()
-  return { first, again, longestWait: longest, rows: saved.reduce((sum, rows) => sum + Number(rows), 0) }
+  sample.close()
+  return {
+    first,
+    again,
+    answers,
+    longestWait: longest,
+    rows: saved.reduce((sum, rows) => sum + Number(rows), 0),
+  }
 }

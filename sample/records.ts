@@ -28,6 +28,8 @@ export class Records {
   /** Devices may still know identifiers that an earlier run gave: this one gives others. */
   private readonly started = Date.now()
   private received = 0
+  /** Devices ask for a kind page by page, and gathering it takes longer than writing a page. */
+  private gathered: Partial<Record<Kind, { hasTwins: boolean; entries: Entry[] }>> = {}
   /** Whether `isTwin` records are there. */
   hasTwins = false
 
@@ -42,7 +44,12 @@ export class Records {
 
   /** In the order in which they came. */
   all(kind: Kind): Entry[] {
-    return [...this.kinds[kind].values()].filter(({ isTwin }) => !isTwin || this.hasTwins)
+    const { hasTwins } = this
+    const known = this.gathered[kind]
+    if (known?.hasTwins === hasTwins) return known.entries
+    const entries = [...this.kinds[kind].values()].filter(({ isTwin }) => !isTwin || hasTwins)
+    this.gathered[kind] = { hasTwins, entries }
+    return entries
   }
 
   get(kind: Kind, id: string): Entry | undefined {
@@ -61,6 +68,7 @@ export class Records {
   }
 
   put(kind: Kind, id: string, certNumId: string, record: Form): void {
+    delete this.gathered[kind]
     this.kinds[kind].set(id, { id, certNumId, read: () => record })
   }
 
