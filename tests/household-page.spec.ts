@@ -101,13 +101,13 @@ test('the visits that a member still needs open one after another', async ({ pag
   const run = popup(page, '选择随访类型')
   await run.getByRole('button', { name: '全部随访' }).tap()
 
-  for (const visit of ['高血压', '糖尿病']) {
+  for (const visit of ['高血压', '糖尿病', '慢阻肺']) {
     await expect(page).toHaveTitle(new RegExp(`${visit}随访`))
     // The choice waits on the household's page.
     await expect(run).toBeHidden()
     await top(page).getByRole('group', { name: '随访日期', exact: true }).waitFor()
     await page.goBack()
   }
-  await expect(run.getByRole('status')).toContainText('0/2')
+  await expect(run.getByRole('status')).toContainText('0/3')
   await expect(run.getByRole('button', { name: '全部随访' })).toBeEnabled()
 })

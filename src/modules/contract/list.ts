@@ -1,7 +1,7 @@
 /** The contracts of single residents. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
-import PersonCell from '@/lists/cells/ResidentCell.vue'
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
 import { readPage, type WithForm } from '@/lists/query/page-query'
@@ -72,7 +72,7 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
   },
   countText: (total) => `共 ${total} 份签约`,
   columns: [
-    { title: '姓名', cell: PersonCell, card: 'left' },
+    { title: '姓名', cell: ResidentCell, card: 'left' },
     { title: '操作时间', cell: SavedTimeCell, onDemand: true },
     { title: '签约', cell: ContractCell },
   ],
