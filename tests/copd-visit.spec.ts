@@ -40,6 +40,14 @@ test('a resident’s first visit is made from another one, with the lungs before
   await expect(field(page, 'CAT评估测试').getByRole('status')).toHaveText(/总分：\s*18\s*中等影响\s*中度/)
   await field(page, 'mMRC呼吸困难评估').getByRole('radio', { name: /^0级/ }).tap()
 
+  // What is being written waits while the doctor looks at a tab beside it.
+  const tab = (name: string) => top(page).getByRole('radio', { name, exact: true })
+  await tab('主动随访').tap()
+  await expect(tab('主动随访')).toBeChecked()
+  await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(certNumId)
+  await tab('常规随访').tap()
+  await expect(field(page, 'CAT评估测试').getByRole('status')).toContainText('18')
+
   const panel = top(page).getByRole('region', { name: '慢阻肺设备' })
   await panel.getByRole('button', { name: '查找设备' }).tap()
   await expect(panel.getByText('已连接', { exact: true })).toBeVisible()

@@ -2,7 +2,7 @@ import { afterEach, expect, it } from 'vitest'
 import { partten } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
 import type { FormRecord } from '@/forms/types'
-import { DmToCopd, DmToHbp, HbpToCopd, HbpToDm } from './conversions'
+import { CopdToDm, DmToCopd, DmToHbp, HbpToCopd, HbpToDm } from './conversions'
 
 const { sfBadList } = partten
 afterEach(() => {
@@ -30,6 +30,12 @@ it.each<[string, typeof DmToHbp, FormRecord, FormRecord]>([
     DmToCopd,
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
+  ],
+  [
+    'keeps what COPD and diabetes have in common',
+    CopdToDm,
+    { bloodPressure: '132', height: '170', cat: 12 },
+    { bloodPressure: '132', height: '170' },
   ],
 ])('%s', (_, convert, record, result) => {
   expect(convert(record, {})).toEqual(result)

@@ -93,5 +93,11 @@ export const DmToHbp = conversion(TO_HYPERTENSION, DIABETES_DRUGS, HYPERTENSION_
 export const HbpToDm = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, DIABETES_DRUGS)
 export const HbpToCopd = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, COPD_DRUGS)
 
-export const DmToCopd = (record: FormRecord, settings: Settings): FormRecord =>
-  HbpToCopd(DmToHbp(record, settings), settings)
+/** Diabetes and COPD share their keys, but not all of what they ask. */
+const throughHypertension =
+  (convert: typeof HbpToDm) =>
+  (record: FormRecord, settings: Settings): FormRecord =>
+    convert(DmToHbp(record, settings), settings)
+
+export const CopdToDm = throughHypertension(HbpToDm)
+export const DmToCopd = throughHypertension(HbpToCopd)

@@ -1,13 +1,15 @@
 /** What a diabetes follow-up is, for the page that records visits of all kinds. */
 
 import { followUp2, tnbItemData } from '@/records/diabetes'
-import { HbpToDm } from '@/visits/conversions'
+import { CopdToDm, HbpToDm } from '@/visits/conversions'
 import { bodyMassIndex } from '@/visits/form/body-mass'
-import type { VisitKind } from '@/visits/kind'
+import { type VisitKind, visitSource } from '@/visits/kind'
 import { recentSigns } from '@/visits/last-signs'
 import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
 import { diabetesImport } from './import'
+
+const COPD = String(visitSource('copd').type)
 
 export const diabetesVisit: VisitKind = {
   ...diabetesImport,
@@ -20,7 +22,7 @@ export const diabetesVisit: VisitKind = {
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
   notesUnit: true,
   signature: 'residentSignaImg',
-  convert: HbpToDm,
+  convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {
     const { height = '', weight = '', bodyMassIndex: known = '' } = recentSigns(certNumId)

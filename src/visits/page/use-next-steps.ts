@@ -56,15 +56,19 @@ export function useNextSteps(
   /** To a tab beside this one, for the same resident. */
   function goBeside(address: string): void {
     const record = history.written()
+    const { residentName, certNumId: resident } = record
+    const goOn = () =>
+      void $goLevel2(address, String(resident ?? ''), 'redirectTo', {
+        type: 'create',
+        certNumId: resident,
+        residentName,
+      })
+    // Nobody's visit would be found again.
+    if (!resident) return void leave(goOn)
     keepDraft(kind, { open: open.value, record })
     // Nobody has to decide about what waits there.
     captureSnapshot()
-    const { residentName, certNumId: resident } = record
-    void $goLevel2(address, String(resident ?? ''), 'redirectTo', {
-      type: 'create',
-      certNumId: resident,
-      residentName,
-    })
+    goOn()
   }
 
   return {
