@@ -11,6 +11,10 @@
  *   these three tell besides their readings.
  *
  * News travels as events (`events.ts`), commands are function calls.
+ *
+ * Inside, `link/` has what every kind shares: holding one link (`driver.ts`), finding the device again
+ * (`reconnect.ts`) and saying how it is. A kind adds what its bytes mean (`frames.ts`) and where to listen for them
+ * (`driver.ts`), and a line in `kinds.ts`. `report.ts` sorts out what a device hands over late or twice.
  */
 
 /* ---- bound devices ----------------------------------------------------------------------------------- */
