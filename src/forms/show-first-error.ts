@@ -6,7 +6,9 @@ export async function showFirstError(page: ParentNode | undefined): Promise<void
   await new Promise((resolve) => setTimeout(resolve))
   await scrollToError(page, '.wrong')
   const field = page?.querySelector('.wrong')
-  const boxes = [...(field?.querySelectorAll<HTMLInputElement>('input.box:not([readonly])') ?? [])]
-  const box = boxes.find(({ value }) => !value) ?? boxes[0]
+  const typed = '.box:is(input, textarea):not([readonly])'
+  const boxes = [...(field?.querySelectorAll<HTMLInputElement>(typed) ?? [])]
+  const chosen = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
+  const box = boxes.find(({ value }) => !value) ?? boxes[0] ?? chosen
   box?.focus({ preventScroll: true })
 }

@@ -2,6 +2,8 @@
 import { type ComputedRef, computed, type InjectionKey, inject, provide } from 'vue'
 
 export interface FieldMarks {
+  /** For whoever comes to the box by key, past the label. */
+  'aria-label'?: string
   'aria-required'?: true
   'aria-invalid'?: true
   'aria-describedby'?: string
