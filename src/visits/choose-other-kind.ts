@@ -2,30 +2,38 @@ import { $toast } from '@/common/toast'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { findArchive, hasDisease } from '@/records/archive'
-import { recordKinds } from '@/records/kinds'
-import type { DiseaseVisit } from './kind'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { type DiseaseVisit, type VisitName, visitSource } from './kind'
 
-/** Those that have a page. */
-export const openKinds = (names: readonly DiseaseVisit[]) =>
-  names.map((name) => recordKinds[name]).filter(({ page }) => findPage(page))
+const isDiseaseVisit = (name: RecordKindName): name is DiseaseVisit => {
+  const { type, disease, routeKey }: RecordKind = recordKinds[name]
+  return type !== undefined && disease !== undefined && routeKey !== undefined
+}
+const diseaseVisits = (Object.keys(recordKinds) as RecordKindName[]).filter(isDiseaseVisit)
+
+/** The routine visits for other diseases, into which one of this kind can be turned. */
+export const otherKinds = (name: VisitName) =>
+  diseaseVisits
+    .map((one) => recordKinds[one])
+    .filter(({ page, disease }) => findPage(page) && disease !== visitSource(name).disease)
 
 /**
  * Lets the doctor choose what a visit is turned into, among the kinds whose disease the resident has. `none` is said
  * when there are none.
  */
 export async function chooseOtherKind(
-  names: readonly DiseaseVisit[],
+  name: VisitName,
   certNumId: string,
   none: string,
-): Promise<ReturnType<typeof openKinds>[number] | undefined> {
+): Promise<ReturnType<typeof otherKinds>[number] | undefined> {
   const waiting = platform.feedback.wait('加载中...')
   const found = await findArchive(certNumId).finally(waiting.close)
   if (!found) return void $toast('查找不到该居民信息')
   const { archive } = found
   if (!archive) return void $toast('数据解析失败')
-  const offers = openKinds(names).filter(({ disease }) =>
+  const offers = otherKinds(name).filter(({ disease }) =>
     hasDisease(archive.basicInfoHistoryList, disease.code),
   )
   if (!offers.length) return void $toast(none)
-  return offers[await platform.feedback.choose(offers.map(({ name }) => name))]
+  return offers[await platform.feedback.choose(offers.map((kind) => kind.name))]
 }

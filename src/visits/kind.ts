@@ -78,8 +78,9 @@ export interface VisitKind extends ImportSource {
     /** What the archive takes from the visit. */
     fromVisit: readonly MapRow[]
   }
-  /** Kinds that a visit can be turned into, for residents who have the disease. */
-  turnsInto: readonly DiseaseVisit[]
-  /** Said when the resident has none of these diseases. */
-  turnsIntoNothing: string
+  /**
+   * Said when the resident has no other disease for which a visit could be turned into one. Left out for kinds that
+   * can't be turned into another.
+   */
+  turnsIntoNothing?: string
 }

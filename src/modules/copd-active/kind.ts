@@ -34,7 +34,6 @@ export const copdActiveVisit: VisitKind = {
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
   },
-  turnsInto: ['hypertension', 'diabetes'],
   turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
   /** Codes and reasons mean something else in visits of other kinds. */
   handsOver: ({ residentName, certNumId, specPopClass, followupDate, visitWay, flupDoc, flupDocId }) => ({

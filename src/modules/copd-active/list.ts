@@ -14,7 +14,6 @@ const common = visitList({
   name: 'copdActive',
   filterStorageKey: 'copd_active_filters',
   opens: { copdActiveVisit: copdActive.page },
-  turnsInto: [],
 })
 
 const visited = options('随访情况', { value: '1', text: '已随访' }, { value: '2', text: '未随访' })

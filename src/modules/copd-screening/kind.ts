@@ -39,6 +39,4 @@ export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
       lastTime: Date.now(),
     }
   },
-  turnsInto: [],
-  turnsIntoNothing: '',
 })

@@ -14,7 +14,6 @@ const { page } = recordKinds.copdScreening
 const common = visitList({
   name: 'copdScreening',
   opens: { 'copd-screening-form': page },
-  turnsInto: [],
 })
 const { handleEdit, handleDel } = common.actions
 

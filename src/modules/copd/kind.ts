@@ -39,6 +39,5 @@ export const copdVisit: VisitKind = {
       ['flupDocId', 'manaDoctorId'],
     ],
   },
-  turnsInto: ['hypertension', 'diabetes'],
   turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
 }

@@ -12,7 +12,6 @@ const common = visitList({
   name: 'copd',
   filterStorageKey: 'copd_follow_filters',
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: copd.page },
-  turnsInto: ['hypertension', 'diabetes'],
 })
 
 export const copdList: ListConfig<VisitRow, VisitFilters> = {

@@ -46,6 +46,5 @@ export const diabetesVisit: VisitKind = {
       ['flupDocId', 'manaDoctorId'],
     ],
   },
-  turnsInto: ['hypertension', 'copd'],
   turnsIntoNothing: '居民没有高血压或慢阻肺，无法转换',
 }

@@ -8,5 +8,4 @@ export const diabetesList = visitList({
     diabetesDiagnose: `${recordKinds.diabetesArchive.page}?type=create`,
     diabetesVisit: recordKinds.diabetes.page,
   },
-  turnsInto: ['hypertension', 'copd'],
 })

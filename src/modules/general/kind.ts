@@ -21,6 +21,5 @@ export const generalVisit: VisitKind = {
   measured: [],
   signature: 'residentSigna',
   datesNewcomers: true,
-  turnsInto: ['hypertension', 'diabetes', 'copd'],
   turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',
 }

@@ -13,7 +13,6 @@ const common = visitList({
   name: 'general',
   filterStorageKey: 'common_follow_filters',
   opens: { commonVisit: recordKinds.general.page },
-  turnsInto: ['hypertension', 'diabetes', 'copd'],
 })
 
 export const generalList: ListConfig<GeneralRow, typeof generalFilters> = {

@@ -33,6 +33,5 @@ export const hypertensionVisit: VisitKind = {
     }),
     fromVisit: ['residentName', 'systolicPress', 'diastolicPress', 'height', 'weight', 'bodyMassIndex'],
   },
-  turnsInto: ['diabetes', 'copd'],
   turnsIntoNothing: '居民没有糖尿病或慢阻肺，无法转换',
 }

@@ -8,5 +8,4 @@ export const hypertensionList = visitList({
     heightDiagnose: `${recordKinds.hypertensionArchive.page}?type=create`,
     heightVisit: recordKinds.hypertension.page,
   },
-  turnsInto: ['diabetes', 'copd'],
 })

@@ -6,7 +6,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
-import type { DiseaseVisit, VisitSource } from '../kind'
+import { type VisitName, visitSource } from '../kind'
 import type { VisitRow } from './read-visits'
 
 export const FAMILY_PAGE = recordKinds.household.page
@@ -15,12 +15,9 @@ export const goToVisit = (kind: RecordKind, type: 'create' | 'edit', { id, certN
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
 /** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
-export async function handleSwitch(
-  { table, type }: VisitSource,
-  turnsInto: readonly DiseaseVisit[],
-  { id, certNumId }: VisitRow,
-) {
-  const chosen = await chooseOtherKind(turnsInto, certNumId ?? '', '居民没有其他可转换的疾病随访')
+export async function handleSwitch(name: VisitName, { id, certNumId }: VisitRow) {
+  const { table, type } = visitSource(name)
+  const chosen = await chooseOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!chosen) return
   const condition = `id = ? AND ${notDeletedCondition()}`
   const [visit] = await findModel<{ data: string }>(table, condition, [id])

@@ -8,8 +8,8 @@ import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { type UploadKindName, uploadKind } from '@/upload/upload'
-import { openKinds } from '../choose-other-kind'
-import { type DiseaseVisit, type VisitName, visitSource } from '../kind'
+import { otherKinds } from '../choose-other-kind'
+import { type VisitName, visitSource } from '../kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
 import { isComplete, readVisits, type VisitRow } from './read-visits'
@@ -22,8 +22,6 @@ interface VisitList {
   filterStorageKey?: string
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
-  /** What a visit can be turned into, for residents who have the disease. */
-  turnsInto: readonly DiseaseVisit[]
 }
 
 const whereThereIsAPage = (opens: VisitList['opens']) =>
@@ -33,12 +31,7 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
       .map(([key, address]) => [key, () => $goLevel2(address)]),
   )
 
-export function visitList({
-  name,
-  filterStorageKey,
-  opens,
-  turnsInto,
-}: VisitList): ListConfig<VisitRow, VisitFilters> {
+export function visitList({ name, filterStorageKey, opens }: VisitList): ListConfig<VisitRow, VisitFilters> {
   const kind = visitSource(name)
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }
@@ -78,8 +71,8 @@ export function visitList({
       handleCreate: (row) => goToVisit(kind, 'create', row),
       handleEdit: (row) => goToVisit(kind, 'edit', row),
       handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
-      ...(openKinds(turnsInto).length > 0 && {
-        handleSwitch: (row) => handleSwitch(kind, turnsInto, row),
+      ...(otherKinds(name).length > 0 && {
+        handleSwitch: (row) => handleSwitch(name, row),
       }),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },

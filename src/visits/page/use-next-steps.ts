@@ -4,7 +4,7 @@ import { $toast } from '@/common/toast'
 import type { useRecordPage } from '@/forms/use-record-page'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
-import { chooseOtherKind, openKinds } from '../choose-other-kind'
+import { chooseOtherKind, otherKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
 import { keepDraft } from './draft'
 import { openSpecialArchive } from './special-archive'
@@ -35,7 +35,7 @@ export function useNextSteps(
 
   /** Hands the form to the page of another kind, which makes a visit of its own from it. */
   async function switchFormData(): Promise<void> {
-    const chosen = await chooseOtherKind(kind.turnsInto, certNumId(), kind.turnsIntoNothing)
+    const chosen = await chooseOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
     if (!chosen) return
     const goOn = () => {
       const record = kind.handsOver?.(form.record) ?? form.record
@@ -75,6 +75,6 @@ export function useNextSteps(
     createArchive,
     goBeside,
     newVisit,
-    switchFormData: openKinds(kind.turnsInto).length > 0 ? switchFormData : undefined,
+    switchFormData: kind.turnsIntoNothing && otherKinds(kind.name).length ? switchFormData : undefined,
   }
 }
