@@ -109,6 +109,8 @@ const outOfReach = (page: Page) =>
       .map(({ outerHTML }) => outerHTML.slice(0, 160))
   })
 
+const softly = expect.configure({ soft: true })
+
 for (const [module, lists] of Object.entries(LISTS)) {
   test(`the pages of ${module} fit every size of screen and letters`, async ({ page, sample }) => {
     test.slow()
@@ -116,7 +118,8 @@ for (const [module, lists] of Object.entries(LISTS)) {
       expect.soft(await barriers(page), name).toEqual([])
       for (const [width, height] of SIZES) {
         await page.setViewportSize({ width, height })
-        expect.soft(await outOfReach(page), `${name} ${width} × ${height}`).toEqual([])
+        const message = `${name} ${width} × ${height}`
+        await softly.poll(() => outOfReach(page), { message, timeout: 3000 }).toEqual([])
       }
       await page.setViewportSize({ width: 1180, height: 820 })
     }
