@@ -67,9 +67,9 @@ export class Records {
     return (certNumId ? this.of(kind, certNumId) : this.all(kind)).map((entry) => entry.read())
   }
 
-  put(kind: Kind, id: string, certNumId: string, record: Form): void {
+  put(kind: Kind, id: string, certNumId: string, record: Form, sentAs = ''): void {
     delete this.gathered[kind]
-    this.kinds[kind].set(id, { id, certNumId, read: () => record })
+    this.kinds[kind].set(id, { id, certNumId, sentAs, read: () => record })
   }
 
   newId(): string {

@@ -251,9 +251,11 @@ export function receive(
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate: item.followupDate, failMsg } }
 
     const ofResident = () => records.of(kind, certNumId)
+    const sentAs = text(item.itemId || item.id)
     const known =
-      // Households have an identifier of the device as `id`.
-      records.get(kind, text(item.itemId || item.id)) ??
+      records.get(kind, sentAs) ??
+      // New records may have an identifier of the device, by which one is known that comes again.
+      ofResident().find((entry) => sentAs && entry.sentAs === sentAs) ??
       (knownBy && ofResident().find((entry) => SAME[knownBy](item, entry.read())))
     const id = known?.id ?? records.newId()
     const former = known?.read() ?? {}
@@ -265,7 +267,7 @@ export function receive(
       inputterId: text(item.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
-    records.put(kind, id, certNumId, record)
+    records.put(kind, id, certNumId, record, known?.sentAs ?? sentAs)
     return { code: '0', failMsg: '', data: answer ? answer(record, records) : record }
   })
 }

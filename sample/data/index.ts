@@ -27,6 +27,8 @@ export interface Entry {
   certNumId: string
   /** A second household of its head, a second contract of its day: there only on request (faults.ts). */
   isTwin?: boolean
+  /** What the device called it before it had an identifier of the platform. */
+  sentAs?: string
   read(): Form
 }
 

@@ -9,7 +9,14 @@ import { forgetUnanswered } from '@/sync/unanswered'
 import { rememberAttempts } from './answers/lost-answers'
 import { usualWords } from './answers/outcome'
 import { pairUploadResults } from './answers/pairing'
-import { adaptUploadResult, getItemData, isFailItem, type UploadResultItem } from './answers/results'
+import {
+  adaptUploadResult,
+  getItemData,
+  isFailItem,
+  saysNothing,
+  type UploadResultItem,
+  withoutDoubles,
+} from './answers/results'
 import { type UploadKindName, uploadKinds } from './kinds'
 import { toPortions } from './portions'
 import { storeOf } from './stores/store'
@@ -49,7 +56,8 @@ async function send(
     refusal = { why, message }
   }
   const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
-  if (resultList.length) return kind.readResult ? resultList.map(kind.readResult) : resultList
+  const results = withoutDoubles(kind.readResult ? resultList.map(kind.readResult) : resultList)
+  if (!results.every(saysNothing)) return results
   const { noResults } = { ...usualWords, ...kind.words }
   return { ...refusal, message: refusal.message || msg || noResults }
 }
@@ -65,7 +73,6 @@ export async function transfer(
 ): Promise<Transfer> {
   const kind: UploadKind = { ...uploadKinds[name], ...options.kind }
   const { table }: RecordKind = recordKinds[name]
-  const pair = kind.pair ?? pairUploadResults
   const forget = async (sent: readonly SentRecord[]) => {
     const ids = sent.map(({ id }) => Number(id))
     if (table) await forgetUnanswered(table, ids)
@@ -88,13 +95,13 @@ export async function transfer(
       return { ...done, failure: reply }
     }
     const results = reply.map((result) => ({ ...result, data: fromServer(name, getItemData(result)) }))
-    const { pairs, unmatched } = pair(results, sent, kind.keyOf)
+    const { pairs, unmatched } = pairUploadResults(results, sent, kind.keyOf, kind.keepsOrder)
     const clashing = await storeOf(name).write(kind, pairs)
     const clashes = new Set(clashing.map(({ row }) => row.id))
     await forget(
       pairs.filter(isSettled).flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
     )
-    done.results.push(...results)
+    done.results.push(...results.filter((result) => !saysNothing(result)))
     done.answers.push(...pairs)
     done.unmatched += unmatched.length
     done.clashing.push(...clashing)

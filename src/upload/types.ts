@@ -2,7 +2,7 @@
 import type { ServerCall } from '@/api/endpoints'
 import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
-import type { Pairable, pairUploadResults } from './answers/pairing'
+import type { Pairable } from './answers/pairing'
 import type { UploadResultItem } from './answers/results'
 
 /** A row's id; in a list in storage the resident's ID number. */
@@ -96,8 +96,9 @@ export interface UploadKind {
   onePerResident?: boolean
   /** Tells a record from the others that are sent with it. */
   keyOf: (record: StoredRecord) => string | undefined
-  /** By identifier and key when left out. */
-  pair?: typeof pairUploadResults
+  /** The server answers in the order in which the records came, so results needn't name them. */
+  keepsOrder?: true
+  /** An empty result says nothing about the record. */
   readResult?: (result: UploadResultItem) => UploadResultItem
   /** What the stored record takes over from the server's. An answer to a refused record says less. */
   takeOver: (server: StoredRecord, sent: SentRecord, isRefused: boolean) => StoredRecord

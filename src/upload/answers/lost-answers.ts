@@ -6,7 +6,7 @@ import { businessTables } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { readRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import {
   type Attempt,
@@ -17,24 +17,11 @@ import {
 } from '@/sync/unanswered'
 import { findSharing } from '../stores/table-rows'
 import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../types'
+import { isWhatWasSent } from './likeness'
 
 const REQUESTS_AT_ONCE = 5
 
 type Finding = { itemId: string } | { reason: string } | 'not there'
-
-/** A day may come back with a time, and a number as a text. */
-const isSame = (sent: unknown, found: unknown) =>
-  String(sent) === String(found) ||
-  Number(sent) === Number(found) ||
-  (/^\d{4}-\d\d-\d\d/.test(String(sent)) && formatLocalSyncDateKey(sent) === formatLocalSyncDateKey(found))
-
-/** What a form keeps as a list may come back in another shape, and tells nothing. */
-const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
-
-const isWhatWasSent = (sent: StoredRecord, found: StoredRecord) =>
-  Object.entries(sent).every(
-    ([field, value]) => !isComparable(value) || !isComparable(found[field]) || isSame(value, found[field]),
-  )
 
 async function lookFor(
   kind: RecordKindName,

@@ -2,7 +2,8 @@
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
-import { getItemData, isFailItem, type UploadResultItem } from './results'
+import { likeness } from './likeness'
+import { extractUploadFailMsg, getItemData, isFailItem, saysNothing, type UploadResultItem } from './results'
 
 /** The letter at its end may be small or capital. */
 const normalized = (certNumId: unknown) => String(certNumId).trim().toUpperCase()
@@ -21,6 +22,7 @@ export interface Pairable {
   /** The server's identifiers for it, as far as they are known. */
   serverIds: readonly unknown[]
   key: string | undefined
+  form?: StoredRecord
 }
 
 interface Pairing<Sent> {
@@ -28,77 +30,94 @@ interface Pairing<Sent> {
   unmatched: UploadResultItem[]
 }
 
-type KeyOf = (record: StoredRecord) => string | undefined
+const residentOf = (key: string) => key.split('|')[0]
 
-/** Each result gets the record that is found for it, if no other result has that one already. */
-function pairEach<Sent extends Pairable>(
-  results: readonly UploadResultItem[],
+const isOfAnother = (key: string | undefined, { key: own }: Pairable) =>
+  !!key && !!own && residentOf(key) !== residentOf(own)
+
+/** Those with the key; a refusal may name the resident without the day. */
+function withKey<Sent extends Pairable>(records: readonly Sent[], key: string): Sent[] {
+  const same = records.filter((record) => record.key === key)
+  const isWhole = key !== residentOf(key)
+  return same.length || isWhole
+    ? same
+    : records.filter(({ key: own }) => own !== undefined && residentOf(own) === key)
+}
+
+/** Of several records of one resident the one that the server shows. */
+function mostLike<Sent extends Pairable>(
   records: readonly Sent[],
-  candidates: (result: UploadResultItem, index: number) => (Sent | undefined)[],
-): Pairing<Sent> & { open: Set<Sent> } {
-  const open = new Set(records)
-  const pairs: Pairing<Sent>['pairs'] = []
-  const unmatched: UploadResultItem[] = []
-  for (const [index, result] of results.entries()) {
-    const sent = candidates(result, index).find((record) => record && open.delete(record))
-    if (sent) pairs.push({ result, sent })
-    else unmatched.push(result)
-  }
-  return { pairs, unmatched, open }
+  shown: StoredRecord,
+  inOrder: Sent | undefined,
+): Sent | undefined {
+  // An identifier that no record has yet belongs to one that is new to the server.
+  const isNew = ({ serverIds }: Pairable) => serverIds.every(isBlank)
+  const fresh = isBlank(shown.id) ? [] : records.filter(isNew)
+  const rated = (fresh.length ? fresh : records).map((record) => ({
+    record,
+    rate: likeness(record.form ?? {}, shown),
+  }))
+  const best = Math.max(...rated.map(({ rate }) => rate))
+  const alike = rated.filter(({ rate }) => rate === best).map(({ record }) => record)
+  return alike.find((record) => record === inOrder) ?? alike[0]
 }
 
-function indexById<Sent extends Pairable>(records: readonly Sent[]): Map<string, Sent> {
-  const byId = new Map<string, Sent>()
-  for (const record of records) {
-    for (const id of record.serverIds) {
-      if (!isBlank(id) && !byId.has(String(id))) byId.set(String(id), record)
-    }
-  }
-  return byId
-}
-
+/**
+ * Each result gets the record that it is about, if no other result has that one already. What names its record best
+ * chooses first, and nobody gets what names another resident. Of a server that keeps the order, a result that names
+ * nobody belongs to the record in its place.
+ */
 export function pairUploadResults<Sent extends Pairable>(
   results: readonly UploadResultItem[],
   records: readonly Sent[],
-  keyOf: KeyOf,
+  keyOf: (record: StoredRecord) => string | undefined,
+  keepsOrder = false,
 ): Pairing<Sent> {
-  const byId = indexById(records)
-  /** Two records with the same key can't be told apart by it. */
-  const byKey = new Map<string | undefined, Sent | undefined>()
-  for (const record of records) {
-    if (record.key) byKey.set(record.key, byKey.has(record.key) ? undefined : record)
-  }
-  const { pairs, unmatched, open } = pairEach(results, records, (result) => {
-    const data = getItemData(result)
-    return [byId.get(String(data.id)), byKey.get(keyOf(data))]
+  const open = new Set(records)
+  const partners = new Map<number, Sent>()
+  const answers = results.map((result, index) => {
+    const shown = getItemData(result)
+    return { result, index, shown, key: keyOf(shown) }
   })
+  const left = () => answers.filter(({ result, index }) => !partners.has(index) && !saysNothing(result))
 
-  // A refusal may name nobody. When one result and one record are left, they belong together.
-  const [result] = unmatched
+  function pairEach(find: (answer: (typeof answers)[number]) => Sent | undefined): void {
+    for (const answer of left()) {
+      const sent = find(answer)
+      if (sent && open.delete(sent)) partners.set(answer.index, sent)
+    }
+  }
+
+  pairEach(({ shown: { id }, key }) =>
+    isBlank(id)
+      ? undefined
+      : [...open].find(
+          (record) => record.serverIds.some((own) => String(own) === String(id)) && !isOfAnother(key, record),
+        ),
+  )
+  pairEach(({ shown, key, index }) => {
+    if (!key) return undefined
+    const same = withKey(records, key)
+    if (same.length < 2) return same[0]
+    const free = same.filter((record) => open.has(record))
+    return keepsOrder ? mostLike(free, shown, records[index]) : undefined
+  })
+  if (keepsOrder) pairEach(({ key, index }) => (key ? undefined : records[index]))
+
+  // When one refusal and one record are left, they belong together. Whom it names besides stays out of the record.
+  const [last, ...others] = left()
   const [sent] = open
-  if (result && sent && unmatched.length === 1 && open.size === 1 && isFailItem(result)) {
-    return { pairs: [...pairs, { result, sent }], unmatched: [] }
+  if (last && sent && !others.length && open.size === 1 && isFailItem(last.result)) {
+    partners.set(last.index, sent)
+    if (isOfAnother(last.key, sent)) {
+      last.result = { code: '1', failMsg: extractUploadFailMsg(last.result) }
+    }
   }
-  return { pairs, unmatched }
-}
-
-/** For answers that name no record: the server keeps the order in which the records came. */
-export const pairByPosition: typeof pairUploadResults = (results, records) =>
-  pairEach(results, records, (_result, index) => [records[index]])
-
-/** For answers that may lack the key. Of two records with one key the one that is new to the server comes first. */
-export const pairByKeyOrPosition: typeof pairUploadResults = (results, records, keyOf) => {
-  const byId = indexById(records)
-  const isKnown = ({ serverIds }: Pairable) => serverIds.some((id) => !isBlank(id))
-  return pairEach(results, records, (result, index) => {
-    const data = getItemData(result)
-    const key = keyOf(data)
-    const sameKey = records.filter((record) => key && record.key === key)
-    return [
-      byId.get(String(data.id)),
-      ...sameKey.filter((record) => !isKnown(record)),
-      ...sameKey,
-      records[index],
-    ]
-  })
+  return {
+    pairs: answers.flatMap(({ result, index }) => {
+      const sent = partners.get(index)
+      return sent ? { result, sent } : []
+    }),
+    unmatched: left().map(({ result }) => result),
+  }
 }

@@ -1,5 +1,5 @@
 /** The server's answer to an upload: one result for each record, in any order. */
-import { isRecord } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
 import { readServerId, type StoredRecord } from '@/records/stored'
 
 export interface UploadResultItem {
@@ -33,11 +33,12 @@ export function adaptUploadResult(reply: unknown): AdaptedUploadReply {
     if ('data' in reply) body = reply.data
   }
   const lists = isRecord(body) ? [body.resultList, body.list, body.data, body.records] : [body]
-  return { ok, msg, resultList: (lists.find(Array.isArray) ?? []).filter(isRecord) }
+  // A gap keeps its place, because some results are told by their order alone.
+  return { ok, msg, resultList: (lists.find(Array.isArray) ?? []).map((one) => (isRecord(one) ? one : {})) }
 }
 
 export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
-  code === undefined || code === null ? success === false : String(code) === '1'
+  isBlank(code) ? success === false : String(code) === '1'
 
 export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   const record = data ?? result
@@ -45,7 +46,22 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   return 'id' in record ? { ...record, id: readServerId(record) } : record
 }
 
+/** Neither a refusal nor a sign that the server has the record. */
+export const saysNothing = (result: UploadResultItem): boolean =>
+  isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length
+
+/** Without results that came twice. Only an identifier tells that two are about the same record. */
+export function withoutDoubles(results: readonly UploadResultItem[]): UploadResultItem[] {
+  const known = new Set<string>()
+  return results.filter((result) => {
+    if (!getItemData(result).id) return true
+    const content = JSON.stringify(result)
+    return !known.has(content) && known.add(content)
+  })
+}
+
 export function extractUploadFailMsg(item: UploadResultItem): string {
   const inner = isRecord(item.data) ? item.data.failMsg : ''
-  return String(inner || item.failMsg || item.msg || item.message || '')
+  const texts = [inner, item.failMsg, item.msg, item.message]
+  return texts.filter((one) => typeof one === 'string').find(Boolean) ?? ''
 }

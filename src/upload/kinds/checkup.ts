@@ -3,8 +3,9 @@ import { isRecord } from '@/common/values'
 import { checkupSections } from '@/records/checkup'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { pairByPosition } from '../answers/pairing'
+import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
+import { pickGiven } from './common'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -42,14 +43,11 @@ export const checkup: UploadKind = {
   list: 'pushDatas',
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
   toItem,
-  keyOf: () => undefined,
-  pair: pairByPosition,
+  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keepsOrder: true,
   ifUnanswered: 'send-again',
-  // Only "0" says that the record is there.
-  readResult: (result) =>
-    ['0', '1'].includes(String(result.code))
-      ? result
-      : { ...result, code: '1', failMsg: result.failMsg || '服务器没有说明结果，请核对后重新上传' },
-  takeOver: ({ barcodeNum }) => (barcodeNum ? { barcodeNum } : {}),
+  // Only "0" says that the record is there, and "1" that it isn't.
+  readResult: (result) => (['0', '1'].includes(String(result.code)) ? result : {}),
+  takeOver: (server) => pickGiven(server, ['barcodeNum']),
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 }

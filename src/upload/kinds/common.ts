@@ -1,14 +1,28 @@
-import { isBlank, recordsOf } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import type { UploadKind } from '../types'
+import type { StoredRow, UploadKind } from '../types'
+
+/** Servers send objects, lists and texts in each other's place. */
+export const canReplace = (known: unknown, given: unknown): boolean =>
+  Array.isArray(given)
+    ? (isBlank(known) || Array.isArray(known)) && given.every(isRecord)
+    : !Array.isArray(known) && !isRecord(given)
 
 /** Those that say something: an empty value never takes the place of a known one. */
-export const pickGiven = (record: StoredRecord, fields: readonly string[]): StoredRecord =>
-  Object.fromEntries(fields.flatMap((field) => (isBlank(record[field]) ? [] : [[field, record[field]]])))
+export const pickGiven = (
+  record: StoredRecord,
+  fields: readonly string[],
+  known: StoredRecord = {},
+): StoredRecord =>
+  Object.fromEntries(
+    fields
+      .map((field) => [field, record[field]] as const)
+      .filter(([field, value]) => !isBlank(value) && canReplace(known[field], value)),
+  )
 
-/** A list that is empty on the server is empty here, too. One that isn't there says nothing, nor does a refusal. */
+/** A list that is empty on the server is empty here, too, but a refusal says nothing about it. */
 const isLost = (known: unknown, given: unknown, isRefused: boolean) =>
-  recordsOf(known).length > 0 && !recordsOf(given).length && (isRefused || !Array.isArray(given))
+  isRefused && recordsOf(known).length > 0 && !recordsOf(given).length
 
 /** What the server gives a record, and who entered it there. A refusal says nothing about that. */
 export const takeFields =
@@ -17,6 +31,18 @@ export const takeFields =
     ...pickGiven(
       server,
       fields.filter((field) => !isLost(form[field], server[field], isRefused)),
+      form,
     ),
-    ...(!isRefused && { inputter: server.inputter ?? '', inputterId: server.inputterId ?? '' }),
+    ...(!isRefused && { inputter: '', inputterId: '', ...pickGiven(server, ['inputter', 'inputterId']) }),
   })
+
+/**
+ * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier
+ * tells them that a record comes for the second time.
+ */
+export const withRow = (form: StoredRecord, { id, residentName, certNumId }: StoredRow): StoredRecord => ({
+  ...form,
+  id: form.id || id,
+  residentName: form.residentName || residentName,
+  certNumId: form.certNumId || certNumId,
+})

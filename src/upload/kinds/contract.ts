@@ -1,10 +1,10 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { pairByPosition } from '../answers/pairing'
+import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
 import { pickGiven } from './common'
 
-/** A resident's contract with a doctor. The answers name no resident, but keep the order. */
+/** A resident's contract with a doctor. The answers may name no resident, but keep the order. */
 export const contract: UploadKind = {
   send: uploadAppUploadPerform,
   list: 'perContractFormList',
@@ -24,8 +24,8 @@ export const contract: UploadKind = {
       accountDoctor: getLoginInfo().account,
     }
   },
-  keyOf: () => undefined,
-  pair: pairByPosition,
+  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keepsOrder: true,
   readResult: ({ msg, failMsg, ...result }) => ({
     ...result,
     failMsg: msg || failMsg,

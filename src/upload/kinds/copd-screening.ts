@@ -1,9 +1,9 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { texts, zeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
-import { buildProfileBusinessKey, pairByKeyOrPosition } from '../answers/pairing'
+import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { pickGiven } from './common'
+import { pickGiven, withRow } from './common'
 
 const SCREENING_TEXTS = [
   'bmi',
@@ -33,9 +33,10 @@ export const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => 
 export const copdScreening: UploadKind = {
   send: uploadCopdScreening,
   list: 'data',
-  toItem: mapCopdScreeningUploadData,
+  toItem: (form, row) => mapCopdScreeningUploadData(withRow(form, row)),
   keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
-  // A resident can have several, which the answers don't tell apart.
-  pair: pairByKeyOrPosition,
+  // A resident can have several.
+  keepsOrder: true,
+  ifUnanswered: 'send-again',
   takeOver: (server) => pickGiven(server, ['id', 'versionNo', 'inputter', 'inputterId']),
 }

@@ -1,9 +1,9 @@
 import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey, pairByKeyOrPosition } from '../answers/pairing'
+import { buildFollowUpBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { takeFields } from './common'
+import { takeFields, withRow } from './common'
 
 /** What the server keeps for itself and doesn't want back. */
 const BOOKKEEPING = [
@@ -134,8 +134,9 @@ const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusine
 export const copd: UploadKind = {
   send: uploadCopdFollowUp,
   list: 'data',
-  toItem: mapCopdFollowUpUploadData,
+  toItem: (visit, row) => mapCopdFollowUpUploadData(withRow(visit, row)),
   keyOf,
+  ifUnanswered: 'send-again',
   takeOver: takeFields(
     'id',
     'versionNo',
@@ -150,10 +151,10 @@ export const copd: UploadKind = {
 export const copdActive: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
-  toItem: (visit, { residentName, certNumId }) =>
-    mapCopdActiveFollowUpUploadData({ residentName, certNumId, ...visit }),
+  toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRow(visit, row)),
   keyOf,
   // A resident can have several on one day.
-  pair: pairByKeyOrPosition,
+  keepsOrder: true,
+  ifUnanswered: 'send-again',
   takeOver: takeFields('id', 'visitId', 'copdDrugList'),
 }

@@ -1,5 +1,5 @@
 import { uploadHouseholds } from '@/api/endpoints'
-import { isBlank } from '@/common/values'
+import { isBlank, recordsOf } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { resolveFamilyMemberMissingNames } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
@@ -14,9 +14,9 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { pairByKeyOrPosition } from '../answers/pairing'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '../types'
+import { canReplace, pickGiven } from './common'
 
 const LONGEST_REASON = 200
 
@@ -99,21 +99,24 @@ export const household: UploadKind = {
     const head = String(headCertNum ?? '').trim()
     return head ? `head:${head.toUpperCase()}` : undefined
   },
-  pair: pairByKeyOrPosition,
+  keepsOrder: true,
   readResult(result) {
     if (!isFailItem(result)) return result
     const { failMsg, ...data } = getItemData(result)
     const reason = extractUploadFailMsg(result).slice(0, LONGEST_REASON)
     return { ...result, data, failMsg: reason || '未返回失败原因' }
   },
-  takeOver(server, { id, form }) {
-    const { id: serverId, familyMemberList, ...others } = server
-    return {
-      ...others,
-      // The device's own identifier goes along with a household, and may come back.
-      ...(!isBlank(serverId) && String(serverId) !== String(id) && { id: serverId }),
-      ...(familyMemberList !== undefined && !hasShrunk(form, server) && { familyMemberList }),
+  takeOver(server, { form }, isRefused) {
+    if (isRefused) return pickGiven(server, ['id'])
+    /** No contract goes because the server left it out. */
+    const isLost = (name: string, given: unknown) => {
+      if (name === 'id') return isBlank(given)
+      if (name === 'familyMemberList') return hasShrunk(form, server)
+      return Array.isArray(given) && !given.length && recordsOf(form[name]).length > 0
     }
+    return Object.fromEntries(
+      Object.entries(server).filter(([name, given]) => canReplace(form[name], given) && !isLost(name, given)),
+    )
   },
   columns: ['houseNum'],
   // The server knows a household by the number that it has given it.

@@ -18,7 +18,7 @@ import type { RecordStore } from './store'
 const CHUNK_SIZE = 25
 
 export const SUPERSEDED = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
-const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
+export const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
 
 /** A row as the answer leaves it. One that was changed since it was sent keeps the changes and is still to be sent. */
 function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer): StoredRow {
@@ -26,6 +26,8 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
   const isUnchanged = row.data === sent.row.data
   const form = isUnchanged ? sent.form : readRecord(row.data)
   const given = kind.takeOver(getItemData(result), sent, isRefused)
+  // The device's own identifier goes along with some records, and may come back.
+  if (String(given.id) === String(row.id)) delete given.id
   const values = Object.entries(given).filter(
     ([name]) => isUnchanged || deepEqual(form?.[name], sent.form[name]),
   )
@@ -86,8 +88,9 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
     // Of two that were sent together, the first one keeps the identifier.
     const given = new Set<unknown>()
     for (const row of merged) {
-      if (!isBlank(row.itemId) && given.has(String(row.itemId))) sharing.push(row)
-      given.add(String(row.itemId))
+      const identifier = hasItemId ? row.itemId : readRecord(row.data)?.id
+      if (!isBlank(identifier) && given.has(String(identifier))) sharing.push(row)
+      given.add(String(identifier))
     }
     const written = merged.map((row) => {
       if (!sharing.includes(row)) return row

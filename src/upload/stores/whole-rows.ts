@@ -1,13 +1,16 @@
 /** Records whose columns are all there is of them: what the server says goes into the columns that it may change. */
+import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
+import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
-import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
-import type { StoredRow } from '../types'
+import { extractUploadFailMsg, getItemData, isFailItem, type UploadResultItem } from '../answers/results'
+import type { FailedRow, StoredRow } from '../types'
 import type { RecordStore } from './store'
+import { SHARED_IDENTIFIER } from './table-rows'
 
 export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
@@ -17,8 +20,22 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
     uploadStatus: row[status],
   })
 
-  /** Status and reason are the upload's own notes. */
-  const contentOf = ({ reason: _, uploadStatus: __, [status]: ___, ...content }: StoredRow) => content
+  /** What the doctor enters. The rest is noted by uploads and deletions. */
+  const NOTES = ['reason', 'uploadStatus', status, 'barcodeNum', 'is_deleted', 'delete_time', 'log_data']
+  const contentOf = (row: StoredRow) =>
+    Object.fromEntries(Object.entries(row).filter(([column]) => !NOTES.includes(column)))
+
+  /** By this number the server tells one resident's examinations from another's. */
+  const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: StoredRow): Promise<boolean> => {
+    if (isBlank(barcodeNum)) return false
+    const condition = `barcodeNum = ? AND upper(certNumId) != upper(?) AND ${notDeletedCondition()}`
+    return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
+  }
+
+  function outcomeOf(result: UploadResultItem, isShared: boolean) {
+    if (isFailItem(result)) return { [status]: '上传失败', reason: extractUploadFailMsg(result) }
+    return isShared ? { reason: SHARED_IDENTIFIER } : { [status]: '已上传', reason: '' }
+  }
 
   return {
     async read(ids) {
@@ -30,21 +47,26 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
       for (const { row, reason } of rows) await editRow(table, Number(row.id), { reason })
     },
 
-    /** A row that was edited or deleted since it was sent keeps its status: the server doesn't know it like this. */
+    /** A row that was edited since it was sent keeps its status: the server doesn't know it like this. */
     write: (kind, answers) =>
       runInTransaction(async (tx) => {
+        const clashing: FailedRow[] = []
         for (const { result, sent } of answers) {
-          const condition = `${key} = ? AND ${notDeletedCondition()}`
-          const [row] = await tx.findModel(table, condition, [sent.id])
-          if (!row || !deepEqual(contentOf(toStoredRow(row)), contentOf(sent.row))) continue
+          const [row] = await tx.findModel(table, `${key} = ?`, [sent.id])
+          if (!row) continue
           const isRefused = isFailItem(result)
-          await tx.editRow(table, Number(sent.id), {
-            ...kind.takeOver(getItemData(result), sent, isRefused),
-            [status]: isRefused ? '上传失败' : '已上传',
-            reason: isRefused ? extractUploadFailMsg(result) : '',
-          })
+          const { barcodeNum, ...given } = kind.takeOver(getItemData(result), sent, isRefused)
+          const isShared = await isOfAnother(tx, barcodeNum, sent.row)
+          const isUnchanged = deepEqual(contentOf(toStoredRow(row)), contentOf(sent.row))
+          const changes = {
+            ...given,
+            ...(!isShared && !isBlank(barcodeNum) && { barcodeNum }),
+            ...(isUnchanged && outcomeOf(result, isShared)),
+          }
+          if (Object.keys(changes).length) await tx.editRow(table, Number(sent.id), changes)
+          if (isShared && !isRefused) clashing.push({ row: sent.row, reason: SHARED_IDENTIFIER })
         }
-        return []
+        return clashing
       }),
   }
 }

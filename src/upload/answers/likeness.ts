@@ -1,0 +1,26 @@
+/** Whether a record that the server shows is one that was sent. */
+import { isBlank } from '@/common/values'
+import type { StoredRecord } from '@/records/stored'
+import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+
+/** A day may come back with a time, and a number as a text. */
+const isSame = (sent: unknown, found: unknown) =>
+  String(sent) === String(found) ||
+  Number(sent) === Number(found) ||
+  (/^\d{4}-\d\d-\d\d/.test(String(sent)) && formatLocalSyncDateKey(sent) === formatLocalSyncDateKey(found))
+
+/** What a form keeps as a list may come back in another shape, and tells nothing. */
+const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
+
+/** The fields of which both say something, and whether it is the same. */
+const compare = (sent: StoredRecord, found: StoredRecord): boolean[] =>
+  Object.entries(sent)
+    .filter(([field, value]) => isComparable(value) && isComparable(found[field]))
+    .map(([field, value]) => isSame(value, found[field]))
+
+export const isWhatWasSent = (sent: StoredRecord, found: StoredRecord): boolean =>
+  compare(sent, found).every(Boolean)
+
+/** In how many fields they agree. */
+export const likeness = (sent: StoredRecord, found: StoredRecord): number =>
+  compare(sent, found).filter(Boolean).length

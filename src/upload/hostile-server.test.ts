@@ -1,0 +1,180 @@
+/** Whatever a server makes of its answers, each record gets there once and nobody gets another's identifier. */
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { isRecord, recordsOf } from '@/common/values'
+import { addModel, editRow, findModel } from '@/database/connection'
+import { softDeleteModel } from '@/database/soft-delete'
+import { parseExactly } from '@/platform/exact-json'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { type Sample, startSample } from '../../sample/main'
+import { uploadKinds } from './kinds'
+import { installDeviceAt } from './testing'
+import { uploadKind } from './upload'
+
+interface Result {
+  code: string
+  data: StoredRecord
+}
+
+const [first, second, stranger] = ['330106195203080016', '33010619610914003X', '330106197011231231']
+const day = Date.parse('2026-05-06')
+
+let sample: Sample
+/** What the device hears of the results of an upload. */
+let hear: (results: Result[]) => unknown[] | Promise<unknown[]>
+
+beforeAll(async () => {
+  sample = await startSample({ port: 0 })
+})
+afterAll(() => sample.close())
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  hear = (results) => results
+  await fetch(`${sample.url}/__control`, { method: 'POST', body: '{"reset":true}' })
+  await installDeviceAt(sample, async (address, answer) => {
+    const text = await answer()
+    const reply = parseExactly(text)
+    if (!address.includes('/upload/') || !isRecord(reply)) return text
+    return JSON.stringify({ ...reply, data: await hear(recordsOf<Result>(reply.data)) })
+  })
+  return () => vi.restoreAllMocks()
+})
+
+async function onServer(kind: string): Promise<StoredRecord[]> {
+  const of = (certNumId: string) => fetch(`${sample.url}/__records?kind=${kind}&certNumId=${certNumId}`)
+  const replies = await Promise.all([first!, second!].map(of))
+  return (await Promise.all(replies.map((reply) => reply.json()))).flat()
+}
+
+/** Some have several of one resident and day. Each has another height. */
+const KINDS = [
+  { kind: 'copd', table: 'followUp', residents: [first, second], columns: { type: 4, followupDate: day } },
+  {
+    kind: 'copdActive',
+    table: 'followUp',
+    residents: [first, first, second],
+    columns: { type: 5, followupDate: day },
+  },
+  {
+    kind: 'copdScreening',
+    table: 'followUp',
+    residents: [first, first, second],
+    columns: { type: 16, followupDate: day },
+  },
+  {
+    kind: 'contract',
+    table: 'personSign',
+    residents: [first, first, second],
+    columns: { signaTime: day, validTermYear: day },
+  },
+] as const
+
+const withData = (change: (data: StoredRecord, results: Result[]) => StoredRecord) => (results: Result[]) =>
+  results.map(({ code, data }) => ({ code, data: change(data, results) }))
+
+it.each<[string, (results: Result[]) => unknown[]]>([
+  ['in another order', (results) => results.toReversed()],
+  ['for some', (results) => results.slice(1)],
+  ['with a gap', (results) => [null, ...results.slice(1)]],
+  ['twice', (results) => results.flatMap((result) => [result, result])],
+  ['also for a stranger', (results) => [{ code: '0', data: { id: '9', certNumId: stranger } }, ...results]],
+  ['with nothing inside', (results) => results.map(() => ({}))],
+  ['without names', withData(({ id }) => ({ id }))],
+  ['with one identifier for all', withData((data, [result]) => ({ ...data, id: result!.data.id }))],
+  [
+    'in absurd types',
+    withData((data) => ({ ...data, id: {}, versionNo: [1], inputter: {}, copdDrugList: 'x' })),
+  ],
+])('stands a server that answers %s', async (_how, fault) => {
+  for (const { kind, table, residents, columns } of KINDS) {
+    const before = (await onServer(kind)).map(({ id }) => id)
+    const heights = residents.map((_, i) => String(170 + i))
+    const who = { residentName: '王秀英', ...columns, uploadStatus: '未上传' }
+    for (const [i, certNumId] of residents.entries()) {
+      const form = { certNumId, followupDate: '2026-05-06', height: heights[i] }
+      await addModel(table, { ...who, certNumId, data: JSON.stringify(form) })
+    }
+    const stored = () =>
+      findModel<{ id: number; uploadStatus: string; data: string }>(
+        table,
+        'type' in columns ? `type = ${columns.type}` : 'true',
+      )
+    const received = async () => (await onServer(kind)).filter(({ id }) => !before.includes(id))
+
+    hear = fault
+    await uploadKind(kind, await stored())
+    for (const row of await stored()) {
+      const { id, height } = readRecord(row.data)!
+      if (id) expect(await received(), kind).toContainEqual(expect.objectContaining({ id, height }))
+    }
+
+    hear = (results) => results
+    await uploadKind(kind, await stored())
+    expect((await received()).map(({ height }) => height).sort(), kind).toEqual(heights)
+    // The others wait for a synchronisation.
+    if (uploadKinds[kind].ifUnanswered !== 'send-again') continue
+    expect(
+      (await stored()).every(({ uploadStatus }) => uploadStatus === '已上传'),
+      kind,
+    ).toBe(true)
+  }
+})
+
+const heightOf = (height: string) => JSON.stringify({ comCheck: { height } })
+
+/** Two of the first resident, one of the second. */
+async function storeCheckups() {
+  for (const [i, certNumId] of [first, first, second].entries()) {
+    const examDate = `2026-05-0${i + 1} 08:00:00`
+    const own = { id: i + 1, certNumId, examDate, comData: heightOf('170') }
+    await addModel('pushDatas', { ...own, residentName: '王秀英', barcodeNum: '', statusName: '未上传' })
+  }
+}
+const checkups = () => findModel<{ id: number; statusName: string }>('pushDatas', 'true')
+
+it.each<[string, typeof hear, object[], string]>([
+  [
+    'numbers them in another order',
+    (results) =>
+      results.map((one, i) => ({ ...one, data: { ...one.data, barcodeNum: `N${i}` } })).toReversed(),
+    [{ barcodeNum: 'N0' }, { barcodeNum: 'N1' }, { barcodeNum: 'N2' }],
+    '成功: 3 条,失败: 0 条',
+  ],
+  [
+    'gives two residents one number',
+    withData((data) => ({ ...data, barcodeNum: 'N' })),
+    [{ barcodeNum: 'N' }, { barcodeNum: 'N' }, { barcodeNum: '', statusName: '未上传' }],
+    '成功: 2 条,失败: 1 条，失败原因：服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条',
+  ],
+  [
+    'doesn’t say what became of one',
+    ([one, ...others]) => [{ ...one, code: '2' }, ...others],
+    [{ statusName: '未上传' }, { statusName: '已上传' }, { statusName: '已上传' }],
+    '成功: 2 条,失败: 0 条，1条没有收到结果，仍为“未上传”',
+  ],
+  [
+    'answers after one was edited and another deleted',
+    async (results) => {
+      await editRow('pushDatas', 1, { comData: heightOf('171'), statusName: '未上传' })
+      await softDeleteModel('pushDatas', 'id = 2')
+      return withData((data) => ({ ...data, barcodeNum: 'N' }))(results.slice(0, 2))
+    },
+    [
+      { barcodeNum: 'N', statusName: '未上传', comData: heightOf('171') },
+      { statusName: '已上传', is_deleted: 1 },
+      { statusName: '未上传' },
+    ],
+    '成功: 2 条,失败: 0 条，1条没有收到结果，仍为“未上传”',
+  ],
+])('keeps check-ups when the server %s', async (_what, fault, expected, message) => {
+  await storeCheckups()
+  hear = fault
+  expect((await uploadKind('checkup', await checkups())).message).toBe(message)
+  expect(await checkups()).toMatchObject(expected)
+
+  hear = (results) => results
+  await uploadKind('checkup', await checkups())
+  expect(await onServer('checkup')).toHaveLength(3)
+  expect((await checkups()).every(({ statusName }) => statusName === '已上传')).toBe(true)
+})
