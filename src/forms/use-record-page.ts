@@ -8,7 +8,7 @@ import { formSnapshotGuard } from '@/common/change-signature'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { showsResident } from '@/navigation/open-record'
 import { usePage } from '@/navigation/page'
-import { guardPage, mayLeave } from '@/navigation/unsaved-changes'
+import { guardPage, mayLeave, type PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 
 interface RecordPage {
@@ -18,10 +18,12 @@ interface RecordPage {
   resident?: () => Parameters<typeof showsResident>[1]
   /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
   save: () => Promise<boolean>
+  /** What was begun on tabs beside this page, and is left together with it. */
+  beside?: PageGuard
   unload?: () => void
 }
 
-export function useRecordPage({ record, resident, save, unload }: RecordPage) {
+export function useRecordPage({ record, resident, save, beside, unload }: RecordPage) {
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
@@ -49,7 +51,13 @@ export function useRecordPage({ record, resident, save, unload }: RecordPage) {
   }
 
   /** For whoever waits to leave: a save that is under way counts. */
-  const saveBeforeLeaving = () => (saving.value ? latestSave : saveFormData())
+  const savePage = () => (saving.value ? latestSave : saveFormData())
+
+  async function saveBeforeLeaving(): Promise<boolean> {
+    if (!beside?.hasUnsavedChanges()) return savePage()
+    const isToSave = saving.value || snapshot.hasUnsavedChanges()
+    return (!isToSave || (await savePage())) && beside.save()
+  }
 
   /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
@@ -78,9 +86,13 @@ export function useRecordPage({ record, resident, save, unload }: RecordPage) {
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
   const stopGuarding = guardPage(page, {
-    hasUnsavedChanges: snapshot.hasUnsavedChanges,
+    subject: () => (snapshot.hasUnsavedChanges() ? undefined : beside?.subject?.()),
+    hasUnsavedChanges: () => snapshot.hasUnsavedChanges() || beside?.hasUnsavedChanges() === true,
     save: saveBeforeLeaving,
-    dropChanges: snapshot.captureSnapshot,
+    dropChanges() {
+      snapshot.captureSnapshot()
+      beside?.dropChanges()
+    },
   })
   watch(
     () => (isLoaded.value ? resident?.() : undefined),

@@ -1,26 +1,29 @@
 /** The questions that are asked before changes would be lost. */
 import { platform } from '@/platform'
 
-/** "primary" saves and goes on, "secondary" drops the changes. */
-export function askUnsavedChanges(canSave = true): Promise<'primary' | 'secondary' | 'cancel'> {
+/** "primary" saves and goes on, "secondary" drops the changes. They are the open page's, unless `subject` is given. */
+export function askUnsavedChanges(subject?: string): Promise<'primary' | 'secondary' | 'cancel'> {
   const save = {
     answer: 'primary',
-    label: '保存后退出',
-    tip: '先保存修改，再离开当前页',
+    label: subject ? '去保存' : '保存后退出',
+    tip: subject ? `打开${subject}` : '先保存修改，再离开当前页',
     tone: 'primary',
   } as const
   const drop = { answer: 'secondary', label: '放弃修改', tip: '不保存，直接离开', tone: 'warning' } as const
   return platform.feedback.decide<'primary' | 'secondary'>({
     badge: '⚠️',
     title: '有未保存的修改',
-    content: '离开当前页面将丢失这些修改，请选择操作方式',
-    options: canSave ? [save, drop] : [drop],
+    content: subject
+      ? `${subject}还没有保存，离开后将丢失，请选择操作方式`
+      : '离开当前页面将丢失这些修改，请选择操作方式',
+    options: [save, drop],
   })
 }
 
 export function askSwitchMenu(
   targetName: string,
   saveSupported: boolean,
+  subject = '当前页面',
 ): Promise<'save' | 'discard' | 'cancel'> {
   const save = {
     answer: 'save',
@@ -37,7 +40,7 @@ export function askSwitchMenu(
   return platform.feedback.decide<'save' | 'discard'>({
     badge: '⇄',
     title: `切换到「${targetName}」`,
-    content: '当前页面有未保存的修改，请选择操作方式',
+    content: `${subject}有未保存的修改，请选择操作方式`,
     options: saveSupported ? [save, discard] : [discard],
   })
 }

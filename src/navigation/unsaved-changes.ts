@@ -7,6 +7,8 @@ import { askUnsavedChanges } from './choices'
 import { returnTo } from './open-record'
 
 export interface PageGuard {
+  /** What has the changes, when it isn't the page itself. */
+  subject?(): string | undefined
   hasUnsavedChanges(): boolean
   /** False when something keeps the page from it, and the doctor has been told what. */
   save(): Promise<boolean>
@@ -45,7 +47,7 @@ export async function mayLeave(count = ALL): Promise<boolean> {
   for (const page of changedPages(count)) {
     if (!(await returnTo(page))) return false
     const guard = guardOf(page)
-    const answer = await askUnsavedChanges()
+    const answer = await askUnsavedChanges(guard?.subject?.())
     if (answer === 'cancel' || (answer === 'primary' && !(await guard?.save()))) return false
     if (answer === 'secondary') guard?.dropChanges()
   }

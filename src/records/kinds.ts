@@ -36,6 +36,8 @@ export interface RecordKind {
   routeKey?: string
   /** Pages and lists of the kinds with a tab stand beside each other under these names. */
   tab?: string
+  /** In storage, where a record that isn't saved waits while the doctor is on a tab beside it. */
+  draftKey?: string
 }
 
 const forms = '/pages/demo/fang'
@@ -47,9 +49,9 @@ export const recordKinds = {
 
   hypertension: { name: '高血压随访', table: 'followUp', type: 1, disease: DISEASES.hypertension, page: `${forms}/heightVisit`, list: `${lists}/highblood-followList`, buttons: 'follow-03', routeKey: 'hypertension-followup' },
   diabetes: { name: '糖尿病随访', table: 'followUp', type: 2, disease: DISEASES.diabetes, page: `${forms}/diabetesVisit`, list: `${lists}/sugar-followList`, buttons: 'follow-04', routeKey: 'diabetes-followup' },
-  copdScreening: { name: '慢阻肺筛查问卷', table: 'followUp', type: 16, page: `${forms}/copd-screening-form`, list: `${lists}/copd-screening-list`, buttons: 'follow-05-01', tab: '筛查问卷' },
-  copd: { name: '慢阻肺随访', table: 'followUp', type: 4, disease: DISEASES.copd, page: `${forms}/copdVisit`, list: `${lists}/copd-followList`, buttons: 'follow-05-02', routeKey: 'copd-followup', tab: '常规随访' },
-  copdActive: { name: '慢阻肺主动随访', table: 'followUp', type: 5, disease: DISEASES.copd, page: `${forms}/copdActiveVisit`, list: `${lists}/copd-activeList`, buttons: 'follow-05-03', tab: '主动随访' },
+  copdScreening: { name: '慢阻肺筛查问卷', table: 'followUp', type: 16, page: `${forms}/copd-screening-form`, list: `${lists}/copd-screening-list`, buttons: 'follow-05-01', tab: '筛查问卷', draftKey: 'copdScreeningCache' },
+  copd: { name: '慢阻肺随访', table: 'followUp', type: 4, disease: DISEASES.copd, page: `${forms}/copdVisit`, list: `${lists}/copd-followList`, buttons: 'follow-05-02', routeKey: 'copd-followup', tab: '常规随访', draftKey: 'copdVisitCache' },
+  copdActive: { name: '慢阻肺主动随访', table: 'followUp', type: 5, disease: DISEASES.copd, page: `${forms}/copdActiveVisit`, list: `${lists}/copd-activeList`, buttons: 'follow-05-03', tab: '主动随访', draftKey: 'copdActiveVisitCache' },
   general: { name: '一般人群随访', table: 'commonFollowUp', page: `${forms}/commonVisit`, list: `${lists}/common-followList`, buttons: 'follow-12', routeKey: 'common-followup' },
 
   hypertensionArchive: { name: '高血压专档', storedAs: 'gxyMindList', disease: DISEASES.hypertension, page: `${forms}/heightDiagnose`, list: `${lists}/highblood-mindList`, routeKey: 'hypertension-archive' },

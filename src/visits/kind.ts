@@ -53,8 +53,6 @@ export interface VisitKind extends ImportSource {
   measuredLately?: (certNumId: string) => FormRecord
   /** What the device can say of a resident by itself, once a new visit is about them. */
   knownOf?: (certNumId: string) => Promise<FormRecord>
-  /** Where a visit that isn't saved waits while the doctor is on a tab beside it. Without a key there are no tabs. */
-  draftKey?: string
   /**
    * Made between the regular visits, when there is a reason. There can be several a day. Each begins blank and leads
    * back when it is saved, the doctor chooses the next date, and a special archive is opened on request only.

@@ -93,7 +93,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
 
     click.settle('confirm-popup')
     const canSave = guard !== undefined && findPage(page.route)?.savesOnSwitch === true
-    const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave)
+    const answer = await askSwitchMenu(entry.name1 || entry.name || '目标模块', canSave, guard?.subject?.())
     if (answer === 'discard') {
       guard?.dropChanges()
       await open(target, click)

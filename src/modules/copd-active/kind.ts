@@ -16,7 +16,6 @@ export const copdActiveVisit: VisitKind = {
   form: copdActiveForm,
   rules: () => copdActiveRules,
   measured: ['heartRate', 'sp'],
-  draftKey: 'copdActiveVisitCache',
   unscheduled: true,
   fromStored: (record) => ({ ...blankVisit, ...withAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {

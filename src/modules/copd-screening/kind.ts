@@ -25,7 +25,6 @@ export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
   form: screeningForm(questionnaire),
   rules: () => ({ residentName: person, certNumId: person }),
   measured: [],
-  draftKey: 'copdScreeningCache',
   unscheduled: true,
   knownOf,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {

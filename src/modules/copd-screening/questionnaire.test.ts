@@ -11,12 +11,12 @@ import {
 
 it.each([
   ['' as const, undefined],
-  [39, undefined],
+  [39, ''],
   [40, '0'],
   [69, '8'],
   [70, '11'],
 ])('answers the question for the age of %s', (age, question1) => {
-  expect(ageAnswer(age)).toEqual(question1 === undefined ? {} : { question1 })
+  expect(ageAnswer(age)).toEqual({ question1 })
 })
 
 it.each([

@@ -85,11 +85,9 @@ const BODY_MASS_BANDS: Bands = [
 
 const scoreIn = (bands: Bands, value: number) => bands.findLast(([from]) => value >= from)?.[1]
 
-/** Follows from the ID number. Nobody under 40 is asked. */
-export function ageAnswer(age: number | ''): FormRecord {
-  const score = scoreIn(AGE_BANDS, Number(age))
-  return score === undefined ? {} : { [answerKey({ id: AGE })]: String(score) }
-}
+/** Follows from the ID number. Nobody under 40 has one, nor keeps that of somebody else. */
+export const ageAnswer = (age: number | ''): FormRecord =>
+  age === '' ? {} : { [answerKey({ id: AGE })]: String(scoreIn(AGE_BANDS, age) ?? '') }
 
 /** The index to one decimal, and what it answers. Nothing without both measurements. */
 export function bodyMassAnswer({ height, weight }: FormRecord): FormRecord {

@@ -11,7 +11,6 @@ const DIABETES = String(visitSource('diabetes').type)
 export const copdVisit: VisitKind = {
   ...copdImport,
   name: 'copd',
-  draftKey: 'copdVisitCache',
   blank: blankVisit,
   completeness: followUp4,
   form: copdForm,

@@ -6,14 +6,13 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
 import { chooseOtherKind, otherKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
-import { keepDraft } from './draft'
 import { openSpecialArchive } from './special-archive'
 import type { useOpenVisit } from './use-open-visit'
 
 export function useNextSteps(
   kind: VisitKind,
-  { form, open, history }: ReturnType<typeof useOpenVisit>,
-  { leave, captureSnapshot }: ReturnType<typeof useRecordPage>,
+  { form, open }: ReturnType<typeof useOpenVisit>,
+  { leave }: ReturnType<typeof useRecordPage>,
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
@@ -53,27 +52,8 @@ export function useNextSteps(
     )
   }
 
-  /** To a tab beside this one, for the same resident. */
-  function goBeside(address: string): void {
-    const record = history.written()
-    const { residentName, certNumId: resident } = record
-    const goOn = () =>
-      void $goLevel2(address, String(resident ?? ''), 'redirectTo', {
-        type: 'create',
-        certNumId: resident,
-        residentName,
-      })
-    // Nobody's visit would be found again.
-    if (!resident) return void leave(goOn)
-    keepDraft(kind, { open: open.value, record })
-    // Nobody has to decide about what waits there.
-    captureSnapshot()
-    goOn()
-  }
-
   return {
     createArchive,
-    goBeside,
     newVisit,
     switchFormData: kind.turnsIntoNothing && otherKinds(kind.name).length ? switchFormData : undefined,
   }

@@ -52,7 +52,7 @@ export function useOpenVisit(kind: VisitKind) {
   /** Puts the visit that the page is asked for into the form. Nothing can be changed until `loaded` has run. */
   async function begin(query: PageQuery, loaded: () => void): Promise<void> {
     form.state.locked = true
-    const draft = await takeDraft(kind, query)
+    const draft = await takeDraft(kind.name, query)
     const opened: OpenedVisit = draft?.open ?? (await read(query))
     form.load(opened.record)
     form.state.editing = opened.id !== undefined

@@ -55,7 +55,7 @@ export function useSaving(
       const saved = await saveVisit(kind, form, open.value)
       form.fill(saved.given)
       goOnWith(saved)
-      dropDraft(kind, form.record.certNumId)
+      dropDraft(kind.name, form.record.certNumId)
       $toast(saved.isMerged ? '当日已有随访记录，已更新' : '保存成功')
     } catch (error) {
       console.error('保存随访失败', errorText(error))

@@ -10,6 +10,7 @@ import { useNextSteps } from './use-next-steps'
 import { useOpenVisit } from './use-open-visit'
 import { useResidentChange } from './use-resident-change'
 import { useSaving } from './use-saving'
+import { useTabs } from './use-tabs'
 
 export function useVisitPage(kind: VisitKind) {
   const visit = useOpenVisit(kind)
@@ -27,6 +28,7 @@ export function useVisitPage(kind: VisitKind) {
     },
   })
   const { root, save } = useSaving(kind, visit, isStillTheSame)
+  const { goBeside, beside, unload } = useTabs(kind, visit, () => page.captureSnapshot())
   const page = useRecordPage({
     record: history.written,
     resident: () => ({
@@ -34,6 +36,8 @@ export function useVisitPage(kind: VisitKind) {
       type: open.value.id === undefined ? 'create' : 'edit',
     }),
     save,
+    beside,
+    unload,
   })
 
   async function saveAndGoOn(): Promise<void> {
@@ -71,6 +75,7 @@ export function useVisitPage(kind: VisitKind) {
     save: saveAndGoOn,
     /** Answers whether the visit is stored, and stays on the page in any case. */
     saveFormData: page.saveFormData,
+    goBeside,
     ...useNextSteps(kind, visit, page),
   }
 }

@@ -1,0 +1,47 @@
+/** The tabs beside an open visit. What is written on one of them waits there, and isn't left behind unnoticed. */
+import { $toast } from '@/common/toast'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import type { PageGuard } from '@/navigation/unsaved-changes'
+import type { VisitKind } from '../kind'
+import { clearDrafts, keepDraft, unsavedDrafts } from './draft'
+import type { useOpenVisit } from './use-open-visit'
+
+export function useTabs(
+  { name }: VisitKind,
+  { open, history }: ReturnType<typeof useOpenVisit>,
+  /** The page itself has nothing to lose from then on. */
+  captureSnapshot: () => void,
+) {
+  let isOnItsWay = false
+
+  /** For the same resident, unless another one is given. */
+  async function goBeside(address: string, resident = history.written()): Promise<void> {
+    keepDraft(name, { open: open.value, record: history.written() })
+    captureSnapshot()
+    isOnItsWay = true
+    const { residentName, certNumId } = resident
+    const query = { type: 'create', certNumId, residentName }
+    await $goLevel2(address, String(certNumId ?? ''), 'redirectTo', query)
+    isOnItsWay = false
+  }
+
+  const beside: PageGuard = {
+    subject: () => unsavedDrafts()[0]?.title,
+    hasUnsavedChanges: () => !isOnItsWay && unsavedDrafts().length > 0,
+    /** Only its own page can save it. */
+    async save() {
+      const [draft] = unsavedDrafts()
+      if (!draft) return true
+      await goBeside(draft.page, draft)
+      $toast(`${draft.title}还没有保存，请在这里保存`)
+      return false
+    },
+    dropChanges: () => clearDrafts({ unsavedToo: true }),
+  }
+
+  return {
+    goBeside,
+    beside,
+    unload: () => !isOnItsWay && clearDrafts(),
+  }
+}
