@@ -69,10 +69,13 @@ test('patients are asked between their regular visits, several times a day if ne
   await drug.getByRole('option').first().tap()
   await expect(drug.getByLabel('每日')).not.toHaveValue('')
 
-  // What is begun waits while the doctor looks at the regular visit.
+  // What is begun waits while the doctor looks at the regular visit, and isn't left behind unnoticed.
   await top(page).getByRole('radio', { name: '常规随访' }).tap()
   await expect(page).toHaveTitle(/^新建慢阻肺随访/)
-  await top(page).getByRole('radio', { name: '主动随访' }).tap()
+  await page.getByRole('button', { name: '返回列表' }).tap()
+  const question = page.getByRole('dialog', { name: '有未保存的修改' })
+  await expect(question).toContainText(`${first}的主动随访还没有保存`)
+  await question.getByRole('button', { name: '去保存' }).tap()
   await expect(field(page, '住院天数').getByRole('textbox')).toHaveValue('7')
 
   await button(page, '保存').tap()

@@ -51,13 +51,16 @@ export function useRecordPage({ record, resident, save, beside, unload }: Record
   }
 
   /** For whoever waits to leave: a save that is under way counts. */
-  const savePage = () => (saving.value ? latestSave : saveFormData())
+  const saveBeforeLeaving = () => (saving.value ? latestSave : saveFormData())
 
-  async function saveBeforeLeaving(): Promise<boolean> {
-    if (!beside?.hasUnsavedChanges()) return savePage()
-    const isToSave = saving.value || snapshot.hasUnsavedChanges()
-    return (!isToSave || (await savePage())) && beside.save()
+  const own: PageGuard = {
+    hasUnsavedChanges: snapshot.hasUnsavedChanges,
+    save: saveBeforeLeaving,
+    dropChanges: snapshot.captureSnapshot,
   }
+  /** The page comes first, then what waits beside it. */
+  const guard = () =>
+    beside?.hasUnsavedChanges() && !saving.value && !own.hasUnsavedChanges() ? beside : own
 
   /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
@@ -65,7 +68,7 @@ export function useRecordPage({ record, resident, save, beside, unload }: Record
     if (!isOnTop && !snapshot.hasUnsavedChanges()) return
     const answer = { page: page.key, saved: false }
     try {
-      answer.saved = await saveBeforeLeaving()
+      answer.saved = await guard().save()
     } finally {
       platform.events.emit('app:savedCurrentForm', answer)
     }
@@ -86,13 +89,10 @@ export function useRecordPage({ record, resident, save, beside, unload }: Record
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
   const stopGuarding = guardPage(page, {
-    subject: () => (snapshot.hasUnsavedChanges() ? undefined : beside?.subject?.()),
-    hasUnsavedChanges: () => snapshot.hasUnsavedChanges() || beside?.hasUnsavedChanges() === true,
-    save: saveBeforeLeaving,
-    dropChanges() {
-      snapshot.captureSnapshot()
-      beside?.dropChanges()
-    },
+    subject: () => guard().subject?.(),
+    hasUnsavedChanges: () => guard().hasUnsavedChanges(),
+    save: () => guard().save(),
+    dropChanges: () => guard().dropChanges(),
   })
   watch(
     () => (isLoaded.value ? resident?.() : undefined),

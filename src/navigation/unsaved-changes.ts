@@ -42,14 +42,23 @@ function changedPages(count: number): OpenPage[] {
 
 export const hasUnsavedChanges = (count = ALL): boolean => changedPages(count).length > 0
 
+/** False when the doctor stays. */
+async function settleChanges(guard: PageGuard): Promise<boolean> {
+  const subject = guard.subject?.()
+  const answer = await askUnsavedChanges(subject)
+  if (answer === 'cancel' || (answer === 'primary' && !(await guard.save()))) return false
+  if (answer === 'secondary') guard.dropChanges()
+  // Each subject has a question of its own.
+  const isDone = !guard.hasUnsavedChanges() || guard.subject?.() === subject
+  return isDone || settleChanges(guard)
+}
+
 /** For a move that closes this many pages. False when the doctor stays, with the page in question on top. */
 export async function mayLeave(count = ALL): Promise<boolean> {
   for (const page of changedPages(count)) {
     if (!(await returnTo(page))) return false
     const guard = guardOf(page)
-    const answer = await askUnsavedChanges(guard?.subject?.())
-    if (answer === 'cancel' || (answer === 'primary' && !(await guard?.save()))) return false
-    if (answer === 'secondary') guard?.dropChanges()
+    if (guard && !(await settleChanges(guard))) return false
   }
   return true
 }

@@ -7,7 +7,7 @@ import { isRecord, text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { type VisitName, visitSource } from '../kind'
+import type { VisitSource } from '../kind'
 import { visitWithId } from '../stored-visits'
 import type { OpenVisit } from './save-visit'
 
@@ -25,7 +25,9 @@ const keyOf = (certNumId: unknown) => text(certNumId).toUpperCase()
 const isDraft = (value: unknown): value is Draft =>
   isRecord(value) && isRecord(value.open) && isRecord(value.record)
 
-function read({ draftKey }: RecordKind): Drafts {
+type Kept = Pick<RecordKind, 'draftKey'>
+
+function read({ draftKey }: Kept): Drafts {
   const stored = draftKey && platform.storage.get(draftKey)
   const drafts = isRecord(stored) ? stored : {}
   return Object.fromEntries(
@@ -33,31 +35,31 @@ function read({ draftKey }: RecordKind): Drafts {
   )
 }
 
-function write({ draftKey }: RecordKind, drafts: Drafts): void {
+function write({ draftKey }: Kept, drafts: Drafts): void {
   if (!draftKey) return
   if (Object.keys(drafts).length) platform.storage.set(draftKey, drafts)
   else platform.storage.remove(draftKey)
 }
 
-export function keepDraft(name: VisitName, draft: Draft): void {
-  const kind = visitSource(name)
+export function keepDraft(kind: Kept, draft: Draft): void {
   write(kind, { ...read(kind), [keyOf(draft.record.certNumId)]: draft })
 }
 
 /** The resident's visit was stored meanwhile, or the form has the draft. */
-export function dropDraft(name: VisitName, certNumId: unknown): void {
-  const kind = visitSource(name)
+export function dropDraft(kind: Kept, certNumId: unknown): void {
   const { [keyOf(certNumId)]: dropped, ...others } = read(kind)
   if (dropped) write(kind, others)
 }
 
 /** For a page that is opened for a resident, or for the visit that the draft belongs to. */
-export async function takeDraft(name: VisitName, { id, certNumId }: PageQuery): Promise<Draft | undefined> {
-  const source = visitSource(name)
-  const draft = read(source)[keyOf(certNumId)]
-  if (!draft || (id && Number(id) !== draft.open.id)) return undefined
-  dropDraft(name, certNumId)
+export async function takeDraft(source: VisitSource, query: PageQuery): Promise<Draft | undefined> {
+  const drafts = read(source)
+  const draft = query.id
+    ? query.type === 'edit' && Object.values(drafts).find(({ open }) => open.id === Number(query.id))
+    : drafts[keyOf(query.certNumId)]
+  if (!draft) return undefined
   const { open, record } = draft
+  dropDraft(source, record.certNumId)
   const isStored = open.id !== undefined && (await visitWithId(source, open.id))
   return { open: { ...open, id: isStored ? open.id : undefined }, record }
 }
@@ -69,22 +71,22 @@ const kinds: readonly RecordKind[] = Object.values(recordKinds)
 
 /** Those in which something was written. */
 export const unsavedDrafts = () =>
-  kinds.flatMap(({ page, tab, ...kind }) =>
-    Object.values(read({ page, ...kind }))
+  kinds.flatMap((kind) =>
+    Object.values(read(kind))
       .filter(isChanged)
-      .map(({ record }) => ({
-        page,
-        title: `${record.residentName ? `${record.residentName}的` : ''}${tab}`,
-        residentName: record.residentName,
-        certNumId: record.certNumId,
+      .map(({ record: { residentName, certNumId } }) => ({
+        kind,
+        title: `${residentName ? `${residentName}的` : ''}${kind.tab}`,
+        residentName,
+        certNumId,
       })),
   )
 
-/** What is left once the doctor leaves the tabs. With `unsavedToo` nothing is. */
-export function clearDrafts({ unsavedToo = false } = {}): void {
+/** Nobody comes back to the others once the tabs are left. */
+export function dropUnchangedDrafts(): void {
   for (const kind of kinds) {
-    const drafts = read(kind)
-    const kept = Object.entries(drafts).filter(([, draft]) => !unsavedToo && isChanged(draft))
-    if (kept.length < Object.keys(drafts).length) write(kind, Object.fromEntries(kept))
+    const drafts = Object.entries(read(kind))
+    const changed = drafts.filter(([, draft]) => isChanged(draft))
+    if (changed.length < drafts.length) write(kind, Object.fromEntries(changed))
   }
 }

@@ -6,7 +6,7 @@ import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { renewNextDate } from '../form/dates'
-import type { VisitKind } from '../kind'
+import { type VisitKind, visitSource } from '../kind'
 import { takeDraft } from './draft'
 import { type OpenedVisit, openVisit } from './open-visit'
 import { VisitRefusal } from './refusal'
@@ -52,7 +52,7 @@ export function useOpenVisit(kind: VisitKind) {
   /** Puts the visit that the page is asked for into the form. Nothing can be changed until `loaded` has run. */
   async function begin(query: PageQuery, loaded: () => void): Promise<void> {
     form.state.locked = true
-    const draft = await takeDraft(kind.name, query)
+    const draft = await takeDraft(visitSource(kind.name), query)
     const opened: OpenedVisit = draft?.open ?? (await read(query))
     form.load(opened.record)
     form.state.editing = opened.id !== undefined

@@ -5,7 +5,7 @@ import { checkForm, type Failure, messagesOf } from '@/forms/checks'
 import { showFirstError } from '@/forms/show-first-error'
 import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
-import type { VisitKind } from '../kind'
+import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
 import { dropDraft } from './draft'
 import { VisitRefusal } from './refusal'
@@ -55,7 +55,7 @@ export function useSaving(
       const saved = await saveVisit(kind, form, open.value)
       form.fill(saved.given)
       goOnWith(saved)
-      dropDraft(kind.name, form.record.certNumId)
+      dropDraft(visitSource(kind.name), form.record.certNumId)
       $toast(saved.isMerged ? '当日已有随访记录，已更新' : '保存成功')
     } catch (error) {
       console.error('保存随访失败', errorText(error))

@@ -2,8 +2,8 @@
 import { $toast } from '@/common/toast'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { PageGuard } from '@/navigation/unsaved-changes'
-import type { VisitKind } from '../kind'
-import { clearDrafts, keepDraft, unsavedDrafts } from './draft'
+import { type VisitKind, visitSource } from '../kind'
+import { dropDraft, dropUnchangedDrafts, keepDraft, unsavedDrafts } from './draft'
 import type { useOpenVisit } from './use-open-visit'
 
 export function useTabs(
@@ -16,7 +16,7 @@ export function useTabs(
 
   /** For the same resident, unless another one is given. */
   async function goBeside(address: string, resident = history.written()): Promise<void> {
-    keepDraft(name, { open: open.value, record: history.written() })
+    keepDraft(visitSource(name), { open: open.value, record: history.written() })
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident
@@ -32,16 +32,19 @@ export function useTabs(
     async save() {
       const [draft] = unsavedDrafts()
       if (!draft) return true
-      await goBeside(draft.page, draft)
+      await goBeside(draft.kind.page, draft)
       $toast(`${draft.title}还没有保存，请在这里保存`)
       return false
     },
-    dropChanges: () => clearDrafts({ unsavedToo: true }),
+    dropChanges() {
+      const [draft] = unsavedDrafts()
+      if (draft) dropDraft(draft.kind, draft.certNumId)
+    },
   }
 
   return {
     goBeside,
     beside,
-    unload: () => !isOnItsWay && clearDrafts(),
+    unload: () => !isOnItsWay && dropUnchangedDrafts(),
   }
 }
