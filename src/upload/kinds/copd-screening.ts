@@ -39,6 +39,4 @@ export const copdScreening: UploadKind = {
   keepsOrder: true,
   ifUnanswered: 'send-again',
   takeOver: (server) => pickGiven(server, ['id', 'versionNo', 'inputter', 'inputterId']),
-  // The server can't be asked for them, and no synchronisation brings them: waiting would tell nothing.
-  ifUnanswered: 'send-again',
 }

@@ -146,8 +146,6 @@ export const copd: UploadKind = {
     'followupType',
     'copdFollowUpCurdrugstatList',
   ),
-  // The server has one a day of each resident.
-  ifUnanswered: 'send-again',
 }
 
 export const copdActive: UploadKind = {
@@ -159,6 +157,4 @@ export const copdActive: UploadKind = {
   keepsOrder: true,
   ifUnanswered: 'send-again',
   takeOver: takeFields('id', 'visitId', 'copdDrugList'),
-  // The server can't be asked for them, and no synchronisation brings them: waiting would tell nothing.
-  ifUnanswered: 'send-again',
 }
