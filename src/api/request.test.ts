@@ -33,6 +33,12 @@ it.each([
   ['a refusal', { status: 200, data: { code: 500, msg: '已终止管理' } }, undefined, ['已终止管理']],
   ['a code that is a text', { status: 200, data: { code: '200' } }, undefined, ['请求失败']],
   ['a page instead of JSON', { status: 200, data: '<html>' }, undefined, ['请求失败']],
+  [
+    'a login that has expired',
+    { status: 401, data: '<html>' },
+    undefined,
+    ['请求失败：未授权或登录已过期，请重新登录（HTTP 401）'],
+  ],
   ['no reply', undefined, undefined, ['网络请求失败，请检查网络连接后重试']],
 ])('tells the doctor about %s', async (_what, reply, result, toasts) => {
   answer = reply
@@ -47,11 +53,12 @@ it.each([
 
 it.each([
   [{ code: 500, msg: '已终止管理' }, 'refused'],
-  [{ code: '200' }, 'no-answer'],
-  [{ code: 504, msg: 'Gateway Timeout' }, 'no-answer'],
-  ['<html>', 'no-answer'],
-])('knows after %j whether the server may have done it', async (data, expected) => {
-  answer = { status: 200, data }
+  [{ code: '200' }, 'unclear'],
+  [{ code: 504, msg: 'Gateway Timeout' }, 'unclear'],
+  ['<html>', 'unclear'],
+  ['<html>', 'refused', 413],
+])('knows after %j whether the server may have done it', async (data, expected, status = 200) => {
+  answer = { status, data }
   const tell = vi.fn()
   await uploadGxyFollow({ followUpList: [] }, { tell })
   expect(tell).toHaveBeenCalledWith(expect.any(String), expected)

@@ -5,7 +5,7 @@
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
-import { NotSentError, platform } from '@/platform'
+import { type HttpReply, NotSentError, platform } from '@/platform'
 
 export interface ApiReply<Data = unknown> {
   /** 200 is success. */
@@ -17,9 +17,12 @@ export interface ApiReply<Data = unknown> {
 
 /**
  * Why there is no result: the server said no, it can't have seen the request, or nobody knows whether it did what it
- * was asked.
+ * was asked, because nothing came back or nothing that can be understood.
  */
-export type Failure = 'refused' | 'not-sent' | 'no-answer'
+export type Failure = 'refused' | 'not-sent' | 'no-answer' | 'unclear'
+
+/** Whether the server may have done it all the same. */
+export const mayBeDone = (failure: Failure): boolean => failure === 'no-answer' || failure === 'unclear'
 
 export interface RequestOptions {
   /** Appended to the stored address. */
@@ -53,8 +56,15 @@ function toQuery(data: RequestOptions['data'] = {}): string {
 /** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
 const SAY_NOTHING = ['200', '0', '408', '502', '504']
 
-/** Whether the server itself has said no. A reply in other words comes from what stands in front of it. */
-const isRefusal = ({ code }: Partial<ApiReply>) => code !== undefined && !SAY_NOTHING.includes(String(code))
+/** Whether the server has said no. What stands in front of it answers with a status alone. */
+const isRefusal = ({ code }: Partial<ApiReply>, status: number) =>
+  code === undefined ? status >= 400 && status < 500 && status !== 408 : !SAY_NOTHING.includes(String(code))
+
+function explain({ code, msg }: Partial<ApiReply>, status: number): string {
+  if (msg) return translateError(msg)
+  const statusCode = [Number(code), status].find((one) => one >= 400)
+  return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
+}
 
 export async function request<Result = unknown>(
   options: RequestOptions,
@@ -66,22 +76,22 @@ export async function request<Result = unknown>(
   const tell: NonNullable<RequestOptions['tell']> = silent
     ? () => {}
     : (options.tell ?? ((text) => $toast(text)))
-  let body: unknown
+  let answer: HttpReply
   try {
-    const reply = await platform.http.request({
+    answer = await platform.http.request({
       url: address,
       method,
       headers: header,
       body: method === 'GET' ? undefined : (data ?? {}),
     })
-    body = reply.data
   } catch (error) {
     if (silent) throw error
     const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
     return void tell(translateError(error) || '请求失败，请检查网络环境', failure)
   }
+  const { data: body, status } = answer
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
   if (accepts(reply)) return (returnFullResponse ? reply : reply.data) as Result
   console.error('请求失败', url, reply.msg)
-  tell(reply.msg ? translateError(reply.msg) : '请求失败', isRefusal(reply) ? 'refused' : 'no-answer')
+  tell(explain(reply, status), isRefusal(reply, status) ? 'refused' : 'unclear')
 }

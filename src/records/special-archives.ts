@@ -47,8 +47,8 @@ const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
 export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry[] {
   const known = new Set<string>()
   return rowsOf(key).filter(({ certNumId }) => {
-    const number = String(certNumId).toUpperCase()
-    return !known.has(number) && known.add(number)
+    const number = String(certNumId ?? '').toUpperCase()
+    return !number || (!known.has(number) && known.add(number))
   })
 }
 

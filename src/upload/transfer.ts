@@ -1,5 +1,5 @@
 /** Sends records, as many at a time as a request may hold, and writes each answer back before the next request. */
-import type { Failure } from '@/api/request'
+import { type Failure, mayBeDone } from '@/api/request'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
@@ -51,7 +51,7 @@ async function send(
     ...(options.deviceId !== false && { deviceId }),
     ...kind.beside?.(options),
   }
-  let refusal: Refusal = { why: 'no-answer', message: '' }
+  let refusal: Refusal = { why: 'unclear', message: '' }
   const tell = (message: string, why: Failure) => {
     refusal = { why, message }
   }
@@ -91,7 +91,7 @@ export async function transfer(
     const items = portion.map(({ item }) => item)
     const reply = await send(kind, items, options)
     if (!Array.isArray(reply)) {
-      if (reply.why !== 'no-answer') await forget(sent)
+      if (!mayBeDone(reply.why)) await forget(sent)
       return { ...done, failure: reply }
     }
     const results = reply.map((result) => ({ ...result, data: fromServer(name, getItemData(result)) }))

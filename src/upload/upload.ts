@@ -56,7 +56,16 @@ async function uploadRows(
       .read(ids, uploadKinds[name])
       .catch(() => [])
     const failed = entries.map(({ row }) => toFailedRecord({ row, reason: message }))
-    return { success: 0, written: 0, fail: ids.length, isAnswered: false, isOffline, failed, message }
+    return {
+      success: 0,
+      written: 0,
+      fail: ids.length,
+      isAnswered: false,
+      isOffline,
+      isInDoubt: false,
+      failed,
+      message,
+    }
   }
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')

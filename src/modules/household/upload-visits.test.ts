@@ -93,6 +93,17 @@ it('names who was refused, and why', async () => {
   })
 })
 
+it('names whose visits got an answer that nobody understands, and goes on', async () => {
+  await visit('hypertension', head)
+  await visit('diabetes', head)
+  await fault({ path: 'appUploadHyptensFollowUp', answer: 'rubbish' })
+  expect(await upload()).toBe('')
+  expect(device.feedback.questions.at(-1)).toMatchObject({
+    title: '随访上传：成功1条，失败1条',
+    content: '李梅（高血压随访）：请求失败',
+  })
+})
+
 it('leaves the later kinds alone when the connection breaks', async () => {
   await visit('hypertension', head)
   await visit('diabetes', head)

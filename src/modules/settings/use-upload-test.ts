@@ -43,7 +43,7 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
     if (confirmed) await runUploadTest(open)
   }
 
-  /** Answers false when the server can't be reached: that says nothing about the archive. */
+  /** Answers false when the server can't be reached or understood: that says nothing about the archive. */
   async function testRow(group: ProfileDuplicateGroup, index: number): Promise<boolean> {
     const { id } = group.rows[index]!
     tests.set(id, { state: 'testing', reasonText: '' })
@@ -51,7 +51,7 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
     // The answer has changed the row.
     const row = await readProfileRow(id)
     if (row) group.rows[index] = row
-    if (outcome.isOffline) {
+    if (outcome.isOffline || outcome.isInDoubt) {
       tests.delete(id)
       toast(outcome.message)
       return false

@@ -1,5 +1,6 @@
 /** What became of an upload, for the doctor and for whoever started it. */
 
+import { mayBeDone } from '@/api/request'
 import { text } from '@/common/values'
 import type { Transfer } from '../transfer'
 import type { FailedRecord, FailedRow, SentRecord, Words } from '../types'
@@ -15,6 +16,8 @@ export interface UploadOutcome {
   isAnswered: boolean
   /** The server can't be reached: another upload would fail, too. */
   isOffline: boolean
+  /** The server may have taken records for which it gave no results. */
+  isInDoubt: boolean
   failed: FailedRecord[]
   /** What to tell the doctor: the counts, or why nothing was uploaded. Nobody else tells it. */
   message: string
@@ -88,7 +91,8 @@ export function summarise(
     written,
     fail,
     isAnswered: !failure,
-    isOffline: !!failure && failure.why !== 'refused',
+    isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
+    isInDoubt: !!failure && mayBeDone(failure.why),
     refused,
     failed: [...refused, ...waiting],
     message: failure && !results.length ? failure.message : message.filter(Boolean).join('，'),

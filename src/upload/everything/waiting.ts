@@ -1,9 +1,8 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/records/special-archives'
+import { readSpecialArchives, type SpecialArchiveKey } from '@/records/special-archives'
 import { copdArchiveAmongAll } from '../kinds/special-archives'
 import { findOlder } from '../prepare'
 import { supersededCondition } from '../stores/table-rows'
@@ -59,7 +58,7 @@ const waitingVisits = (type: number) =>
 function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
   const residents = new Set(archives.map(({ certNumId }) => String(certNumId).toUpperCase()))
   try {
-    return parseSpecialArchiveStorageRows(platform.storage.get(storedAs), storedAs)
+    return readSpecialArchives(storedAs)
       .map((entry) => ({ ...entry, id: String(entry.certNumId) }))
       .filter(({ id }) => id && residents.has(id.toUpperCase()))
   } catch (error) {

@@ -1,7 +1,7 @@
 /** Special archives wait in lists in storage until the server has taken them. */
 import { platform } from '@/platform'
 import {
-  parseSpecialArchiveStorageRows,
+  readSpecialArchives,
   type SpecialArchiveEntry,
   type SpecialArchiveKey,
 } from '@/records/special-archives'
@@ -13,18 +13,16 @@ import type { RecordStore } from './store'
 const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content
 
 export function listInStorage(key: SpecialArchiveKey): RecordStore {
-  const entries = () => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
-
   /** The list may have changed since it was read. Whoever answers nothing takes an entry out. */
   function change(toEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined): void {
-    const stored = entries()
+    const stored = readSpecialArchives(key)
     if (stored.length) platform.storage.set(key, JSON.stringify(stored.flatMap((one) => toEntry(one) ?? [])))
   }
 
   return {
     async read(ids) {
       const wanted = new Set(ids.map(String))
-      return entries()
+      return readSpecialArchives(key)
         .filter(({ certNumId }) => wanted.has(String(certNumId)))
         .map((entry) => ({ row: { ...entry, id: String(entry.certNumId) }, form: entry }))
     },

@@ -121,7 +121,10 @@ it.each([
 it('takes accepted special archives out of their list, unless they were changed meanwhile', async () => {
   const archives = ['A', 'B', 'C'].map((certNumId) => ({ certNumId, uploadStatus: '2' }))
   const [accepted, changed, refused] = archives
-  platform.storage.set('gxyMindList', JSON.stringify([accepted, { ...changed, rate: '82' }, refused]))
+  // Earlier versions could keep an older one of the same resident.
+  const older = { ...accepted, rate: '70' }
+  const stored = [accepted, { ...changed, rate: '82' }, refused, older]
+  platform.storage.set('gxyMindList', JSON.stringify(stored))
   const results = [
     { code: '1', failMsg: '居民已迁出', data: { certNumId: 'C' } },
     { data: { certNumId: 'B' } },
