@@ -56,7 +56,8 @@ async function send(
     refusal = { why, message }
   }
   const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
-  const results = withoutDoubles(kind.readResult ? resultList.map(kind.readResult) : resultList)
+  const read = kind.readResult ? resultList.map(kind.readResult) : resultList
+  const results = withoutDoubles(read, items.length)
   if (!results.every(saysNothing)) return results
   const { noResults } = { ...usualWords, ...kind.words }
   return { ...refusal, message: refusal.message || msg || noResults }

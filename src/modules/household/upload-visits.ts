@@ -66,8 +66,8 @@ export async function uploadFamilyFollowUp(
       summary.skipped += visits.length
       continue
     }
-    const { success, fail, failed, isOffline } = await uploadKind(kind, visits, { inputter })
-    summary.success += success
+    const { written, fail, failed, isOffline } = await uploadKind(kind, visits, { inputter })
+    summary.success += written
     summary.fail += fail
     summary.networkError = isOffline
     summary.failList.push(...failed.map((one) => ({ ...one, label: visitLabel(kind) })))

@@ -71,13 +71,13 @@ export function summarise(
   const waiting = unsent.map(because(failure?.message ?? '')).map(toFailedRecord)
 
   const success = results.length - refusals.length - clashing.length
-  const fail = held.length + clashing.length + refusals.length + unsent.length
+  const notTaken = held.length + clashing.length + refusals.length + unsent.length
   const reasons = [
     ...[...held, ...clashing].map(({ reason }) => reason),
     ...refusals.map(extractUploadFailMsg),
   ]
   const message = [
-    words.counts(success, fail),
+    words.counts(success, notTaken),
     ...notes,
     unmatched && `另有${unmatched}条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）`,
     missing.length && words.missing(missing.length),
@@ -89,7 +89,7 @@ export function summarise(
   return {
     success,
     written,
-    fail,
+    fail: refused.length + waiting.length,
     isAnswered: !failure,
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
     isInDoubt: !!failure && mayBeDone(failure.why),

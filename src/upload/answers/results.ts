@@ -50,14 +50,10 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
 export const saysNothing = (result: UploadResultItem): boolean =>
   isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length
 
-/** Without results that came twice. Only an identifier tells that two are about the same record. */
-export function withoutDoubles(results: readonly UploadResultItem[]): UploadResultItem[] {
-  const known = new Set<string>()
-  return results.filter((result) => {
-    if (!getItemData(result).id) return true
-    const content = JSON.stringify(result)
-    return !known.has(content) && known.add(content)
-  })
+/** Without those that came twice, when there are more results than records. */
+export function withoutDoubles(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
+  const contents = results.map((result) => JSON.stringify(result))
+  return results.filter((_, i) => results.length <= sent || contents.indexOf(contents[i]!) === i)
 }
 
 export function extractUploadFailMsg(item: UploadResultItem): string {

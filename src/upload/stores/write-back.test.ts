@@ -71,6 +71,13 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
     { hyptensFollowUpCurdrugstatList: drugs, examNum: 'S1' },
   ],
   [
+    'household',
+    'familyFile',
+    { familyMemberList: [{ certNumId }], contractFormList: [{ no: '1' }] },
+    { familyMemberList: null, contractFormList: [], houseNum: 'H1' },
+    { familyMemberList: [{ certNumId }], contractFormList: [{ no: '1' }], houseNum: 'H1' },
+  ],
+  [
     'copdActive',
     'followUp',
     { copdDrugList: drugs },
