@@ -144,8 +144,8 @@ it.each<[string, typeof hear, object[], string]>([
   [
     'gives two residents one number',
     withData((data) => ({ ...data, barcodeNum: 'N' })),
-    [{ barcodeNum: 'N' }, { barcodeNum: 'N' }, { barcodeNum: '', statusName: '未上传' }],
-    '成功: 2 条,失败: 1 条，失败原因：服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条',
+    [{ barcodeNum: 'N' }, { barcodeNum: 'N' }, { barcodeNum: '' }],
+    '成功: 3 条,失败: 0 条',
   ],
   [
     'doesn’t say what became of one',

@@ -55,8 +55,9 @@ export async function settleLostAnswers(
 ): Promise<Map<RowId, string>> {
   const { table, type }: RecordKind = recordKinds[name]
   const reasons = new Map<RowId, string>()
-  const attempts = table ? unansweredAttempts(table).filter(({ id }) => ids.includes(id)) : []
-  if (!table || !attempts.length) return reasons
+  if (!table || ifUnanswered === 'send-again') return reasons
+  const attempts = unansweredAttempts(table).filter(({ id }) => ids.includes(id))
+  if (!attempts.length) return reasons
 
   const rows = await findModel<StoredRow>(table, `id ${IN_LIST}`, [attempts.map(({ id }) => id)])
   const nameless = attempts.flatMap(({ id, sent }) => {

@@ -1,11 +1,10 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import { checkupSections } from '@/records/checkup'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { pickGiven } from './common'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -48,6 +47,6 @@ export const checkup: UploadKind = {
   ifUnanswered: 'send-again',
   // Only "0" says that the record is there, and "1" that it isn't.
   readResult: (result) => (['0', '1'].includes(String(result.code)) ? result : {}),
-  takeOver: (server) => pickGiven(server, ['barcodeNum']),
+  takeOver: ({ barcodeNum }) => ({ barcodeNum: readServerId({ id: barcodeNum }) }),
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 }

@@ -18,7 +18,7 @@ import type { RecordStore } from './store'
 const CHUNK_SIZE = 25
 
 export const SUPERSEDED = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
-export const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
+const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
 
 /** A row as the answer leaves it. One that was changed since it was sent keeps the changes and is still to be sent. */
 function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer): StoredRow {

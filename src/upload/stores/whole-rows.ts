@@ -7,10 +7,9 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
-import { extractUploadFailMsg, getItemData, isFailItem, type UploadResultItem } from '../answers/results'
-import type { FailedRow, StoredRow } from '../types'
+import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
+import type { StoredRow } from '../types'
 import type { RecordStore } from './store'
-import { SHARED_IDENTIFIER } from './table-rows'
 
 export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
@@ -25,16 +24,10 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   const contentOf = (row: StoredRow) =>
     Object.fromEntries(Object.entries(row).filter(([column]) => !NOTES.includes(column)))
 
-  /** By this number the server tells one resident's examinations from another's. */
+  /** Under this number the server would replace the other resident's examination. */
   const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: StoredRow): Promise<boolean> => {
-    if (isBlank(barcodeNum)) return false
     const condition = `barcodeNum = ? AND upper(certNumId) != upper(?) AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
-  }
-
-  function outcomeOf(result: UploadResultItem, isShared: boolean) {
-    if (isFailItem(result)) return { [status]: '上传失败', reason: extractUploadFailMsg(result) }
-    return isShared ? { reason: SHARED_IDENTIFIER } : { [status]: '已上传', reason: '' }
   }
 
   return {
@@ -50,23 +43,24 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
     /** A row that was edited since it was sent keeps its status: the server doesn't know it like this. */
     write: (kind, answers) =>
       runInTransaction(async (tx) => {
-        const clashing: FailedRow[] = []
         for (const { result, sent } of answers) {
           const [row] = await tx.findModel(table, `${key} = ?`, [sent.id])
           if (!row) continue
           const isRefused = isFailItem(result)
           const { barcodeNum, ...given } = kind.takeOver(getItemData(result), sent, isRefused)
-          const isShared = await isOfAnother(tx, barcodeNum, sent.row)
+          const isOwn = !isBlank(barcodeNum) && !(await isOfAnother(tx, barcodeNum, sent.row))
           const isUnchanged = deepEqual(contentOf(toStoredRow(row)), contentOf(sent.row))
           const changes = {
             ...given,
-            ...(!isShared && !isBlank(barcodeNum) && { barcodeNum }),
-            ...(isUnchanged && outcomeOf(result, isShared)),
+            ...(isOwn && { barcodeNum }),
+            ...(isUnchanged && {
+              [status]: isRefused ? '上传失败' : '已上传',
+              reason: isRefused ? extractUploadFailMsg(result) : '',
+            }),
           }
           if (Object.keys(changes).length) await tx.editRow(table, Number(sent.id), changes)
-          if (isShared && !isRefused) clashing.push({ row: sent.row, reason: SHARED_IDENTIFIER })
         }
-        return clashing
+        return []
       }),
   }
 }
