@@ -65,8 +65,12 @@ export interface VisitKind extends ImportSource {
   handsOver?: (record: FormRecord) => FormRecord
   /** Notes the institution at which it is recorded. */
   notesUnit?: true
+  /** A new visit of a resident begins as a copy of the latest one; otherwise only as one of that which was chosen. */
+  copiesLatest?: true
   /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */
   datesNewcomers?: true
+  /** Where additional visits are planned by themselves, a new class of the visit brings a new next date. */
+  plansByClass?: true
   /** The special archive that a resident's first visit opens. */
   archive?: {
     name: KindWith<{ storedAs: SpecialArchiveKey }>

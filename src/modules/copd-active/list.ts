@@ -3,6 +3,7 @@ import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import type { ListConfig } from '@/lists/types'
 import { options } from '@/lists/usual-filters'
 import { recordKinds } from '@/records/kinds'
+import { uploadKind } from '@/upload/upload'
 import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
@@ -36,5 +37,6 @@ export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   checkups: undefined,
   ticks: {},
+  upload: (rows, inputter) => uploadKind('copdActive', rows, { inputter, replacesInputter: true }),
   emptyHint: '新建的主动随访会出现在这里',
 }

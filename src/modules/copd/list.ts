@@ -11,7 +11,8 @@ const { copd, copdArchive } = recordKinds
 const common = visitList({
   name: 'copd',
   filterStorageKey: 'copd_follow_filters',
-  opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: copd.page },
+  // The doctor names the resident later, who may have been visited before: no first visit yet.
+  opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 
 export const copdList: ListConfig<VisitRow, VisitFilters> = {

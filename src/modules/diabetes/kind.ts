@@ -21,6 +21,8 @@ export const diabetesVisit: VisitKind = {
   measured: ['fasBdGluMg', 'posBdGluMg'],
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
   notesUnit: true,
+  copiesLatest: true,
+  plansByClass: true,
   signature: 'residentSignaImg',
   convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,

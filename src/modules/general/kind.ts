@@ -20,6 +20,7 @@ export const generalVisit: VisitKind = {
   tellFailures,
   measured: [],
   signature: 'residentSigna',
+  copiesLatest: true,
   datesNewcomers: true,
   turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',
 }

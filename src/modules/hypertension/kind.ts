@@ -17,6 +17,8 @@ export const hypertensionVisit: VisitKind = {
   measured: ['systolicPress', 'diastolicPress'],
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
   notesUnit: true,
+  copiesLatest: true,
+  plansByClass: true,
   signature: 'residentSigna',
   convert: DmToHbp,
   afterConversion: getFollowupClass,

@@ -35,7 +35,8 @@ export function storedVisitDates(record: FormRecord): FormRecord {
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
-const proposeNextDate: Rule = (form) => form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
+export const proposeNextDate: Rule = (form) =>
+  form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
 
 /** An additional visit, some days after this one. */
 export const appendNextDate: Rule = (form) => {

@@ -66,27 +66,34 @@ const edit: Opening = async (kind, query, around) => {
   }
 }
 
+function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
+  const { record, isFirst } = readForm(kind, visit)
+  return { record: { ...copyOf(kind, around, record), ...datesOfToday(kind, around) }, isFirst }
+}
+
+async function latestOf({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
+  const [latest] = unscheduled ? [] : await visitsOf(visitSource(name), text(certNumId))
+  return latest
+}
+
 /** A copy of the visit with this id, else of the resident's last one. */
 const create: Opening = async (kind, query, around) => {
-  const source = visitSource(kind.name)
-  const chosen = query.id ? await visitWithId(source, query.id) : undefined
-  if (!chosen && kind.unscheduled) return blank(kind, query, around)
-  const template = chosen ?? (await visitsOf(source, text(query.certNumId)))[0]
-  if (!template) {
-    const dates = kind.datesNewcomers && datesOfToday(kind, around)
-    return {
-      record: { ...kind.blank, ...unitOf(kind, around), ...(await newcomer(kind, query)), ...dates },
-      isFirst: Boolean(query.id || query.certNumId),
-    }
+  const chosen = query.id ? await visitWithId(visitSource(kind.name), query.id) : undefined
+  const template = chosen ?? (kind.copiesLatest && (await latestOf(kind, query)))
+  if (template) return copy(kind, template, around)
+  if (kind.unscheduled) return blank(kind, query, around)
+  const dates = kind.datesNewcomers && datesOfToday(kind, around)
+  return {
+    record: { ...kind.blank, ...unitOf(kind, around), ...(await newcomer(kind, query)), ...dates },
+    // Where nobody has looked for earlier visits, there may be some.
+    isFirst: Boolean(query.id || (kind.copiesLatest && query.certNumId)),
   }
-  const { record, isFirst } = readForm(kind, template)
-  return { record: { ...copyOf(kind, around, record), ...datesOfToday(kind, around) }, isFirst }
 }
 
 /** For a resident who was named on the page, in place of another one. */
 const beginAgain: Opening = async (kind, query, around) => {
-  const [latest] = await visitsOf(visitSource(kind.name), text(query.certNumId))
-  return latest ? create(kind, query, around) : blank(kind, query, around)
+  const latest = await latestOf(kind, query)
+  return latest ? copy(kind, latest, around) : blank(kind, query, around)
 }
 
 /** From a visit of another kind, over the one of that day or a copy of the last one. */

@@ -59,14 +59,23 @@ function drugRows(list: string, now: FormRecord, stored: FormRecord, seen: FormR
   }
 }
 
-/** The archive knows the grid, and the name that belongs to an ID number which was typed a moment ago. */
-async function fromArchive({ certNumId, residentName }: FormRecord): Promise<FormRecord> {
+/**
+ * The archive knows the grid and the classes of the population, and the name that belongs to an ID number which was
+ * typed a moment ago.
+ */
+async function fromArchive(visit: FormRecord): Promise<FormRecord> {
+  const { certNumId, residentName, divisionId, specPopClass } = visit
+  if (divisionId && specPopClass) return {}
   try {
     const archive = await findArchive(certNumId)
-    return { divisionId: text(archive?.divisionId), residentName: archive?.residentName || residentName }
+    return {
+      residentName: archive?.residentName || residentName,
+      divisionId: text(divisionId || archive?.divisionId),
+      specPopClass: text(specPopClass || archive?.specPopClass),
+    }
   } catch (error) {
-    console.warn('读取网格失败', errorText(error))
-    return { divisionId: '' }
+    console.warn('读取个人档案失败', errorText(error))
+    return { divisionId: text(divisionId) }
   }
 }
 
@@ -135,7 +144,7 @@ const columnsOf = (record: FormRecord, followupDate: number) => ({
 
 export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): Promise<SavedVisit> {
   const typed = { ...form.record }
-  const now = { ...typed, ...(!typed.divisionId && (await fromArchive(typed))) }
+  const now = { ...typed, ...(await fromArchive(typed)) }
   const followupDate = dayToTime(text(now.followupDate) || today(), 'utc') ?? Date.now()
 
   const { table, type } = visitSource(kind.name)

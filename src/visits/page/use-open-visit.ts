@@ -5,7 +5,7 @@ import { $toast } from '@/common/toast'
 import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
 import { useAppStore } from '@/store/app'
-import { renewNextDate } from '../form/dates'
+import { proposeNextDate, renewNextDate } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { takeDraft } from './draft'
 import { type OpenedVisit, openVisit } from './open-visit'
@@ -58,8 +58,9 @@ export function useOpenVisit(kind: VisitKind) {
     form.state.editing = opened.id !== undefined
     if (opened.isConverted) kind.afterConversion?.(form)
     // A stored visit keeps its next date; that of a new one can depend on its class.
-    const isNew = opened.id === undefined && !kind.unscheduled && form.settings().isAutoAddVisit
-    if (opened.isConverted || isNew) renewNextDate(form, undefined)
+    const isPlanned = opened.id === undefined && kind.plansByClass && form.settings().isAutoAddVisit
+    const renew = kind.plansByClass ? renewNextDate : proposeNextDate
+    if (opened.isConverted || isPlanned) renew(form, undefined)
     await history.read()
     // What follows from the loaded values belongs to the record as it was opened.
     await nextTick()

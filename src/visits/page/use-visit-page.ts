@@ -50,7 +50,7 @@ export function useVisitPage(kind: VisitKind) {
     () => form.record.followupClass,
     (value) => {
       const isChosen = !form.state.locked && !page.saving.value
-      if (isChosen && form.settings().isAutoAddVisit) renewNextDate(form, value)
+      if (isChosen && kind.plansByClass && form.settings().isAutoAddVisit) renewNextDate(form, value)
     },
   )
   watch(
