@@ -48,16 +48,20 @@ function faultOf(item: Form, shape: Upload['shape'] = {}): string {
 const SAME = {
   resident: () => true,
   day: (item: Form, known: Form) => text(known.followupDate) === text(item.followupDate || item.visitDate),
+  exam: (item: Form, known: Form) => known.examDate === item.examDate,
   /** A head can have several. */
   household: (item: Form, known: Form) => known.houseNum === item.houseNum,
 }
 
 const ownerOf = (item: Form) => text(item.certNumId || item.idcard || item.headCertNum)
 
+const barcodeOf = (item: Form, records: Records, known: Form) =>
+  text(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`
+
 const archive = (item: Form, records: Records, known: Form): Form => ({
   ...item,
   infoNum: text(item.infoNum || known.infoNum) || `${text(item.divisionId)}${records.newId().slice(-5)}`,
-  barcodeNum: text(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`,
+  barcodeNum: barcodeOf(item, records, known),
 })
 
 /** Of these visits, a drug that is no longer listed goes only when the device reports it as removed. */
@@ -213,7 +217,13 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['dataList', 'data', 'copdProfileList'],
     knownBy: 'resident',
   },
-  'pc/checklst/appUploadHealthDataOnce': { kind: 'checkup', lists: ['pushDatas'], deviceId: true },
+  'pc/checklst/appUploadHealthDataOnce': {
+    kind: 'checkup',
+    lists: ['pushDatas'],
+    deviceId: true,
+    knownBy: 'exam',
+    write: (item, records, known) => ({ ...item, barcodeNum: barcodeOf(item, records, known) }),
+  },
   'pc/checklst/appUploadChineseMedicineDataOnce': {
     kind: 'constitution',
     lists: ['chineseMedicineList'],

@@ -39,6 +39,13 @@ test('one resident is examined after the other, and each check-up reaches the se
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
   await expect(field(page, '体温').getByRole('textbox')).toHaveValue('')
   const second = await examine(1, '160')
+  // What was found on them is nobody else's unless the doctor says so.
+  await field(page, '居民姓名').getByRole('combobox').fill('李无名')
+  const question = page.getByRole('dialog', { name: '居民已更换' })
+  await field(page, '体检编号').getByRole('textbox').tap()
+  await question.getByRole('button', { name: '取消' }).tap()
+  await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue(second)
+  await expect(field(page, '身份证号码').getByRole('combobox')).not.toHaveValue('')
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
 

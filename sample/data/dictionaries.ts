@@ -30,6 +30,8 @@ const OWN: Record<string, OptionItem[]> = {
   abdominal_hepatomegaly: NO_YES,
   abdominal_splen: NO_YES,
   abdominal_mb_voice: NO_YES,
+  symptoms: partten.zzList.map(({ value, text }) => ({ value: value.padStart(2, '0'), text })),
+  factors_exposure_history_any_harm: NO_YES,
   OtherSystemicDiseases: options('1 未发现', '2 其他'),
   health_guide: options(
     '1 纳入慢性病患者健康管理',

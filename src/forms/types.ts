@@ -43,6 +43,8 @@ interface FieldBase<K extends string> {
   link?: { label: string; run: (form: Form) => void; show?: Condition<K> }
   /** Takes the whole width on a tablet. */
   wide?: true
+  /** Two of them share a line on a phone. */
+  short?: true
   on?: { input?: Rule; change?: Rule; blur?: Rule }
 }
 

@@ -1,6 +1,5 @@
 /** The health check-up: whom it is about, and a tab for each part of the examination. */
-import type { Form, FormTable } from '@/forms/types'
-import type { Resident } from '@/widgets/residents'
+import type { FormTable, ResidentField } from '@/forms/types'
 import type { CheckupKey } from './keys'
 import { evaluation } from './sections/evaluation'
 import { examination } from './sections/examination'
@@ -11,16 +10,39 @@ import { treatment } from './sections/treatment'
 
 export const HEADER = 'header'
 
-export const checkupForm = (
-  settle: (form: Form, found: Resident | string) => void,
-): FormTable<CheckupKey> => ({
+type Box = 'residentName' | 'certNumId'
+
+/** Typing in one box leaves the resident who was chosen before, of whom nothing may stay in the other one. */
+const resident = (label: string, key: Box, other: Box, settle: () => void): ResidentField<CheckupKey> => ({
+  kind: 'resident',
+  label,
+  key,
+  by: key,
+  on: {
+    input(form) {
+      if (form.state.isChosen) form.fill({ [other]: '' })
+      form.state.isChosen = false
+    },
+  },
+  settle(form, found) {
+    if (typeof found === 'object') {
+      const { residentName, certNumId } = found
+      form.fill({ residentName, certNumId })
+      form.state.isChosen = true
+    }
+    settle()
+  },
+})
+
+/** `settle` is told when it is certain whom the header names. */
+export const checkupForm = (settle: () => void): FormTable<CheckupKey> => ({
   cards: [
     {
       title: '居民',
       tab: HEADER,
       fields: [
-        { kind: 'resident', label: '居民姓名', key: 'residentName', by: 'residentName', settle },
-        { kind: 'resident', label: '身份证号码', key: 'certNumId', by: 'certNumId', settle },
+        resident('居民姓名', 'residentName', 'certNumId', settle),
+        resident('身份证号码', 'certNumId', 'residentName', settle),
         { kind: 'number', label: '体检编号', key: 'barcodeNum', enable: { not: { state: 'editing' } } },
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'comData.comCheck.assesDocId' },
       ],

@@ -6,8 +6,8 @@ import { addModel, editRow } from '@/database/connection'
 import type { FormRecord } from '@/forms/types'
 import { checkupSections } from '@/records/checkup'
 
-/** Stored whole, and to be uploaded again. */
-export async function saveCheckup(record: FormRecord, id: number | undefined): Promise<void> {
+/** Stored whole, and to be uploaded again. Answers its row's id. */
+export async function saveCheckup(record: FormRecord, stored?: number): Promise<number> {
   const parts = unflatten(record)
   const row = {
     certNumId: text(record.certNumId),
@@ -16,13 +16,14 @@ export async function saveCheckup(record: FormRecord, id: number | undefined): P
     statusName: '未上传',
     ...Object.fromEntries(checkupSections.map((section) => [section, JSON.stringify(parts[section])])),
   }
-  if (id !== undefined) {
-    if (!(await editRow('pushDatas', id, row))) throw new Error('这份体检已不存在，可能已被删除')
-    return
+  if (stored !== undefined) {
+    if (!(await editRow('pushDatas', stored, row))) throw new Error('这份体检已不存在，可能已被删除')
+    return stored
   }
+  const id = generateLocalRowId()
   const now = Math.floor(Date.now() / 1000) * 1000
   await addModel('pushDatas', {
-    id: generateLocalRowId(),
+    id,
     ...row,
     examDate: formatTime(now),
     examDateTamp: now,
@@ -32,4 +33,5 @@ export async function saveCheckup(record: FormRecord, id: number | undefined): P
     age: '',
     infoNum: '',
   })
+  return id
 }

@@ -2,7 +2,7 @@
 import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
-import { recordsOf } from '@/common/values'
+import { isBlank, recordsOf } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
@@ -69,7 +69,10 @@ export const removeTemplate = ({ idml }: CheckupTemplate): void =>
 const isOwn = (key: string): boolean =>
   [vital, pressure, 'peData.peHeart.heartRate', 'oldElderData.assesDoc'].some((own) => key.startsWith(own))
 
-/** What the template puts into an open check-up. */
+/** Only the id and the kind of stay are there before anything is filled in. */
+const isEmptyRow = ({ id: _, hospType: __, ...row }: FormRecord) => Object.values(row).every(isBlank)
+
+/** What the template puts into an open check-up. Drugs that are there stay, unless it brings others. */
 export function fromTemplate(template: CheckupTemplate): FormRecord {
   const sections = Object.fromEntries(
     checkupSections.map((section) => [
@@ -77,6 +80,9 @@ export function fromTemplate(template: CheckupTemplate): FormRecord {
       { ...blankCheckup[section], ...(template[section] as object) },
     ]),
   )
-  const values = Object.entries(flatten(safeDeepClone(sections))).filter(([key]) => !isOwn(key))
+  const values = Object.entries(flatten(safeDeepClone(sections))).filter(
+    ([key, value]) =>
+      !isOwn(key) && !(key.startsWith('treatmentData.') && recordsOf(value).every(isEmptyRow)),
+  )
   return { ...Object.fromEntries(values), 'oldElderData.assessTime': today() }
 }

@@ -29,7 +29,7 @@ function withAssessor(section: StoredRecord): StoredRecord {
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
-function toItem(row: StoredRecord): StoredRecord {
+function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
   const sections = checkupSections.map((name) => {
     const section = readRecord(row[name])
     return [name, section ? withAssessor(joined(section, (key) => LISTS.has(key))) : null]

@@ -30,6 +30,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         label: '异常',
         name: 'abnormalities',
         key: `${section}.cerebrovascularDiseaseDesc`,
+        namesItself: true,
         wide: true,
       },
     ],
@@ -72,7 +73,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
           label,
           key,
           placeholder,
-          enable: { key: `${section}.riskControl`, has: code },
+          show: { key: `${section}.riskControl`, has: code },
         }),
       ),
     ],
@@ -80,6 +81,6 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
   {
     title: '备注',
     right: '/remark',
-    fields: [{ kind: 'text', label: '备注', key: `${section}.descr`, wide: true }],
+    fields: [{ kind: 'text', label: '备注', key: `${section}.descr`, lines: 3, wide: true }],
   },
 ])

@@ -1,4 +1,5 @@
 import type { OptionListName } from '@/dictionary'
+import type { ChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../keys'
 
 const organ = 'peData.peOrgan'
@@ -7,19 +8,27 @@ const heart = 'peData.peHeart'
 const abdomen = 'peData.peAbdomen'
 
 const NO_FINDING = '1'
+/** Nothing was looked at, or all is well. */
+const nothing = (key: CheckupKey) => ({ key, is: ['', NO_FINDING] }) as const
 
-/** What was found, and a description unless all is well. */
+/** What was found, and its description. */
 const finding = (
   label: string,
   key: CheckupKey,
   options: OptionListName,
   description?: CheckupKey,
-): CheckupField => ({
+): ChoiceField<CheckupKey> => ({
   kind: 'choice',
   label,
   key,
   options,
-  ...(description && { remark: { key: description, enable: { not: { key, is: NO_FINDING } } } }),
+  ...(description && { remark: { key: description, enable: { not: nothing(key) } } }),
+})
+
+/** Not everybody is examined for it, so the choice can be taken back. */
+const seldom = (...about: Parameters<typeof finding>): CheckupField => ({
+  ...finding(...about),
+  clearable: true,
 })
 
 export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
@@ -51,7 +60,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
     title: '皮肤',
     right: '/cortex',
     fields: [
-      finding('眼底', `${organ}.fundus`, 'yanliList', `${organ}.abFundusDescr`),
+      seldom('眼底*', `${organ}.fundus`, 'yanliList', `${organ}.abFundusDescr`),
       finding('皮肤', `${organ}.skin`, 'pifuList', `${organ}.abSkinDescr`),
       finding('巩膜', `${organ}.sclera`, 'gongmoList', `${organ}.abScleralDescr`),
       finding('淋巴结', `${organ}.lymphNode`, 'linbajieList', `${organ}.abLymphNodeDecr`),
@@ -104,9 +113,9 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   {
     title: '下肢和肛门',
     fields: [
-      finding('足背动脉搏动*', `${abdomen}.dorPedisArteryPuls`, 'zumaidongList'),
+      seldom('足背动脉搏动*', `${abdomen}.dorPedisArteryPuls`, 'zumaidongList'),
       finding('下肢水肿', `${abdomen}.edemaLoLimb`, 'xiazhiList'),
-      finding('肛门指诊*', `${abdomen}.analExam`, 'gangmenList', `${abdomen}.anusAbDescr`),
+      seldom('肛门指诊*', `${abdomen}.analExam`, 'gangmenList', `${abdomen}.anusAbDescr`),
     ],
   },
   {
@@ -119,18 +128,22 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
         options: 'gynMagland',
         asList: true,
         exclusive: { code: NO_FINDING, how: 'swap' },
-        remark: { key: `${abdomen}.gynMaglandDescr` },
+        remark: {
+          key: `${abdomen}.gynMaglandDescr`,
+          enable: { not: nothing(`${abdomen}.gynMagland`) },
+        },
         wide: true,
       },
-      finding('妇科 外阴', `${abdomen}.gynVulva`, 'isYichang', `${abdomen}.gynVulvaAbDescr`),
-      finding('妇科 阴道', `${abdomen}.gynVagina`, 'isYichang', `${abdomen}.gynVaginaAbDescr`),
-      finding('妇科 宫颈', `${abdomen}.gynCervix`, 'isYichang', `${abdomen}.gynCervixAbDescr`),
-      finding('妇科 宫体', `${abdomen}.gynUterineBd`, 'isYichang', `${abdomen}.gynUterineBdAbdescr`),
-      finding('妇科 附件', `${abdomen}.gynAnnex`, 'isYichang', `${abdomen}.gynAnnexAbdescr`),
+      { kind: 'heading', label: '妇科*' },
+      seldom('外阴', `${abdomen}.gynVulva`, 'isYichang', `${abdomen}.gynVulvaAbDescr`),
+      seldom('阴道', `${abdomen}.gynVagina`, 'isYichang', `${abdomen}.gynVaginaAbDescr`),
+      seldom('宫颈', `${abdomen}.gynCervix`, 'isYichang', `${abdomen}.gynCervixAbDescr`),
+      seldom('宫体', `${abdomen}.gynUterineBd`, 'isYichang', `${abdomen}.gynUterineBdAbdescr`),
+      seldom('附件', `${abdomen}.gynAnnex`, 'isYichang', `${abdomen}.gynAnnexAbdescr`),
     ],
   },
   {
-    title: '其他',
+    title: '其他*',
     fields: [{ kind: 'text', label: '其他*', key: `${abdomen}.phyExamOther`, wide: true }],
   },
 ])

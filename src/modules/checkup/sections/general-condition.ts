@@ -52,15 +52,23 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
     title: '检测',
     right: '/detection',
     fields: [
-      { kind: 'number', label: '体温', key: `${vital}.temperature`, unit: '℃', measured: true, marked: true },
-      { kind: 'number', label: '脉率', key: `${vital}.pulseRate`, unit: '次/分钟', measured: true },
-      { kind: 'number', label: '呼吸频率', key: `${vital}.respiratoryRate`, unit: '次/分钟', marked: true },
+      { kind: 'number', label: '体温', key: `${vital}.temperature`, unit: '℃', marked: true, short: true },
+      { kind: 'number', label: '脉率', key: `${vital}.pulseRate`, unit: '次/分钟', short: true },
+      {
+        kind: 'number',
+        label: '呼吸频率',
+        key: `${vital}.respiratoryRate`,
+        unit: '次/分钟',
+        marked: true,
+        short: true,
+      },
       {
         kind: 'number',
         label: '身高',
         key: `${vital}.height`,
         unit: 'CM',
         marked: true,
+        short: true,
         on: { input: renewIndex },
       },
       {
@@ -69,6 +77,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
         key: `${vital}.weight`,
         unit: 'Kg',
         marked: true,
+        short: true,
         on: { input: renewIndex },
       },
       {
@@ -77,6 +86,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
         key: `${vital}.bodyMassIndex`,
         unit: 'kg/m^2',
         marked: true,
+        short: true,
       },
       {
         kind: 'number',
@@ -141,12 +151,14 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
         label: '老年人认知功能',
         key: `${assessment}.elderCognitive`,
         options: 'oldMenStatus',
+        clearable: true,
       },
       {
         kind: 'choice',
         label: '老年人情感状态',
         key: `${assessment}.elderEmotional`,
         options: 'oldMenStatus',
+        clearable: true,
       },
     ],
   },
