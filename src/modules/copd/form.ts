@@ -42,11 +42,22 @@ export const LUNG_FUNCTION = [
   'zqgjg',
 ] as const
 
+export const VITAL_SIGNS = [
+  'bloodPressure',
+  'bloodPressureTwo',
+  'heartRate',
+  'heartRateText',
+  'sp',
+  'spText',
+  'temperature',
+  'temperatureText',
+  'respiratoryFrequency',
+] as const
+
 export const blankVisit = {
   ...followUpData4,
   ...texts('cat', 'cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8', 'mmrc'),
-  ...texts('kczg', 'wzsz', 'heartRate', 'heartRateText', 'respiratoryFrequency'),
-  ...texts('temperature', 'temperatureText', 'sp', 'spText', 'other', 'adSymptoms', 'adSymptomsOther'),
+  ...texts(...VITAL_SIGNS, 'kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
   ...texts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
   ...texts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
   ...texts(...LUNG_FUNCTION, 'drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),

@@ -3,7 +3,7 @@ import { copdItemData, followUp4 } from '@/records/copd'
 import { DmToCopd, HbpToCopd } from '@/visits/conversions'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
-import { blankVisit, copdForm, LUNG_FUNCTION } from './form'
+import { blankVisit, copdForm, LUNG_FUNCTION, VITAL_SIGNS } from './form'
 import { copdImport } from './import'
 
 const DIABETES = String(visitSource('diabetes').type)
@@ -15,7 +15,7 @@ export const copdVisit: VisitKind = {
   completeness: followUp4,
   form: copdForm,
   rules: getCopdVisitRules,
-  measured: ['fasBdGluMg', 'posBdGluMg', ...LUNG_FUNCTION],
+  measured: ['fasBdGluMg', 'posBdGluMg', ...VITAL_SIGNS, ...LUNG_FUNCTION],
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
   notesUnit: true,
   signature: 'residentSignaImg',

@@ -4,6 +4,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { installDeviceAt } from '@/upload/testing'
+import type { VisitName } from '@/visits/kind'
 import { type Sample, startSample } from '../../../sample/main'
 import { householdFilters, readHouseholds } from './list-rows'
 import { visitsUpload } from './upload-visits'
@@ -40,7 +41,7 @@ const fault = (rule: object) =>
   fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 const DAY = Date.UTC(2026, 4, 6)
-async function visit(kind: 'hypertension' | 'diabetes' | 'copd' | 'general', certNumId: string) {
+async function visit(kind: VisitName, certNumId: string) {
   const { table, ...more } = recordKinds[kind]
   const form = { certNumId, residentName: '李梅', followupDate: '2026-05-06', compeleteRate: '100' }
   await addModel(table, {
@@ -71,14 +72,15 @@ it('sends what everybody in the household still has, and only once', async () =>
   await visit('hypertension', head)
   await visit('diabetes', member.toLowerCase())
   await visit('copd', member)
+  await visit('copdScreening', member)
   await visit('hypertension', '330106197011230031')
   expect(await upload()).toBe('随访上传完成：成功2条，失败0条')
-  expect(await statuses()).toEqual(['已上传', '未上传', '已上传', '未上传'])
+  expect(await statuses()).toEqual(['已上传', '未上传', '已上传', '未上传', '未上传'])
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据（已跳过慢阻肺）')
 
   // As the server writes it.
   useAppStore().setMenuPermission([{ path: recordKinds.copd.list.slice(1) }])
-  expect(await upload()).toBe('随访上传完成：成功1条，失败0条')
+  expect(await upload()).toBe('随访上传完成：成功2条，失败0条')
   expect(await upload()).toBe('所选家庭暂无待上传的随访数据')
 })
 

@@ -9,19 +9,24 @@ import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { FailedRecord, Inputter } from '@/upload/types'
 import { uploadKind } from '@/upload/upload'
+import type { VisitName } from '@/visits/kind'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
-import { hasCopdPermission, type MemberVisit, VISITS, visitLabel } from './members/visits'
+import { hasCopdPermission } from './members/visits'
 import { UNSENT } from './visit-status'
 
+/** Whatever counts for the status of a household. */
+const KINDS: readonly VisitName[] = ['hypertension', 'diabetes', 'general']
+const COPD_KINDS: readonly VisitName[] = ['copd', 'copdActive', 'copdScreening']
+
 interface Pending {
-  kind: MemberVisit
+  kind: VisitName
   visits: { id: number }[]
 }
 
 /** Kinds without such visits are left out. */
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
   const numbers = extractFamilyCertNumIds(rows).flatMap(anyCase)
-  const read = (kind: MemberVisit) => {
+  const read = (kind: VisitName) => {
     const { table, type }: RecordKind = recordKinds[kind]
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table} WHERE certNumId ${IN_LIST} AND ${UNSENT} AND ${notDeletedCondition()}
@@ -29,7 +34,7 @@ export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]
       [numbers],
     )
   }
-  const kinds = VISITS.filter((kind) => kind !== 'copd' || hasCopdPermission())
+  const kinds = [...KINDS, ...(hasCopdPermission() ? COPD_KINDS : [])]
   const pending = await Promise.all(kinds.map(async (kind) => ({ kind, visits: await read(kind) })))
   return pending.filter(({ visits }) => visits.length > 0)
 }
@@ -70,7 +75,7 @@ export async function uploadFamilyFollowUp(
     summary.success += written
     summary.fail += fail
     summary.networkError = isOffline
-    summary.failList.push(...failed.map((one) => ({ ...one, label: visitLabel(kind) })))
+    summary.failList.push(...failed.map((one) => ({ ...one, label: recordKinds[kind].name })))
   }
   return summary
 }
@@ -94,7 +99,7 @@ function tellSummary(summary: FamilyFollowUpUploadSummary): string {
         .slice(0, MOST_LINES)
         .map(
           ({ residentName, label, reason }) =>
-            `${residentName || '未知居民'}（${label}随访）：${reason || '未知原因'}`,
+            `${residentName || '未知居民'}（${label}）：${reason || '未知原因'}`,
         ),
       ...(failList.length > MOST_LINES ? [`...等共${failList.length}条失败`] : []),
     )
