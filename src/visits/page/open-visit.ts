@@ -60,7 +60,7 @@ const edit: Opening = async (kind, query, around) => {
   if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
   const { record, isFirst } = readForm(kind, visit)
   return {
-    record: { ...record, ...unitOf(kind, around), ...storedVisitDates(record) },
+    record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
     id: Number(visit.id),
     isFirst,
   }
