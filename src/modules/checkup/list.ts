@@ -72,7 +72,7 @@ export const checkupList: ListConfig<CheckupRow, typeof filters> = {
           isWithin('examDateTamp', examDateTamp),
         ),
         columns: COLUMNS,
-        order: ['examDateTamp'],
+        order: ['examDateTamp', 'id'],
       },
       window,
     ),

@@ -54,6 +54,17 @@ it.each([
   expect(unmatched).toHaveLength(expected.filter((i) => i === undefined).length)
 })
 
+it('leaves to a refusal the record that no other result shows', () => {
+  const rows = ['70', '82'].map((rate) => ({ ...row('A', '2026-05-01'), form: { rate } }))
+  const visit = { certNumId: 'A', followupDate: '2026-05-01' }
+  const results = [
+    { code: '1', data: visit },
+    { code: '0', data: { ...visit, id: '7', rate: '70' } },
+  ]
+  const { pairs } = pairUploadResults(results, rows, keyOf, true)
+  expect(pairs.map(({ sent }) => sent.form.rate)).toEqual(['82', '70'])
+})
+
 it('names nobody without an ID number', () => {
   expect(buildFollowUpBusinessKey('', '2026-05-01')).toBeUndefined()
   expect(buildFollowUpBusinessKey('A', 'soon')).toBe('fu:A')

@@ -95,13 +95,16 @@ export function pairUploadResults<Sent extends Pairable>(
           (record) => record.serverIds.some((own) => String(own) === String(id)) && !isOfAnother(key, record),
         ),
   )
-  pairEach(({ shown, key, index }) => {
-    if (!key) return undefined
-    const same = withKey(records, key)
-    if (same.length < 2) return same[0]
-    const free = same.filter((record) => open.has(record))
-    return keepsOrder ? mostLike(free, shown, records[index]) : undefined
-  })
+  // A refusal may fit several records of a resident, of which the others show theirs.
+  for (const isRefused of [false, true]) {
+    pairEach(({ result, shown, key, index }) => {
+      if (!key || isFailItem(result) !== isRefused) return undefined
+      const same = withKey(records, key)
+      if (same.length < 2) return same[0]
+      const free = same.filter((record) => open.has(record))
+      return keepsOrder ? mostLike(free, shown, records[index]) : undefined
+    })
+  }
   if (keepsOrder) pairEach(({ key, index }) => (key ? undefined : records[index]))
 
   // When one refusal and one record are left, they belong together. Whom it names besides stays out of the record.
