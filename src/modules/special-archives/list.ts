@@ -82,6 +82,6 @@ export function specialArchiveList(
     },
     ticks: {},
     upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
-    emptyHint: '专档随居民的第一次随访建立，上传后离开这里',
+    emptyHint: '专档随居民的第一次随访建立，也可以在随访中生成，上传后离开这里',
   }
 }
