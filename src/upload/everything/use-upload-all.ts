@@ -67,10 +67,12 @@ export function useUploadAll() {
 
   async function uploadAll(inputter?: Inputter): Promise<void> {
     if (loading.value) return
-    loading.value = true
-    current.value = FIRST_PERCENT
     const chosen = OFFERED.filter(({ value }) => uploadAllType.value.includes(value)).map(({ kind }) => kind)
     const kinds = SENDING_ORDER.filter((kind) => chosen.includes(kind) && uploadAllData.value[kind].length)
+    // Not all kinds are chosen from the start, and what waits may be of the others.
+    if (!kinds.length) return void $toast('所选类别没有未上传的数据，请勾选要上传的类别')
+    loading.value = true
+    current.value = FIRST_PERCENT
     const total = kinds.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
     let before = 0
     try {
