@@ -6,6 +6,7 @@ import { HOME } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack, $goLevel1 } from '@/navigation/shortcuts'
 import { hasUnsavedChanges, mayLeave } from '@/navigation/unsaved-changes'
+import { type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { defaultDetailMenu } from '../menus'
@@ -15,6 +16,13 @@ import { useRecordSwitch } from './use-record-switch'
 
 const MENU_LOCK_MS = 800
 const BACK_LOCK_MS = 400
+
+const kinds: readonly RecordKind[] = Object.values(recordKinds)
+/** Those with tabs between them share one entry of the menu. */
+const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
+
+const leadsTo = ({ url1 = '' }: MenuEntry, page: string) =>
+  url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
 
 export function useHeaderNavigation() {
   const app = useAppStore()
@@ -33,7 +41,7 @@ export function useHeaderNavigation() {
   })
 
   const activeMenuType = computed(
-    () => detailMenus.value.find(({ url1 }) => url1 === `/${record.value?.page.route}`)?.type ?? '',
+    () => detailMenus.value.find((entry) => leadsTo(entry, `/${record.value?.page.route}`))?.type ?? '',
   )
 
   /** One click at a time; taps that follow too soon are only noted. */
