@@ -30,6 +30,12 @@ const OPPOSITE: Record<string, string | undefined> = { 未上传: '已上传', �
 /** For whoever supports the doctors: the server has a record that the device takes for unsent, or the other way. */
 async function batchReset(ticked: readonly CheckupRow[]): Promise<void> {
   if (!ticked.length) return $toast('请先勾选需要重置的数据!')
+  const confirmed = await platform.feedback.ask({
+    title: '重置上传状态',
+    content: `勾选的 ${ticked.length} 条中，“未上传”会改为“已上传”，“已上传”会改为“未上传”。服务器上的记录不变。`,
+    destroys: true,
+  })
+  if (!confirmed) return
   for (const { id, statusName } of ticked) {
     const opposite = OPPOSITE[statusName ?? '']
     if (opposite) await editRow(table, id, { statusName: opposite, reason: '' })

@@ -83,13 +83,13 @@ const blankDrug = Object.fromEntries(
     .map((key) => [key, '']),
 )
 
-function fromVisit({ type, data }: StoredRecord): FormRecord {
+function fromVisit({ type, data, certNumId, residentName }: StoredRecord): FormRecord {
   const visit = readRecord(data) ?? {}
   const { values = {}, drugs: list = '' } = FROM_VISIT[Number(type)] ?? {}
   const drugs = recordsOf(visit[list])
   return {
-    certNumId: text(visit.certNumId),
-    residentName: text(visit.residentName),
+    certNumId: text(visit.certNumId || certNumId),
+    residentName: text(visit.residentName || residentName),
     ...Object.fromEntries(Object.entries(values).map(([key, name]) => [key, text(visit[name])])),
     ...(drugs.length && {
       'treatmentData.treatmentMadications': drugs.map(({ drugName }) => ({ ...blankDrug, drugName })),
@@ -120,12 +120,23 @@ function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   }
 }
 
-/** With its row's id for one that is stored. */
-export async function openCheckup({ id, type }: PageQuery): Promise<{ record: FormRecord; id?: number }> {
+interface OpenedCheckup {
+  record: FormRecord
+  /** Of the row, for one that is stored. */
+  id?: number
+  /** It begins with the values of a visit. */
+  isCopied?: boolean
+}
+
+export async function openCheckup({ id, type }: PageQuery): Promise<OpenedCheckup> {
   if (id) {
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
     if (row) return { record: fromRow(row), id: Number(row.id) }
   }
-  return { record: { ...newCheckup(), ...(type === 'nav' && handedOver()) } }
+  if (type !== 'nav') return { record: newCheckup() }
+  return {
+    record: { ...newCheckup(), ...handedOver() },
+    isCopied: navigationState.navData?.type === 'suifang',
+  }
 }

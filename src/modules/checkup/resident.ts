@@ -23,8 +23,8 @@ export function isSomebodyElse(one: Person, other: Person): boolean {
 const nameOf = ({ residentName, certNumId }: Person) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
 
-/** A stored check-up can't be begun again for somebody else. */
-export function askWhatBecomesOfIt(before: Person, now: Person, isStored: boolean) {
+/** A stored check-up can't be begun again, and what was copied from the former one's visit can't be another's. */
+export function askWhatBecomesOfIt(before: Person, now: Person, origin: 'typed' | 'stored' | 'copied') {
   const clear = {
     answer: 'clear',
     label: `为${now.residentName || now.certNumId}重新填写`,
@@ -41,6 +41,6 @@ export function askWhatBecomesOfIt(before: Person, now: Person, isStored: boolea
     badge: '⚠️',
     title: '居民已更换',
     content: `已填写的内容是${nameOf(before)}的，现在选择的是${nameOf(now)}`,
-    options: isStored ? [keep] : [clear, keep],
+    options: { typed: [clear, keep], stored: [keep], copied: [clear] }[origin],
   })
 }
