@@ -74,7 +74,7 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },
     { title: '操作时间', cell: SavedTimeCell, onDemand: true },
-    { title: '签约', cell: ContractCell },
+    { title: '签约', cell: ContractCell, card: 'left' },
   ],
   toolbar: {
     handleCreate1: {
