@@ -40,8 +40,11 @@ export function useHeaderNavigation() {
     return app.moudleMenu.length ? app.moudleMenu : defaultDetailMenu()
   })
 
+  /** A record without an entry of its own belongs to that of the page it was opened from. */
   const activeMenuType = computed(
-    () => detailMenus.value.find((entry) => leadsTo(entry, `/${record.value?.page.route}`))?.type ?? '',
+    () =>
+      detailMenus.value.find((entry) => leadsTo(entry, `/${record.value?.page.route}`))?.type ??
+      app.pageActive,
   )
 
   /** One click at a time; taps that follow too soon are only noted. */
