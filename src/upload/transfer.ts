@@ -14,6 +14,7 @@ import {
   getItemData,
   isFailItem,
   saysNothing,
+  shorten,
   type UploadResultItem,
   withoutDoubles,
 } from './answers/results'
@@ -53,7 +54,7 @@ async function send(
   }
   let refusal: Refusal = { why: 'unclear', message: '' }
   const tell = (message: string, why: Failure) => {
-    refusal = { why, message }
+    refusal = { why, message: shorten(message) }
   }
   const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
   const read = kind.readResult ? resultList.map(kind.readResult) : resultList

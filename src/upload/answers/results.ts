@@ -56,8 +56,12 @@ export function withoutDoubles(results: readonly UploadResultItem[], sent: numbe
   return results.filter((_, i) => results.length <= sent || contents.indexOf(contents[i]!) === i)
 }
 
+/** Some servers tell where in their code they failed. */
+const LONGEST_REASON = 200
+export const shorten = (reason: string): string => reason.slice(0, LONGEST_REASON)
+
 export function extractUploadFailMsg(item: UploadResultItem): string {
   const inner = isRecord(item.data) ? item.data.failMsg : ''
   const texts = [inner, item.failMsg, item.msg, item.message]
-  return texts.filter((one) => typeof one === 'string').find(Boolean) ?? ''
+  return shorten(texts.filter((one) => typeof one === 'string').find(Boolean) ?? '')
 }

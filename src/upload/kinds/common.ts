@@ -6,7 +6,7 @@ import type { StoredRow, UploadKind } from '../types'
 export const canReplace = (known: unknown, given: unknown): boolean =>
   Array.isArray(given)
     ? (isBlank(known) || Array.isArray(known)) && given.every(isRecord)
-    : !Array.isArray(known) && !isRecord(given)
+    : !Array.isArray(known) && (!isRecord(given) || isRecord(known))
 
 /** Those that say something: an empty value never takes the place of a known one. */
 export const pickGiven = (

@@ -18,8 +18,6 @@ import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '../types'
 import { canReplace, pickGiven } from './common'
 
-const LONGEST_REASON = 200
-
 /** What the row alone knows, and what it knows better than the stored record when it says anything. */
 const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
 const BETTER_COLUMNS = [
@@ -103,8 +101,7 @@ export const household: UploadKind = {
   readResult(result) {
     if (!isFailItem(result)) return result
     const { failMsg, ...data } = getItemData(result)
-    const reason = extractUploadFailMsg(result).slice(0, LONGEST_REASON)
-    return { ...result, data, failMsg: reason || '未返回失败原因' }
+    return { ...result, data, failMsg: extractUploadFailMsg(result) || '未返回失败原因' }
   },
   takeOver(server, { form }, isRefused) {
     if (isRefused) return pickGiven(server, ['id'])
