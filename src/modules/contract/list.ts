@@ -72,7 +72,7 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
   },
   countText: (total) => `共 ${total} 份签约`,
   columns: [
-    { title: '姓名', cell: ResidentCell, card: 'left' },
+    { title: '姓名', cell: ResidentCell },
     { title: '操作时间', cell: SavedTimeCell, onDemand: true },
     { title: '签约', cell: ContractCell, card: 'left' },
   ],
