@@ -1,5 +1,6 @@
 /** The tabs beside an open visit. What is written on one of them waits there, and isn't left behind unnoticed. */
 import { $toast } from '@/common/toast'
+import { usePage } from '@/navigation/page'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import type { PageGuard } from '@/navigation/unsaved-changes'
 import { type VisitKind, visitSource } from '../kind'
@@ -12,6 +13,7 @@ export function useTabs(
   /** The page itself has nothing to lose from then on. */
   captureSnapshot: () => void,
 ) {
+  const { query } = usePage()
   let isOnItsWay = false
 
   /** For the same resident, unless another one is given. */
@@ -20,8 +22,9 @@ export function useTabs(
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident
-    const query = { type: 'create', certNumId, residentName }
-    await $goLevel2(address, String(certNumId ?? ''), 'redirectTo', query)
+    const { mode } = query
+    const params = { mode, type: 'create', certNumId, residentName }
+    await $goLevel2(address, String(certNumId ?? ''), 'redirectTo', params)
     isOnItsWay = false
   }
 
