@@ -46,6 +46,8 @@ test('one resident is examined after the other, and each check-up reaches the se
   await question.getByRole('button', { name: '取消' }).tap()
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue(second)
   await expect(field(page, '身份证号码').getByRole('combobox')).not.toHaveValue('')
+  // Who is in a hurry types the name and saves.
+  for (const text of ['', second]) await field(page, '居民姓名').getByRole('combobox').fill(text)
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
 

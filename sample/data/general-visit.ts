@@ -30,7 +30,7 @@ export function generalVisit(person: Person, visit: Visit) {
     exerciseFreq: pick(['1', '2', '3']),
     dietStatus: pick(['1', '1', '4']),
     sleepStatus: pick(['1', '1', '2']),
-    symptom: pick(['1', '1', '1', '3', '13']),
+    symptom: pick(['01', '01', '01', '03', '13']),
     symptomOther: '',
     healthGuidance: pick(['4', '5', '4,5']),
     healthGuidanceOther: '',

@@ -42,6 +42,10 @@ async function readArchives(condition: string, text: string): Promise<Resident[]
 export const searchResidents = (text: string): Promise<Resident[]> =>
   readArchives('instr(residentName, ?1) OR instr(upper(certNumId), upper(?1))', text.trim())
 
+/** Those whose name or ID number is exactly this. */
+export const residentsCalled = (text: string): Promise<Resident[]> =>
+  readArchives('residentName = ?1 OR upper(certNumId) = upper(?1)', text.trim())
+
 /**
  * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers
  * the text when it names nobody, and nothing when the doctor doesn't decide.
@@ -49,12 +53,10 @@ export const searchResidents = (text: string): Promise<Resident[]> =>
 export async function identifyResident(text: string): Promise<Resident | string | undefined> {
   const name = text.trim()
   if (!name) return text
-  const residents = await readArchives('residentName = ?1 OR upper(certNumId) = upper(?1)', name).catch(
-    (error) => {
-      console.error('查找居民失败', error)
-      return []
-    },
-  )
+  const residents = await residentsCalled(name).catch((error) => {
+    console.error('查找居民失败', error)
+    return []
+  })
   if (residents.length < 2) return residents[0] ?? text
   const choice = await platform.feedback.choose(
     residents.map(({ residentName, certNumId }) => `${residentName} ${certNumId}`),

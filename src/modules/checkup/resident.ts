@@ -1,8 +1,10 @@
 /** Whom an open check-up is about. Nobody gets what was found on somebody else unless the doctor says so. */
 import { isSameIdNumber } from '@/common/id-card'
+import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
-import type { FormRecord } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
+import { residentsCalled } from '@/widgets/residents'
 
 export type Person = {
   residentName: string
@@ -13,6 +15,16 @@ export const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
   residentName: text(residentName),
   certNumId: text(certNumId),
 })
+
+/** Who was typed a moment ago lacks the other half. Answers false when several residents bear the name. */
+export async function completeResident(form: Form): Promise<boolean> {
+  const { residentName, certNumId } = personIn(form.record)
+  if (!residentName === !certNumId) return true
+  const found = await residentsCalled(residentName || certNumId)
+  if (found.length > 1) $toast(`有${found.length}位居民叫“${residentName}”，请选择`)
+  else if (found[0]) form.fill(personIn({ ...found[0] }))
+  return found.length < 2
+}
 
 /** Somebody without a number is known by the name. */
 export function isSomebodyElse(one: Person, other: Person): boolean {
