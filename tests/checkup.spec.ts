@@ -45,9 +45,13 @@ test('one resident is examined after the other, and each check-up reaches the se
   await field(page, '体检编号').getByRole('textbox').tap()
   await question.getByRole('button', { name: '取消' }).tap()
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue(second)
-  await expect(field(page, '身份证号码').getByRole('combobox')).not.toHaveValue('')
-  // Who is in a hurry types the name and saves.
+  const number = field(page, '身份证号码').getByRole('combobox')
+  await expect(number).not.toHaveValue('')
+  // Who is in a hurry types the name and saves. Two residents bear this one.
+  const certNumId = await number.inputValue()
   for (const text of ['', second]) await field(page, '居民姓名').getByRole('combobox').fill(text)
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await page.getByRole('button', { name: `${second} ${certNumId}` }).tap()
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
 
