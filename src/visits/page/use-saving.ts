@@ -46,10 +46,8 @@ export function useSaving(
   }
 
   async function save(): Promise<boolean> {
-    if (history.isViewing.value) {
-      $toast('正在查看历史随访，请先返回当前随访再保存')
-      return false
-    }
+    // Who leaves while looking back wants to keep what was being written.
+    await history.view()
     if (!(await isStillTheSame()) || !isComplete()) return false
     try {
       const saved = await saveVisit(kind, form, open.value)
