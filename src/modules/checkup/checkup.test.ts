@@ -53,7 +53,9 @@ it('lays a template over a check-up without touching what was measured or who as
   expect([own!.titleml, own!.idml === other!.idml]).toEqual(['吸烟', false])
   const values = fromTemplate(own!)
   expect(values['lifeData.lifeSmoke.smokingInfoStatus']).toBe('2')
-  expect(Object.keys(values).filter((key) => key.startsWith('comData.comCheck'))).toEqual([])
+  // Nor the drugs that came along with a visit, as long as the template has none.
+  const others = ['comData.comCheck', 'treatmentData']
+  expect(Object.keys(values).filter((key) => others.some((other) => key.startsWith(other)))).toEqual([])
   expect(fromTemplate(usual!)).toMatchObject({
     'comData.comSymptom.symptoms': ['01'],
     'healthy.chronicDisease': ['7'],
