@@ -65,9 +65,9 @@ test('patients are asked between their regular visits, several times a day if ne
 
   await field(page, '药品').getByRole('button', { name: '添加' }).tap()
   const drug = top(page).getByRole('region', { name: '药品 1' })
-  await drug.getByPlaceholder('请输入或选择药物').fill('沙丁胺醇')
-  await drug.getByRole('option').first().tap()
-  await expect(drug.getByLabel('每日')).not.toHaveValue('')
+  await drug.getByPlaceholder('请输入或选择药物').fill('茶碱')
+  await drug.getByRole('option', { name: '氨茶碱片' }).tap()
+  await expect(drug.getByLabel('每日')).toHaveValue('3')
 
   // What is begun waits while the doctor looks at the regular visit, and isn't left behind unnoticed.
   await top(page).getByRole('radio', { name: '常规随访' }).tap()
@@ -107,7 +107,7 @@ test('patients are asked between their regular visits, several times a day if ne
       heartRate: '',
       heartRateText: '不适用',
       nextDate: '2030-01-15',
-      copdDrugList: [{ medicationType: '2' }],
+      copdDrugList: [{ medicationType: '2', drugNames: '氨茶碱片' }],
     },
     { hospDay: '' },
     { hospDay: '' },
