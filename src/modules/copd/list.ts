@@ -20,4 +20,5 @@ export const copdList: ListConfig<VisitRow, VisitFilters> = {
   load: (filters, page) => readVisitsWithArchiveClasses(copd, filters, page),
   /** The server takes visits that aren't complete. */
   ticks: {},
+  emptyHint: '新建的慢阻肺随访会出现在这里',
 }
