@@ -5,7 +5,7 @@
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 
-export const CONFIG_TTL_MS = 60_000
+const CONFIG_TTL_MS = 60_000
 export const BIG_DATA_TTL_MS = 300_000
 
 export interface ReaderOptions<T> {
@@ -30,7 +30,7 @@ export interface CachedReader<T> {
   stats(): ReaderStats
 }
 
-export interface ReaderStats {
+interface ReaderStats {
   key: string
   mode: 'json' | 'raw'
   ttl: number

@@ -13,7 +13,7 @@ interface Setting {
 }
 
 /** The second pair of pressures holds for the elderly. */
-export interface SatisfactoryLimits {
+interface SatisfactoryLimits {
   value?: unknown
   systolicPress?: unknown
   diastolicPress?: unknown

@@ -57,7 +57,7 @@ export interface ServicePackages extends FromServer {
   hdoctorSerItemList?: ServiceItem[]
 }
 
-export interface ServiceData extends FromServer {
+interface ServiceData extends FromServer {
   doctorTeamList?: DoctorTeam[]
   ccspList?: ServicePackages[]
 }

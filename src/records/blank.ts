@@ -3,7 +3,8 @@
  * (`safeDeepClone`).
  */
 
-const all =
+/** A value for each of the keys. */
+export const all =
   <Value>(value: Value) =>
   <Key extends string>(...keys: Key[]) =>
     Object.fromEntries(keys.map((key) => [key, value])) as Record<Key, Value>

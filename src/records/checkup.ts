@@ -1,9 +1,8 @@
 /** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
-import { lists, texts } from './blank'
+import { all, lists, texts } from './blank'
 
 /** Codes whose choice means that nothing was found. */
-const normal = <Key extends string>(...keys: Key[]) =>
-  Object.fromEntries(keys.map((key) => [key, '1'])) as Record<Key, string>
+const normal = all('1')
 
 const noDisease: readonly string[] = ['1']
 
@@ -143,6 +142,6 @@ export const blankCheckup = {
 }
 
 export type Checkup = typeof blankCheckup
-export type CheckupSection = keyof Checkup
+type CheckupSection = keyof Checkup
 
 export const checkupSections = Object.keys(blankCheckup) as CheckupSection[]

@@ -2,19 +2,12 @@
  * The special archives of one disease: a list in key-value storage, newest first, one entry a resident. A stored
  * value that can't be read as a list is never written over, because that would lose every archive in it.
  */
-
 import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 
-export const SPECIAL_ARCHIVE_STORAGE_KEYS = Object.freeze({
-  HYPERTENSION_ARCHIVE: 'gxyMindList',
-  DIABETES_ARCHIVE: 'tnbMindList',
-  COPD_ARCHIVE: 'copdMindList',
-})
-
-export type SpecialArchiveKey =
-  (typeof SPECIAL_ARCHIVE_STORAGE_KEYS)[keyof typeof SPECIAL_ARCHIVE_STORAGE_KEYS]
+/** For hypertension, diabetes and COPD. */
+export type SpecialArchiveKey = 'gxyMindList' | 'tnbMindList' | 'copdMindList'
 
 export interface SpecialArchiveEntry {
   certNumId: string | number

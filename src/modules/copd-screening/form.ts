@@ -1,5 +1,5 @@
 /** The form: whom it is about, and the questions with their answers. */
-import { getDoctorList } from '@/config/cache'
+import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
 import type { Card, FormTable } from '@/forms/types'
 import { texts } from '@/records/blank'
@@ -35,7 +35,7 @@ const about: Card<keyof typeof blankScreening> = {
       label: '登记人员',
       key: 'registerUserId',
       nameKey: 'registerUserName',
-      options: () => getDoctorList().map(({ name, doctorNo }) => ({ text: name, value: String(doctorNo) })),
+      options: doctorOptions,
       searchable: true,
     },
     { kind: 'date', label: '登记日期', key: 'followupDate' },

@@ -11,7 +11,7 @@ interface Question {
   scoreOptions: readonly { score: number; description: string }[]
 }
 
-export interface ImpactLevel {
+interface ImpactLevel {
   /** "11-20" */
   range: string
   description: string

@@ -4,9 +4,9 @@ import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField }
 import { texts } from '@/records/blank'
 import { followUpData4 } from '@/records/copd'
 import { renewBodyMass } from '@/visits/form/body-mass'
-import { OTHER } from '@/visits/form/codes'
 import {
   adherenceField,
+  caseFields,
   dietaryCard,
   nextVisitFields,
   riskField,
@@ -139,37 +139,12 @@ export const copdForm: FormTable<VisitKey> = {
       fields: [
         ...residentFields,
         ...visitFields,
-        {
-          kind: 'choice',
-          label: '发生转型',
-          key: 'copdchange',
-          options: 'sfTrList',
-          hideable: true,
-          marked: true,
-        },
-        {
-          kind: 'choice',
-          label: '病例种类',
-          key: 'copdType',
-          options: 'sfCaseList',
-          hideable: true,
-          marked: true,
-        },
-        {
-          kind: 'choices',
-          label: '症状',
-          key: 'copdSymptoms',
-          options: 'tnBzList',
-          exclusive: { code: '1', how: 'lock' },
-          marked: true,
-          wide: true,
-        },
-        {
-          kind: 'text',
-          label: '其他症状',
-          key: 'copdSymptomsOther',
-          show: { key: 'copdSymptoms', has: OTHER },
-        },
+        ...caseFields({
+          change: 'copdchange',
+          type: 'copdType',
+          symptoms: 'copdSymptoms',
+          otherSymptoms: 'copdSymptomsOther',
+        }),
       ],
     },
     {

@@ -3,9 +3,10 @@ import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { followUpData2 } from '@/records/diabetes'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
-import { NOT_SATISFACTORY, OTHER, SATISFACTORY } from '@/visits/form/codes'
+import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
   bodyFields,
+  caseFields,
   classFields,
   dietaryCard,
   habitFields,
@@ -84,37 +85,12 @@ export const diabetesForm: FormTable<VisitKey> = {
       fields: [
         ...residentFields,
         ...visitFields,
-        {
-          kind: 'choice',
-          label: '发生转型',
-          key: 'diabeteschange',
-          options: 'sfTrList',
-          hideable: true,
-          marked: true,
-        },
-        {
-          kind: 'choice',
-          label: '病例种类',
-          key: 'diabatesType',
-          options: 'sfCaseList',
-          hideable: true,
-          marked: true,
-        },
-        {
-          kind: 'choices',
-          label: '症状',
-          key: 'diabatesSymptoms',
-          options: 'tnBzList',
-          exclusive: { code: '1', how: 'lock' },
-          marked: true,
-          wide: true,
-        },
-        {
-          kind: 'text',
-          label: '其他症状',
-          key: 'diabatesSymptomsOther',
-          show: { key: 'diabatesSymptoms', has: OTHER },
-        },
+        ...caseFields({
+          change: 'diabeteschange',
+          type: 'diabatesType',
+          symptoms: 'diabatesSymptoms',
+          otherSymptoms: 'diabatesSymptomsOther',
+        }),
       ],
     },
     {

@@ -1,8 +1,7 @@
 /** The special archives: what was found when a disease was diagnosed, one for each disease. */
 import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
-import { getDoctorList } from '@/config/cache'
-import type { OptionItem } from '@/dictionary'
+import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
 import type { Card, Field, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
 import { texts } from '@/records/blank'
@@ -22,8 +21,6 @@ export interface SpecialArchiveForm {
   notesCreation?: true
 }
 
-const doctors = (): OptionItem[] =>
-  getDoctorList().map(({ doctorNo, name }) => ({ value: doctorNo, text: name }))
 const yesNo = options('1 有', '2 无')
 
 const mass = renewBodyMass({ weight: 'bodyMassIndex' })
@@ -71,7 +68,7 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
       kind: 'select',
       label: '责任医生',
       key: responsible,
-      options: doctors,
+      options: doctorOptions,
       searchable: true,
       on: { change: (form, value) => alsoAs && form.fill({ [alsoAs]: value }) },
     },
@@ -80,7 +77,7 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
       label: '建档人员',
       key: 'createPer',
       nameKey: 'createName',
-      options: doctors,
+      options: doctorOptions,
       searchable: true,
     },
   ],
@@ -226,7 +223,7 @@ export const copdArchive: SpecialArchiveForm = {
             label: '建档人',
             key: 'createPer',
             nameKey: 'createName',
-            options: doctors,
+            options: doctorOptions,
             searchable: true,
           },
           { kind: 'text', label: '建档机构', key: 'createUnit', placeholder: '请输入机构名称' },

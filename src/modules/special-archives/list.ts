@@ -1,7 +1,9 @@
 /** The lists of special archives, which wait in storage until the server has taken them. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import { deletionOf } from '@/lists/delete-records'
 import type { ListConfig, ListRow } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
@@ -15,17 +17,14 @@ import {
 } from '@/records/special-archives'
 import { uploadKind } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
-import ArchiveStatusCell from './ArchiveStatusCell.vue'
 import type { SpecialArchiveForm } from './forms'
 
 export interface SpecialArchiveRow extends ListRow {
   age: number | ''
   documentDate: string
-  status: '已上传' | '未上传'
+  uploadStatus: '已上传' | '未上传'
   reason: string
 }
-
-const text = (value: unknown) => String(value ?? '')
 
 function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
   const certNumId = text(entry.certNumId)
@@ -35,7 +34,7 @@ function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
     residentName: text(entry.residentName),
     age: getAnalysisIdCard(certNumId, 'age'),
     documentDate: text(entry.documentDate),
-    status: text(entry.uploadStatus) === '1' ? '已上传' : '未上传',
+    uploadStatus: text(entry.uploadStatus) === '1' ? '已上传' : '未上传',
     reason: text(entry.reason),
   }
 }
@@ -66,7 +65,7 @@ export function specialArchiveList(
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
       { title: '建档日期', cell: ArchiveDateCell, card: 'right' },
-      { title: '状态', cell: ArchiveStatusCell, card: 'left' },
+      { title: '状态', cell: UploadStatusCell, card: 'left' },
     ],
     toolbar: {
       ...(findPage(page) && {

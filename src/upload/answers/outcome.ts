@@ -29,7 +29,7 @@ export const usualWords: Words = {
   noResults: '服务器没有返回上传结果，记录仍为“未上传”',
 }
 
-export function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
+function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
   const texts = reasons.filter(Boolean)
   if (!texts.length) return ''
   return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
@@ -42,7 +42,7 @@ export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   reason,
 })
 
-export interface Summary extends UploadOutcome {
+interface Summary extends UploadOutcome {
   /** Those of the failed ones that the next upload won't send by itself. */
   refused: FailedRecord[]
 }

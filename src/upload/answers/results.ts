@@ -15,7 +15,7 @@ export interface UploadResultItem {
   result?: unknown
 }
 
-export interface AdaptedUploadReply {
+interface AdaptedUploadReply {
   ok: boolean
   msg: string
   resultList: UploadResultItem[]

@@ -19,7 +19,7 @@ const SCREENING_TEXTS = [
 ]
 
 /** A questionnaire for the server, which reads no more of it. An answer that scores nothing is an answer, too. */
-export const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
+const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   ...texts('data', 'failMsg', 'modStat', 'tenantId'),
   ...zeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
   ...Object.fromEntries(SCREENING_TEXTS.map((key) => [key, form[key] ?? ''])),

@@ -1,5 +1,5 @@
 import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
-import { isRecord } from '@/common/values'
+import { recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
@@ -20,11 +20,9 @@ const BOOKKEEPING = [
 const without = (record: StoredRecord, fields: readonly string[]): StoredRecord =>
   Object.fromEntries(Object.entries(record).filter(([field]) => !fields.includes(field)))
 
-const itemsOf = (list: unknown): StoredRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
-
 const toVisit = (visit: StoredRecord) => without(visit, [...BOOKKEEPING, 'empiId', 'infoNum', 'visitId'])
 
-const activityTexts = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
+const activityText = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
   [
     dqdydLow && `低强度:${dqdydLow}分钟/周`,
     dqdydMid && `中强度:${dqdydMid}分钟/周`,
@@ -60,13 +58,13 @@ function removedDrugs({ removeMedicineRecordIds: ids }: StoredRecord): StoredRec
 }
 
 /** The server has names of its own for what the form of a routine visit calls as other visits do. */
-export function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
+function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
   return toVisit({
     ...visit,
-    dqdyd: activityTexts(visit) || visit.dqdyd,
+    dqdyd: activityText(visit) || visit.dqdyd,
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
-    copdDrugList: itemsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
-    dietaryList: itemsOf(visit.dietaryList).map(toFood),
+    copdDrugList: recordsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
+    dietaryList: recordsOf(visit.dietaryList).map(toFood),
     ...removedDrugs(visit),
     visitDoctor: visit.flupDocId || visit.flupDoc,
   })
@@ -114,14 +112,14 @@ const toActiveDrug = (drug: StoredRecord): StoredRecord =>
   )
 
 /** The form of an active visit uses the server's names already. */
-export function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
+function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
   const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
   return toVisit({
     ...Object.fromEntries(ACTIVE_FIELDS.map((field) => [field, ''])),
     ...without(visit, OF_THE_FORM),
     ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
     ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
-    copdDrugList: itemsOf(visit.copdDrugList).map(toActiveDrug),
+    copdDrugList: recordsOf(visit.copdDrugList).map(toActiveDrug),
     residentName: visit.residentName || '',
     certNumId: visit.certNumId || '',
     inputter: visit.inputter || '',

@@ -30,7 +30,7 @@ const BETTER_COLUMNS = [
   'divisionId',
 ]
 
-export function mergeFamilySignUploadRow(row: StoredRow, household: StoredRecord): StoredRecord {
+function mergeFamilySignUploadRow(row: StoredRow, household: StoredRecord): StoredRecord {
   const others = Object.entries(household).filter(([name]) => !OWN_COLUMNS.includes(name))
   const columns = Object.entries(row).filter(
     ([name, value]) => OWN_COLUMNS.includes(name) || (BETTER_COLUMNS.includes(name) && !isBlank(value)),

@@ -56,7 +56,7 @@ const REGIONAL_TEXTS = [
 ]
 
 /** What the region's server reads of an archive, under its names. The rest it fills in itself. */
-export const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
+const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
   ...texts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
   ...texts('zdyj', 'zgzddw', 'zgzdyj'),
   ...zeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),

@@ -13,7 +13,7 @@ const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusine
 const GIVEN = ['id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType']
 
 /** The server takes the days of general visits without a time. */
-export function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
+function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
   const day = (value: unknown) => formatLocalSyncDateKey(value) || value
   return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
 }

@@ -40,6 +40,29 @@ export const visitFields: readonly Field<VisitKeys>[] = [
   },
 ]
 
+interface CaseKeys<K extends string> {
+  change: K
+  type: K
+  symptoms: K
+  otherSymptoms: K
+}
+
+/** What a visit for a disease says of the patient's case. */
+export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
+  { kind: 'choice', label: '发生转型', key: keys.change, options: 'sfTrList', hideable: true, marked: true },
+  { kind: 'choice', label: '病例种类', key: keys.type, options: 'sfCaseList', hideable: true, marked: true },
+  {
+    kind: 'choices',
+    label: '症状',
+    key: keys.symptoms,
+    options: 'tnBzList',
+    exclusive: { code: '1', how: 'lock' },
+    marked: true,
+    wide: true,
+  },
+  { kind: 'text', label: '其他症状', key: keys.otherSymptoms, show: { key: keys.symptoms, has: OTHER } },
+]
+
 /** The keys of an actual value and its target. Each kind of visit has its own. */
 type Pair<K extends string> = readonly [actual: K, target: K]
 
