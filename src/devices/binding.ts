@@ -1,25 +1,23 @@
 /** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
 import { platform } from '@/platform'
 import { findBoundRow, getTypeTitle, setBoundDevice } from './bind-list'
-import { ALL_SERVICES, kinds, MONITOR_BRAND, OXIMETER_BRAND, SPIROMETER_BRAND } from './kinds'
+import { ALL_SERVICES, kinds } from './kinds'
 import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
 export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in kinds
 
-/** In the browser's window monitors look alike, and so do oximeters and spirometers. Their names tell them apart. */
+/** In the browser's window these look alike, and only their names tell them apart. */
+const ALIKE: readonly (readonly ConnectableType[])[] = [
+  ['YUWELL-BPM', 'Bioland-BPM'],
+  ['COPD-RESP', 'PULSE-OXIMETER'],
+]
+
+/** Of types that look alike, the one whose brand has such a name, else the one for all brands. */
 function typeByName(devType: ConnectableType, name: string): ConnectableType {
-  switch (devType) {
-    case 'Bioland-BPM':
-    case 'YUWELL-BPM':
-      return MONITOR_BRAND.test(name) ? 'YUWELL-BPM' : 'Bioland-BPM'
-    case 'PULSE-OXIMETER':
-    case 'COPD-RESP':
-      if (SPIROMETER_BRAND.test(name)) return 'COPD-RESP'
-      return OXIMETER_BRAND.test(name) ? 'PULSE-OXIMETER' : devType
-    default:
-      return devType
-  }
+  const alike = ALIKE.find((types) => types.includes(devType)) ?? []
+  const ofBrand = alike.find((type) => kinds[type].brand?.test(name))
+  return ofBrand ?? alike.find((type) => !kinds[type].brand) ?? devType
 }
 
 /**

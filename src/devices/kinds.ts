@@ -20,13 +20,15 @@ import type { ConnectableType } from './types'
 export interface Kind {
   driver: ManagedDriver
   reconnect: Reconnect
+  /** The names of its devices, when it isn't for those of all makers. */
+  brand?: RegExp
   /** What such devices announce of themselves: services, and beginnings of names. */
   signs: Pick<BluetoothRequest, 'services' | 'names'>
 }
 
-export const MONITOR_BRAND = /鱼跃|YE666|YUWELL/i
-export const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
-export const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
+const MONITOR_BRAND = /鱼跃|YE666|YUWELL/i
+const OXIMETER_BRAND = /PC-?60F|WELLUE|VIATOM|CONTEC|CMS50|O2RING|PULSOX|血氧|OXYMETER|SPO2/i
+const SPIROMETER_BRAND = /呼吸家|HUXI|HXJ|RESP|COPD|慢阻肺|^[AB]\d{9}$/i
 
 /** Some spirometers are called only by their number: A or B and nine digits. */
 const NUMBERED = ['A', 'B'].flatMap((letter) => Array.from({ length: 10 }, (_, digit) => `${letter}${digit}`))
@@ -37,6 +39,7 @@ const BRIEF: ReconnectPolicy = { pageScan: 20_000, pageMisses: 60, onDemand: tru
 const kind = (driver: ManagedDriver, policy: ReconnectPolicy, signs: Kind['signs']): Kind => ({
   driver,
   reconnect: createReconnect(driver, policy),
+  brand: policy.brand,
   signs,
 })
 

@@ -95,6 +95,12 @@ export interface FurtherUpload<Row> {
   send: (ticked: readonly Row[], inputter?: Inputter) => Promise<{ message: string }>
 }
 
+/** Where the row stands with which a new check-up begins, and what it is. */
+export interface CheckupSource {
+  table: TableName
+  type: HandedOver['type']
+}
+
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Under which the server grants buttons. */
   pageCode?: string
@@ -116,11 +122,7 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Rows that don't offer one of these buttons, by its key. */
   withholds?: Readonly<Record<string, (row: Row) => boolean>>
   /** Offers a glance at the resident's last check-up and constitution record. */
-  checkups?: {
-    /** Holds the rows, one of which a new check-up begins with. */
-    table: TableName
-    type: HandedOver['type']
-  }
+  checkups?: CheckupSource
   /** Rows can be ticked, for the buttons of the tool bar. */
   ticks?: {
     accepts?: (row: Row) => boolean

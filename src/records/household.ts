@@ -46,6 +46,9 @@ export interface Household extends StoredRecord {
   contractFormList: FamilyContract[]
 }
 
+/** For queries: the resident with this ID number heads the household. An empty number names nobody. */
+export const IS_HEAD = "headCertNum != '' AND headCertNum IN (?1, upper(?1), lower(?1))"
+
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'
 

@@ -1,11 +1,9 @@
 import { formatDate } from '@/common/dates'
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { editRow, findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { readHousehold } from '@/records/household'
+import { IS_HEAD, readHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import type { DetailResolver, DetailTarget, Resident } from './types'
 
@@ -81,16 +79,14 @@ export const familyRoute =
       url: recordKinds.household.page,
       params: { mode: 'info', type: 'edit', id, index },
     })
-    const isHead = `headCertNum != '' AND headCertNum ${IN_LIST}`
-    const numbers = [anyCase(resident.certNum)]
     let deleted: FamilyFile[]
     try {
       const [file] = await sqlModel<Pick<FamilyFile, 'id'>>(
-        `SELECT id FROM familyFile WHERE ${isHead} AND ${notDeletedCondition()} LIMIT 1`,
-        numbers,
+        `SELECT id FROM familyFile WHERE ${IS_HEAD} AND ${notDeletedCondition()} LIMIT 1`,
+        [resident.certNum],
       )
       if (file) return open(file)
-      deleted = await findModel<FamilyFile>('familyFile', `${isHead} AND is_deleted = 1`, numbers)
+      deleted = await findModel<FamilyFile>('familyFile', `${IS_HEAD} AND is_deleted = 1`, [resident.certNum])
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }

@@ -3,8 +3,6 @@ import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -14,6 +12,7 @@ import {
   buildFamilySignMembersText,
   CHANGED_HERE,
   HEAD_OF_HOUSEHOLD,
+  IS_HEAD,
   readHousehold,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
@@ -124,8 +123,8 @@ export function keepHousehold(archive: StoredRecord): Promise<string | undefined
   return runInTransaction(async (tx) => {
     const [file] = await tx.sqlModel<{ id: number; data: string }>(
       `SELECT id, data FROM familyFile
-       WHERE headCertNum ${IN_LIST} AND headCertNum != '' AND ${notDeletedCondition()} LIMIT 1`,
-      [anyCase(archive.certNumId ?? '')],
+       WHERE ${IS_HEAD} AND ${notDeletedCondition()} LIMIT 1`,
+      [archive.certNumId ?? ''],
     )
     if (file) {
       await updateHousehold(tx, file, archive)

@@ -5,6 +5,7 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { profile as archiveFields } from '@/records/archive'
+import { IS_HEAD } from '@/records/household'
 import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
@@ -49,16 +50,16 @@ function toItem(archive: StoredRecord): StoredRecord {
 async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
   const { houseNum, headCertNum } = family
   /** An empty number names no household. */
-  const find = async (column: 'houseNum' | 'headCertNum', value: unknown) =>
+  const find = async (condition: string, value: unknown) =>
     value
       ? tx.sqlModel<{ id: number }>(
-          `SELECT id FROM familyFile WHERE ${column} = ? AND ${notDeletedCondition()}`,
+          `SELECT id FROM familyFile WHERE ${condition} AND ${notDeletedCondition()}`,
           [value],
         )
       : []
-  if ((await find('houseNum', houseNum)).length) return
+  if ((await find('houseNum = ?', houseNum)).length) return
   for (const head of [certNumId, headCertNum]) {
-    const known = await find('headCertNum', head)
+    const known = await find(IS_HEAD, head)
     if (!known.length) continue
     for (const { id } of known) await tx.editRow('familyFile', id, { houseNum })
     return

@@ -3,6 +3,7 @@ import { $toast } from '@/common/toast'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
+import { IS_HEAD } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
@@ -29,8 +30,8 @@ export async function handleSwitch(name: VisitName, { id, certNumId }: VisitRow)
 
 /** Opens the contracts of the resident's household. An ID number that is empty or cut short names nobody. */
 export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>) {
-  const condition = `upper(trim(headCertNum)) = upper(trim(?)) AND ${notDeletedCondition()}`
-  const [family] = certNumId ? await findModel<{ id: number }>('familyFile', condition, [certNumId]) : []
+  const condition = `${IS_HEAD} AND ${notDeletedCondition()}`
+  const [family] = await findModel<{ id: number }>('familyFile', condition, [certNumId])
   if (!family) return $toast('该居民没有家医签约')
   await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: family.id, index: 2 })
 }

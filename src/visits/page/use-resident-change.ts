@@ -77,15 +77,18 @@ export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentC
     }
   }
 
+  const isEdited = (key: string) =>
+    buildChangeSignature(form.record[key]) !== buildChangeSignature(open.value.record[key])
+
+  /** What was written before the resident had a name stays. */
   async function takeFirstName(): Promise<void> {
     const person = personIn(form.record)
     if (open.value.record.certNumId || !person.certNumId) return
-    const known = Object.entries(await describe(person.certNumId)).filter(([, value]) => !isBlank(value))
-    form.fill(Object.fromEntries(known))
-    open.value = {
-      ...open.value,
-      record: { ...open.value.record, ...Object.fromEntries(known), ...person },
-    }
+    const described = Object.entries(await describe(person.certNumId))
+    const { record } = open.value
+    const known = Object.fromEntries(described.filter(([key, value]) => !isBlank(value) && !isEdited(key)))
+    form.fill(known)
+    open.value = { ...open.value, record: { ...record, ...person, ...known } }
     begunBlank = open.value
   }
 
@@ -93,13 +96,6 @@ export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentC
     const { certNumId } = open.value.record
     return !!certNumId && !!form.record.certNumId && !isSameIdNumber(certNumId, form.record.certNumId)
   }
-
-  const wasEdited = () =>
-    Object.entries(form.record).some(
-      ([key, value]) =>
-        !isAboutThePerson(key) &&
-        buildChangeSignature(value) !== buildChangeSignature(open.value.record[key]),
-    )
 
   function originOf(visit: OpenVisit): Origin {
     if (visit.id !== undefined) return 'saved'
@@ -112,7 +108,8 @@ export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentC
     const { id, isFirst, record } = open.value
     const origin = originOf(open.value)
     const now = await whoIs(form.record)
-    const asks = origin === 'saved' || wasEdited()
+    const wasEdited = Object.keys(form.record).some((key) => !isAboutThePerson(key) && isEdited(key))
+    const asks = origin === 'saved' || wasEdited
     const answer = asks ? await askWhatBecomesOfIt(record, now, origin) : 'new'
     if (answer === 'cancel') form.fill(personIn(record))
     if (answer === 'new') await beginAgain(now)
