@@ -6,8 +6,8 @@ import type { FormRecord } from '@/forms/types'
 import { navigationState } from '@/navigation/shared-state'
 import { installTestPlatform } from '@/platform/testing'
 import { newCheckup, openCheckup } from './open'
-import { assessed, chosenLevels } from './self-care'
-import { checkToothData, chooseTeeth } from './teeth'
+import { assessed, chosenLevels } from './sections/self-care'
+import { checkToothData, chooseTeeth } from './sections/teeth'
 import { fromTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 
 beforeEach(() => {

@@ -120,7 +120,7 @@ function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   }
 }
 
-interface OpenedCheckup {
+export interface OpenedCheckup {
   record: FormRecord
   /** Of the row, for one that is stored. */
   id?: number
