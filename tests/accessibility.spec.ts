@@ -2,14 +2,13 @@ import type { Page } from '@playwright/test'
 import axe from 'axe-core'
 import { expect, openApp, type Sample, test } from './support/app'
 import { logIn, synchronise } from './support/login'
+import { top } from './support/page'
 
 declare global {
   interface Window {
     axe: typeof axe
   }
 }
-
-const top = (page: Page) => page.locator('main').last()
 
 /** What keeps somebody from using the page, in words. Covered pages are hidden; what still fades in is pale. */
 async function barriers(page: Page): Promise<string[]> {

@@ -1,11 +1,8 @@
-import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { logIn, synchronise } from './support/login'
+import { field, top } from './support/page'
 
 test.use(phone)
-
-const top = (page: Page) => page.locator('main').last()
-const field = (page: Page, label: string) => top(page).getByRole('group', { name: label, exact: true })
 
 test('one resident is examined after the other, and each check-up reaches the server', async ({
   page,

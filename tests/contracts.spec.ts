@@ -1,10 +1,8 @@
-import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { logIn, synchronise } from './support/login'
+import { top } from './support/page'
 
 test.use(phone)
-
-const top = (page: Page) => page.locator('main').last()
 
 test('a resident’s next contract begins with the last one, and leaves it as it is', async ({
   page,

@@ -1,12 +1,11 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
+import { rowOf, top } from './support/page'
 
-const top = (page: Page) => page.locator('main').last()
 const field = (page: Page, name: string | RegExp) => top(page).getByRole('group', { name })
 const textIn = (page: Page, name: string) => field(page, name).getByRole('textbox')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name })
-const rowOf = (page: Page, name: string) => top(page).getByRole('row').filter({ hasText: name })
 const answer = (page: Page, question: number, text: string) =>
   top(page)
     .getByRole('radiogroup', { name: `${question}. ` })

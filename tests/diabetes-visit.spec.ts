@@ -1,14 +1,12 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
+import { toast, top } from './support/page'
 
 const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
-const top = (page: Page) => page.locator('main').last()
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const boxes = (page: Page, name: string) =>
   top(page).getByRole('group', { name, exact: true }).getByRole('textbox')
-const toast = (page: Page, text: string) =>
-  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 
 test('one examination makes both visits of a resident with two diseases', async ({ page, sample }) => {
   await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])

@@ -2,10 +2,10 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
+import { top } from './support/page'
 
 test.use(phone)
 
-const top = (page: Page) => page.locator('main').last()
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
 
 test('a household gets a member, the member a visit, and everybody a contract', async ({

@@ -2,13 +2,11 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, phone, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
+import { toast, top } from './support/page'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
 
-const top = (page: Page) => page.locator('main').last()
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
-const toast = (page: Page, text: string) =>
-  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 
 interface Person {
   residentName: string

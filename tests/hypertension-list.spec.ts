@@ -1,8 +1,8 @@
 import type { Page } from '@playwright/test'
 import { expect, phone, type Sample, test } from './support/app'
 import { openList } from './support/lists'
+import { top } from './support/page'
 
-const top = (page: Page) => page.locator('main').last()
 const rows = (page: Page) => top(page).locator('tbody tr')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name })

@@ -1,10 +1,7 @@
-import type { Page } from '@playwright/test'
 import { expect, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
-
-const toast = (page: Page, text: string) =>
-  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
+import { toast } from './support/page'
 
 test("takes over one resident's records and a day's check-ups from the list of archives", async ({
   page,

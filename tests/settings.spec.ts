@@ -2,10 +2,10 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { goToList, openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
+import { top } from './support/page'
 
 test.use(phone)
 
-const top = (page: Page) => page.locator('main').last()
 const dialog = (page: Page, text: string) => page.getByRole('dialog').filter({ hasText: text })
 const card = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 

@@ -4,17 +4,13 @@ import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
+import { rowOf, toast, top } from './support/page'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
 const dayBefore = (days: number) =>
   new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
 const today = dayBefore(0)
 const yesterday = dayBefore(1)
-
-const top = (page: Page) => page.locator('main').last()
-const rowOf = (page: Page, certNumId: string) => top(page).getByRole('row').filter({ hasText: certNumId })
-const toast = (page: Page, text: string) =>
-  expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()
 
 const openVisits = (page: Page, sample: Sample) => openList(page, sample, '高血压随访', KINDS)
 
