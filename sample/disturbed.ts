@@ -1,9 +1,9 @@
 import { setTimeout } from 'node:timers/promises'
 import { toJson } from './exact-json'
 import type { Rule } from './faults'
-import { answer, type Call } from './platform'
 import type { Records } from './records'
 import { Refusal } from './refusal'
+import { answer, type Call } from './requests'
 import { form, rows, without } from './values'
 
 export interface Reply {
@@ -36,7 +36,7 @@ const withNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.sli
 const withoutGrids = (list: unknown[]) =>
   list.map((record, i) => (i % 10 === 3 ? without(form(record), 'divisionId', 'divisionName') : record))
 
-/** What the platform keeps is the very record of the answer. */
+/** What the server keeps is the very record of the answer. */
 function forgetMembers(results: unknown[]): unknown[] {
   for (const { data } of rows(results)) {
     const household = form(data)

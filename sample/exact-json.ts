@@ -1,4 +1,4 @@
-/** JSON in which the platform's identifiers, which have 19 digits, are bare numbers. Here they are texts. */
+/** JSON in which the server's identifiers, which have 19 digits, are bare numbers. Here they are texts. */
 import { isSafeNumber, parse } from 'lossless-json'
 
 const IDENTIFIER = /([iI]d":)"([1-9]\d{18})"/g

@@ -1,5 +1,5 @@
 /** What goes wrong on request: tests put rules in, and the requests that match them fail as the rules say. */
-import type { Call } from './platform'
+import type { Call } from './requests'
 
 const ANSWERS = {
   late: 'answers after `ms`',

@@ -1,5 +1,5 @@
 /**
- * Plays the platforms for whoever tries the application and for its tests, with made-up residents whose records
+ * Plays the servers for whoever tries the application and for its tests, with made-up residents whose records
  * it keeps while it runs.
  *
  * POST /__control takes a rule, or a list of them, for what shall go wrong (faults.ts); {"reset": true} forgets

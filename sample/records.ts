@@ -1,4 +1,4 @@
-/** What the platform holds while it runs: the made-up records, and what was uploaded since. */
+/** What the server holds while it runs: the made-up records, and what was uploaded since. */
 import { type Entry, type Form, makeRecords, type Size } from './data'
 import { serverId } from './data/chance'
 import type { Person } from './data/people'

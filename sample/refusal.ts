@@ -1,4 +1,4 @@
-/** The platform won't do what it was asked, and says why. */
+/** The server won't do what it was asked, and says why. */
 export class Refusal extends Error {
   constructor(
     readonly code: number,

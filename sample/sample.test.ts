@@ -173,7 +173,7 @@ interface Upload {
   /** Where the next download brings it, and what of it. */
   from: string
   back: Form
-  /** What the platform takes exception to. */
+  /** What the server takes exception to. */
   wrong: Form
 }
 
@@ -232,7 +232,7 @@ it.each<Upload>([
   expect(await stored()).toEqual([expect.objectContaining({ ...back, id: first?.data.id })])
 })
 
-it('holds on request what makes platforms difficult', async () => {
+it('holds on request what makes servers difficult', async () => {
   await control({ path: FOLLOW_UPS, answer: 'no-grid', times: 1 })
   expect((await visits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
   const families = async (current = 1) => (await call<(Form | null)[]>(FAMILIES, { current, size: 50 })).data

@@ -1,4 +1,4 @@
-/** What devices send: every record is kept, and answered with what the platform made of it. */
+/** What devices send: every record is kept, and answered with what the server made of it. */
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
 import type { Form } from './data'
@@ -17,11 +17,11 @@ interface Upload {
   deviceId?: true
   /** Members without which a record is refused; those with a question mark may be missing. */
   shape?: Record<string, keyof typeof SHAPES>
-  /** How a record is known that comes without the platform's identifier. Others are new then. */
+  /** How a record is known that comes without the server's identifier. Others are new then. */
   knownBy?: keyof typeof SAME
-  /** Turns what devices send into what the platform holds; `known` is the record that it replaces. */
+  /** Turns what devices send into what the server holds; `known` is the record that it replaces. */
   write?: (item: Form, records: Records, known: Form) => Form
-  /** Turns what the platform holds into the answer. */
+  /** Turns what the server holds into the answer. */
   answer?: (record: Form, records: Records) => Form
 }
 
@@ -97,7 +97,7 @@ const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records, 
   }
 }
 
-/** The platform has names of its own for some fields of a general visit. */
+/** The server has names of its own for some fields of a general visit. */
 const GENERAL_NAMES = {
   smokingStatus: 'smoke',
   drinkingStatus: 'drink',
@@ -237,7 +237,7 @@ const UPLOADS: Record<string, Upload> = {
   },
 }
 
-/** Why the platform refuses a resident's record, if it does. */
+/** Why the server refuses a resident's record, if it does. */
 export type RefuseRecord = (certNumId: string) => string | undefined
 
 /** One result for each record, in the order in which they came. Nothing for a path that takes no uploads. */

@@ -9,7 +9,7 @@ interface Household {
   familyMemberList: { residentName: string }[]
 }
 
-test('asks about households of which the platform returns fewer people', async ({ page, host, sample }) => {
+test('asks about households of which the server returns fewer people', async ({ page, host, sample }) => {
   const kinds = ['家庭档案']
   await openApp(page)
   await runSync(page, sample, kinds)

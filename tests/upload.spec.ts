@@ -43,7 +43,7 @@ const disturb = (page: Page, sample: Sample, ...rules: object[]) =>
     data: rules.map((rule) => ({ path: 'appUploadHyptensFollowUp', times: 1, ...rule })),
   })
 
-test('a visit reaches the platform once, however often the connection breaks', async ({
+test('a visit reaches the server once, however often the connection breaks', async ({
   page,
   host,
   sample,
@@ -70,13 +70,13 @@ test('a visit reaches the platform once, however often the connection breaks', a
   await page.getByText('退出登录').tap()
   await synchronise(page, sample, KINDS)
   const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
-  const onPlatform = (await reply.json()).map((visit: { id: string }) => visit.id)
+  const onServer = (await reply.json()).map((visit: { id: string }) => visit.id)
   const onDevice = await readDatabase<{ itemId: string }>(
     page,
     host,
     `SELECT itemId FROM followUp WHERE type = 1 AND certNumId = '${certNumId}'`,
   )
-  expect(onDevice.map(({ itemId }) => itemId).sort()).toEqual(onPlatform.sort())
+  expect(onDevice.map(({ itemId }) => itemId).sort()).toEqual(onServer.sort())
 })
 
 test('each visit gets its own answer, whatever their order', async ({ page, sample }) => {

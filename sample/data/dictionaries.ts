@@ -6,7 +6,7 @@ import { servicePackages } from './service-packages'
 
 const NO_YES = options('1 无', '2 有')
 
-/** Where the platform's choices differ from the application's own, or where the application has none. */
+/** Where the server's choices differ from the application's own, or where the application has none. */
 const OWN: Record<string, OptionItem[]> = {
   sex: options('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
   hyptens_symptoms: options(

@@ -3,7 +3,7 @@ import { chance } from './chance'
 import type { Person } from './people'
 import { bodyMassIndex, type Visit, visitRecord } from './visits'
 
-/** A visit of somebody without a chronic disease; the platform has names of its own for some of its fields. */
+/** A visit of somebody without a chronic disease; the server has names of its own for some of its fields. */
 export function generalVisit(person: Person, visit: Visit) {
   const { int, pick } = chance(visit.seed)
   const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } = visitRecord(

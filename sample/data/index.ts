@@ -1,4 +1,4 @@
-/** Everything that the platform holds when it starts. */
+/** Everything that the server holds when it starts. */
 import { without } from '../values'
 import { archive, archiveId } from './archive'
 import { chance } from './chance'
@@ -27,7 +27,7 @@ export interface Entry {
   certNumId: string
   /** A second household of its head, a second contract of its day: there only on request (faults.ts). */
   isTwin?: boolean
-  /** What the device called it before it had an identifier of the platform. */
+  /** What the device called it before it had one of the server's identifiers. */
   sentAs?: string
   read(): Form
 }
@@ -44,7 +44,7 @@ function familyEntry(household: Household, isTwin = false): Entry {
   return { id: family.id, certNumId: family.headCertNum, isTwin, read: () => family }
 }
 
-/** Where the head lived alone before: the platform keeps that household, too. */
+/** Where the head lived alone before: the server keeps that household, too. */
 const formerHome = ({ houseNum, members: [head] }: Household): Household => ({
   houseNum: `${houseNum.slice(0, -5)}9${houseNum.slice(-4)}`,
   members: [head],

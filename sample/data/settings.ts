@@ -7,7 +7,7 @@ const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" 
 <text font-size="20"><textPath href="#name" startOffset="50%">${hospital.name}</textPath></text>
 <text x="120" y="140" font-size="60">★</text><text x="120" y="185" font-size="18">签约专用章</text></g></svg>`
 
-/** Settings that every device takes over from the platform. */
+/** Settings that every device takes over from the server. */
 const appSetting = {
   personSignSelfServicePackage: true,
   oldMenTcm: { oldMenAge: 65 },

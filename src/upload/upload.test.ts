@@ -53,7 +53,7 @@ beforeEach(async () => {
 const fault = (rule: object) =>
   fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
-async function onPlatform(certNumId: string): Promise<StoredRecord[]> {
+async function onServer(certNumId: string): Promise<StoredRecord[]> {
   const reply = await fetch(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
   return reply.json()
 }
@@ -131,7 +131,7 @@ it.each<[string, object | undefined, string[], string]>([
 
   expect((await upload()).message).toBe('成功：3条，失败：0条')
   for (const [i, row] of (await stored()).entries()) {
-    const [visit, ...others] = await onPlatform(PEOPLE[i]!)
+    const [visit, ...others] = await onServer(PEOPLE[i]!)
     expect(others).toEqual([])
     expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
     expect(JSON.parse(row.data)).toMatchObject({ id: visit!.id, visitId: visit!.visitId, inputter: '周明慧' })
@@ -145,7 +145,7 @@ it('keeps what the doctor changes while the upload is under way', async () => {
   meanwhile = () =>
     editModel('followUp', 'id = ?', { data: JSON.stringify(edited), uploadStatus: '未上传' }, [id])
   await upload()
-  const [visit] = await onPlatform(first)
+  const [visit] = await onServer(first)
   const [row] = await stored()
   expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '未上传' })
   const form = JSON.parse(row!.data)
@@ -154,7 +154,7 @@ it('keeps what the doctor changes while the upload is under way', async () => {
 
   meanwhile = async () => {}
   await upload()
-  expect(await onPlatform(first)).toMatchObject([{ id: visit!.id, rate: '82' }])
+  expect(await onServer(first)).toMatchObject([{ id: visit!.id, rate: '82' }])
   expect(await statuses()).toEqual(['已上传'])
 })
 
@@ -189,18 +189,18 @@ it('asks for a synchronisation when nobody can tell whether a visit arrived', as
   const later = await record(first, { followupDate: '2026-05-20' })
   await uploadKind('hypertension', [{ id: later }])
   for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据再上传')
-  expect(await onPlatform(first)).toHaveLength(2)
+  expect(await onServer(first)).toHaveLength(2)
 
   const { account, password, url } = sample
   await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
   expect((await uploadKind('hypertension', [{ id }])).message).toBe('成功：1条，失败：0条')
-  expect(await onPlatform(first)).toHaveLength(2)
+  expect(await onServer(first)).toHaveLength(2)
 })
 
 it('sends a visit once, although the doctor has left the list and uploads it again', async () => {
   await record(first)
   await Promise.all([upload(), upload()])
-  expect(await onPlatform(first)).toHaveLength(1)
+  expect(await onServer(first)).toHaveLength(1)
 })
 
 it('sends nothing without a login', async () => {
@@ -244,7 +244,7 @@ it('leaves a colleague’s visit of that day alone after an upload without an an
   await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD}`, { method: 'POST', body })
   await loseVisit('drop')
   expect((await upload()).message).toContain('服务器上当天已有另一条记录')
-  expect(await onPlatform(first)).toMatchObject([colleagues])
+  expect(await onServer(first)).toMatchObject([colleagues])
   expect(await stored()).toMatchObject([{ itemId: null, reason: expect.stringContaining('请先同步数据') }])
 })
 
@@ -253,7 +253,7 @@ it('gives no visit the identifier that another one on the device has', async () 
   await upload()
   await loseVisit('drop')
   expect((await upload()).message).toContain('服务器上当天已有另一条记录')
-  const [visit, ...others] = await onPlatform(first)
+  const [visit, ...others] = await onServer(first)
   expect(others).toEqual([])
   expect((await stored()).map(({ itemId }) => itemId)).toEqual([visit!.id, null])
 })
@@ -264,7 +264,7 @@ it('finds a visit that was corrected after its answer was lost', async () => {
   const followupDate = dayToTime(corrected.followupDate, 'utc')
   await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(corrected) }, [id])
   expect((await upload()).message).toBe('成功：1条，失败：0条')
-  expect(await onPlatform(first)).toMatchObject([corrected])
+  expect(await onServer(first)).toMatchObject([corrected])
 })
 
 it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an identifier', async (none) => {
@@ -276,7 +276,7 @@ it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an ident
   const edited = { certNumId: first, followupDate: '2026-05-06', rate: '82' }
   await editModel('followUp', 'id = ?', { uploadStatus: '未上传', data: JSON.stringify(edited) }, [id])
   await upload()
-  expect(await onPlatform(first)).toMatchObject([{ rate: '82' }])
+  expect(await onServer(first)).toMatchObject([{ rate: '82' }])
 })
 
 it.each([

@@ -1,4 +1,4 @@
-/** What the platforms do with a device's request. Both hold the same records. */
+/** What the servers do with a device's request. Both hold the same records. */
 import type { Form } from './data'
 import { mayEnter } from './data/staff'
 import { downloads } from './downloads'
@@ -8,7 +8,7 @@ import { residentQueries } from './resident-queries'
 import { type RefuseRecord, receive } from './uploads'
 
 export interface Call {
-  /** "korvel-sys" is the system platform, "korvel-pc" the client platform, from which devices only fetch. */
+  /** "korvel-sys" is the system server, "korvel-pc" the client server, from which devices only fetch. */
   root: string
   method: string
   /** Without the context root. */
