@@ -10,6 +10,12 @@ const noDisease: readonly string[] = ['1']
 type Added<Key extends string> = Partial<Record<Key, string>>
 const added = <Key extends string>(): Added<Key> => ({})
 
+export const blankDrug = {
+  ...texts('drugName', 'usages', 'comsmpt', 'medicFreque', 'unit'),
+  ...texts('medicTime', 'medicTimeUnit', 'medicCompli'),
+}
+export const blankVaccination = texts('vaccName', 'inculatDate', 'inculatInstit')
+
 /** Nothing that is measured has a value before it is measured. */
 export const blankCheckup = {
   comData: {
@@ -105,20 +111,8 @@ export const blankCheckup = {
       hospType,
       ...texts('bedTime', 'withdrDate', 'reason', 'institDeprt', 'medicRecrdNum'),
     })),
-    treatmentMadications: [
-      texts(
-        'id',
-        'drugName',
-        'usages',
-        'comsmpt',
-        'medicFreque',
-        'unit',
-        'medicTime',
-        'medicTimeUnit',
-        'medicCompli',
-      ),
-    ],
-    treatmentPreventions: [texts('id', 'vaccName', 'inculatDate', 'inculatInstit')],
+    treatmentMadications: [{ id: '', ...blankDrug }],
+    treatmentPreventions: [{ id: '', ...blankVaccination }],
   },
   healthy: {
     cerebrovascularDisease: noDisease,

@@ -9,7 +9,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { navigationState } from '@/navigation/shared-state'
 import { type PageQuery, platform } from '@/platform'
-import { blankCheckup, checkupSections } from '@/records/checkup'
+import { blankCheckup, blankDrug, checkupSections } from '@/records/checkup'
 import { recordKinds } from '@/records/kinds'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
@@ -76,12 +76,6 @@ const FROM_VISIT: Partial<Record<number, { values: Readonly<Record<string, strin
     drugs: 'diabatesFollowUpCurdrugstatList',
   },
 }
-
-const blankDrug = Object.fromEntries(
-  Object.keys(blankCheckup.treatmentData.treatmentMadications[0]!)
-    .filter((key) => key !== 'id')
-    .map((key) => [key, '']),
-)
 
 function fromVisit({ type, data, certNumId, residentName }: StoredRecord): FormRecord {
   const visit = readRecord(data) ?? {}

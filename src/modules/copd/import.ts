@@ -3,6 +3,8 @@ import type { ImportSource } from '@/visits/import-sources'
 import {
   complicationsList,
   drugChangeReasonList,
+  MEASURED,
+  NOT_MEASURED,
   respiratoryDrugSideEffectsList,
   smokingStatusList,
 } from './options'
@@ -12,7 +14,7 @@ const NOT_APPLICABLE = '不适用'
 /** A measurement and, before it, the choice whether it applies. */
 const measured = (choice: string, key: string): Place => ({
   keys: [key],
-  beside: { [choice]: (value) => (value === NOT_APPLICABLE ? '1' : '2') },
+  beside: { [choice]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED : MEASURED) },
 })
 
 const visit: Places = {

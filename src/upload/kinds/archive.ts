@@ -10,10 +10,9 @@ import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
-import { buildProfileBusinessKey } from '../answers/pairing'
 import { getItemData } from '../answers/results'
 import type { Answer, UploadKind } from '../types'
-import { takeFields } from './common'
+import { byResident, takeFields } from './common'
 
 const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
 
@@ -87,7 +86,7 @@ export const archive: UploadKind = {
   list: 'basicInfoList',
   toItem,
   onePerResident: true,
-  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keyOf: byResident,
   takeOver: takeFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
   ifUnanswered: { name: 'basicInfoVO', byDay: false, fields: archiveFields },

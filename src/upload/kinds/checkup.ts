@@ -3,8 +3,8 @@ import { isRecord } from '@/common/values'
 import { checkupSections } from '@/records/checkup'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
+import { byResident } from './common'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -42,7 +42,7 @@ export const checkup: UploadKind = {
   list: 'pushDatas',
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
   toItem,
-  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keyOf: byResident,
   keepsOrder: true,
   ifUnanswered: 'send-again',
   // Only "0" says that the record is there, and "1" that it isn't.

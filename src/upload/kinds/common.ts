@@ -1,6 +1,12 @@
 import { isBlank, isRecord, recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
+import { buildFollowUpBusinessKey, buildProfileBusinessKey } from '../answers/pairing'
 import type { StoredRow, UploadKind } from '../types'
+
+export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)
+
+export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
+  buildFollowUpBusinessKey(certNumId, followupDate)
 
 /** Servers send objects, lists and texts in each other's place. */
 export const canReplace = (known: unknown, given: unknown): boolean =>
@@ -35,6 +41,10 @@ export const takeFields =
     ),
     ...(!isRefused && { inputter: '', inputterId: '', ...pickGiven(server, ['inputter', 'inputterId']) }),
   })
+
+/** What the server gives a routine visit for a disease, also to the drugs in this list. */
+export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>
+  takeFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
 
 /**
  * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier

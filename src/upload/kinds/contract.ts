@@ -1,8 +1,7 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { pickGiven } from './common'
+import { byResident, pickGiven } from './common'
 
 /** A resident's contract with a doctor. The answers may name no resident, but keep the order. */
 export const contract: UploadKind = {
@@ -24,7 +23,7 @@ export const contract: UploadKind = {
       accountDoctor: getLoginInfo().account,
     }
   },
-  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keyOf: byResident,
   keepsOrder: true,
   readResult: ({ msg, failMsg, ...result }) => ({
     ...result,

@@ -1,9 +1,8 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { texts, zeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
-import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { pickGiven, withRow } from './common'
+import { byResident, pickGiven, withRow } from './common'
 
 const SCREENING_TEXTS = [
   'bmi',
@@ -34,7 +33,7 @@ export const copdScreening: UploadKind = {
   send: uploadCopdScreening,
   list: 'data',
   toItem: (form, row) => mapCopdScreeningUploadData(withRow(form, row)),
-  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keyOf: byResident,
   // A resident can have several.
   keepsOrder: true,
   ifUnanswered: 'send-again',

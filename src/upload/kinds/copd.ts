@@ -1,9 +1,8 @@
 import { uploadCopdFollowUp, uploadCopdFollowUpActive } from '@/api/endpoints'
 import { recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
-import { takeFields, withRow } from './common'
+import { byResidentAndDay, takeFields, takeVisitFields, withRow } from './common'
 
 /** What the server keeps for itself and doesn't want back. */
 const BOOKKEEPING = [
@@ -127,30 +126,20 @@ function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
   })
 }
 
-const keyOf = ({ certNumId, followupDate }: StoredRecord) => buildFollowUpBusinessKey(certNumId, followupDate)
-
 export const copd: UploadKind = {
   send: uploadCopdFollowUp,
   list: 'data',
   toItem: (visit, row) => mapCopdFollowUpUploadData(withRow(visit, row)),
-  keyOf,
+  keyOf: byResidentAndDay,
   ifUnanswered: 'send-again',
-  takeOver: takeFields(
-    'id',
-    'versionNo',
-    'examNum',
-    'visitId',
-    'addFollowUpTimes',
-    'followupType',
-    'copdFollowUpCurdrugstatList',
-  ),
+  takeOver: takeVisitFields('copdFollowUpCurdrugstatList'),
 }
 
 export const copdActive: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
   toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRow(visit, row)),
-  keyOf,
+  keyOf: byResidentAndDay,
   // A resident can have several on one day.
   keepsOrder: true,
   ifUnanswered: 'send-again',

@@ -4,13 +4,13 @@ import { getSignBookData } from '@/config/cache'
 import { texts, zeros } from '@/records/blank'
 import { copdArchiveData } from '@/records/copd'
 import { readRecord, type StoredRecord } from '@/records/stored'
-import { buildProfileBusinessKey } from '../answers/pairing'
 import type { UploadKind } from '../types'
+import { byResident } from './common'
 
 const institution = () => getSignBookData().hosNameCode ?? ''
 
 const specialArchive = {
-  keyOf: ({ certNumId }) => buildProfileBusinessKey(certNumId),
+  keyOf: byResident,
   // An accepted archive leaves the device.
   takeOver: () => ({}),
   ifUnanswered: 'send-again',

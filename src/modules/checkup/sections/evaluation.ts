@@ -1,7 +1,10 @@
+import { options } from '@/dictionary/options/option'
 import { codesOf } from '@/forms/conditions'
 import { type CheckupCard, type CheckupField, cardsOf } from '../keys'
 
 const section = 'healthEvaluation'
+
+const assessments = options('1 体内无异常', '2 有异常')
 
 /** Risk factors that say more in a text of their own. */
 const targets = [
@@ -19,10 +22,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         kind: 'choice',
         label: '健康评价',
         key: `${section}.hlthAssmt`,
-        options: () => [
-          { value: '1', text: '体内无异常' },
-          { value: '2', text: '有异常' },
-        ],
+        options: () => assessments,
         wide: true,
       },
       {

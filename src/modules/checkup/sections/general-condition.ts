@@ -1,5 +1,5 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
-import type { Form, Rule } from '@/forms/types'
+import type { Form } from '@/forms/types'
 import { bodyMassIndex } from '@/visits/form/body-mass'
 import { type CheckupCard, type CheckupKey, cardsOf } from '../keys'
 
@@ -27,16 +27,13 @@ const usualWaist = (form: Form): number =>
   Math.floor(3.3 * Number(form.record[`${vital}.bodyMassIndex`])) || 0
 
 /** In the right arm the pressure is a little higher. */
-const takeOverTo =
-  (arm: Arm): Rule =>
-  (form) => {
-    const [from, to] = [keysOfArm(arm === 'left' ? 'right' : 'left'), keysOfArm(arm)]
-    const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (arm === 'left' ? -1 : 1)
-    const values = from.map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
-    if (values.every(Number.isFinite)) {
-      form.fill(Object.fromEntries(to.map((key, position) => [key, String(values[position])])))
-    }
+function takeOver(form: Form, from: Arm, to: Arm): void {
+  const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
+  const values = keysOfArm(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
+  if (values.every(Number.isFinite)) {
+    form.fill(Object.fromEntries(keysOfArm(to).map((key, position) => [key, String(values[position])])))
   }
+}
 
 const pressureField = (arm: Arm, other: Arm): CheckupCard['fields'][number] => ({
   kind: 'pair',
@@ -44,7 +41,7 @@ const pressureField = (arm: Arm, other: Arm): CheckupCard['fields'][number] => (
   keys: keysOfArm(arm),
   placeholders: ['收缩压', '舒张压'],
   measured: true,
-  link: { label: `填到${arms[other].name}`, run: (form) => takeOverTo(other)(form, undefined) },
+  link: { label: `填到${arms[other].name}`, run: (form) => takeOver(form, arm, other) },
 })
 
 export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [

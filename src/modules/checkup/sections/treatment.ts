@@ -1,5 +1,6 @@
 import { copyOptions, type OptionItem } from '@/dictionary'
 import type { Card, FormRecord, FormTable } from '@/forms/types'
+import { blankDrug, blankVaccination } from '@/records/checkup'
 import { type CheckupCard, cardsOf } from '../keys'
 
 export interface TreatmentBlock {
@@ -79,16 +80,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
         .filter(Boolean)
         .join('，'),
     ],
-    blank: {
-      drugName: '',
-      usages: '',
-      comsmpt: '',
-      medicCompli: '',
-      medicTime: '',
-      medicFreque: '',
-      unit: '',
-      medicTimeUnit: '',
-    },
+    blank: blankDrug,
   },
   {
     title: '非免疫规划预防接种史',
@@ -104,7 +96,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
       String(vaccName ?? ''),
       [inculatDate, inculatInstit].filter(Boolean).join(' · '),
     ],
-    blank: { vaccName: '', inculatDate: '', inculatInstit: '' },
+    blank: blankVaccination,
   },
 ]
 
