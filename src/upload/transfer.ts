@@ -34,7 +34,7 @@ export interface Transfer {
   answers: Answer[]
   /** Results that belong to no record, so nothing was written. */
   unmatched: number
-  /** Rows that can't be what the server made of them. */
+  /** Rows to which the server gave an identifier that another row has. */
   clashing: FailedRow[]
   /** The records of a request that failed, and all after it. */
   unsent: readonly SentRecord[]

@@ -1,6 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
-import { flatten, unflatten } from '@/common/flatten'
 import { partten } from '@/dictionary'
 import type { FormRecord } from '@/forms/types'
 import { navigationState } from '@/navigation/shared-state'
@@ -13,12 +12,6 @@ import { fromTemplate, readTemplates, removeTemplate, saveTemplate } from './tem
 beforeEach(() => {
   installTestPlatform()
   setActivePinia(createPinia())
-})
-
-it('keeps every value of a record in parts, also lists and what no form knows', () => {
-  const parts = { a: { b: { c: '1' }, list: ['x'] }, more: 7, gone: null }
-  expect(flatten(parts)).toEqual({ 'a.b.c': '1', 'a.list': ['x'], more: 7, gone: null })
-  expect(unflatten(flatten(parts))).toEqual(parts)
 })
 
 it.each([

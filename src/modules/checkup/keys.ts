@@ -3,7 +3,7 @@ import type { FlatKey } from '@/common/flatten'
 import type { Card, Field } from '@/forms/types'
 import type { Checkup } from '@/records/checkup'
 
-/** Whom the check-up is about, which the row keeps beside the sections; and what only the page knows. */
+/** What the row keeps beside the sections, and the arm that is being measured, which isn't stored. */
 type HeaderKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm'
 
 export type CheckupKey = FlatKey<Checkup> | HeaderKey

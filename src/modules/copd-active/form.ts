@@ -47,7 +47,7 @@ const DESCRIPTIONS = {
   isNewComorbidity: ['comorBidityFlag', 'comorBidityDesc'],
 } satisfies Partial<Record<VisitKey, VisitKey[]>>
 
-/** Where it isn't stored whether there was something, its description says so. */
+/** Some stored visits lack the answers: there a description stands for yes. */
 export const withAnswers = (record: FormRecord): FormRecord => ({
   ...Object.fromEntries(
     Object.entries(DESCRIPTIONS).map(([key, described]) => [
@@ -58,7 +58,7 @@ export const withAnswers = (record: FormRecord): FormRecord => ({
   ...record,
 })
 
-/** Where there is nothing, nothing describes it. */
+/** Without the descriptions of what was answered with no. */
 export const withoutIdleDescriptions = (record: FormRecord): FormRecord => ({
   ...record,
   ...texts(

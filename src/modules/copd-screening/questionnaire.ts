@@ -61,7 +61,7 @@ export function screeningQuestionnaire(settings: SetOptions): Questionnaire {
 
 export const answerKey = ({ id }: Pick<Question, 'id'>): string => `question${id}`
 
-/** Those that count, whatever the server asks besides. */
+/** The answers that count, whatever else the server asks. */
 const COUNTED = [1, 2, 3, 4, 5, 6, 7].map((id) => answerKey({ id }))
 
 export const totalScore = (record: FormRecord): number =>
@@ -85,7 +85,7 @@ const BODY_MASS_BANDS: Bands = [
 
 const scoreIn = (bands: Bands, value: number) => bands.findLast(([from]) => value >= from)?.[1]
 
-/** Follows from the ID number. Nobody under 40 has one, nor keeps that of somebody else. */
+/** There is none for people under 40, and the form must not keep that of another resident. */
 export const ageAnswer = (age: number | ''): FormRecord =>
   age === '' ? {} : { [answerKey({ id: AGE })]: String(scoreIn(AGE_BANDS, age) ?? '') }
 

@@ -96,7 +96,7 @@ const andThen = (
   more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
 ): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
 
-/** Whoever types a value needn't say first that there is one. */
+/** Whether something was measured, and its value. Typing a value answers the first question, too. */
 const measured = (
   label: string,
   [key, value]: readonly [VisitKey, VisitKey],

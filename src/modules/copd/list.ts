@@ -11,7 +11,7 @@ const { copd, copdArchive } = recordKinds
 const common = visitList({
   name: 'copd',
   filterStorageKey: 'copd_follow_filters',
-  // The doctor names the resident later, who may have been visited before: no first visit yet.
+  // "create", because nobody is named yet: the resident may have been visited before.
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 

@@ -12,7 +12,7 @@ const isSame = (sent: unknown, found: unknown) =>
 /** What a form keeps as a list may come back in another shape, and tells nothing. */
 const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
 
-/** The fields of which both say something, and whether it is the same. */
+/** For each field that both have, whether it is the same. */
 const compare = (sent: StoredRecord, found: StoredRecord): boolean[] =>
   Object.entries(sent)
     .filter(([field, value]) => isComparable(value) && isComparable(found[field]))

@@ -63,9 +63,9 @@ function mostLike<Sent extends Pairable>(
 }
 
 /**
- * Each result gets the record that it is about, if no other result has that one already. What names its record best
- * chooses first, and nobody gets what names another resident. Of a server that keeps the order, a result that names
- * nobody belongs to the record in its place.
+ * Gives each result the record that it is about, and no record to two results. Results that name their record exactly
+ * come first, and none gets the record of another resident. When the server keeps the order, a result without a name
+ * belongs to the record in the same place.
  */
 export function pairUploadResults<Sent extends Pairable>(
   results: readonly UploadResultItem[],

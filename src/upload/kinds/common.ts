@@ -8,7 +8,7 @@ export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBu
 export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
   buildFollowUpBusinessKey(certNumId, followupDate)
 
-/** Servers send objects, lists and texts in each other's place. */
+/** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
 export const canReplace = (known: unknown, given: unknown): boolean =>
   Array.isArray(given)
     ? (isBlank(known) || Array.isArray(known)) && given.every(isRecord)

@@ -24,7 +24,7 @@ export const hypertensionArchive: UploadKind = {
     ...archive,
     hyptensFirsVisDiaList: [],
     managerOrg: institution(),
-    // Archives that a first visit opened name the doctor in the second place alone.
+    // Archives that a first visit opened have the doctor in `respDocId` alone.
     manaDoctorId: archive.respDoc || archive.respDocId,
   }),
 }
@@ -66,7 +66,7 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
   symptom: archive.dateOfFirstVisit || '',
 })
 
-/** What an archive holds that no page of its own has written. */
+/** The usual form: the whole archive, which some entries keep in `data`. */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
   const whole = readRecord(archive.data) ?? archive
   return {
@@ -79,7 +79,7 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
 
 const isRegional = ({ version }: StoredRecord) => String(version).toLowerCase() === copdArchiveData.version
 
-/** One request has one form. An archive from the region's page makes it the region's for all that go with it. */
+/** All archives of a request have one form: the region's as soon as one of them was written on the region's page. */
 export const copdArchive: UploadKind = {
   ...specialArchive,
   list: 'archives',
@@ -92,7 +92,7 @@ export const copdArchive: UploadKind = {
   },
 }
 
-/** Among records of all kinds they go as they are stored. */
+/** With "一键上传" they go as they are stored. */
 export const copdArchiveAmongAll: Partial<UploadKind> = {
   send: uploadCopdProfile,
   list: 'copdProfileList',

@@ -20,7 +20,7 @@ export interface RecordStore {
   read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
   /** Says at each row why it wasn't sent, or no longer says so. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>
-  /** Writes all answers or none. Answers the rows that another one keeps from being what the server says. */
+  /** Writes all answers or none. Answers the rows that got an identifier which another row has. */
   write(kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]>
 }
 
