@@ -2,12 +2,25 @@
 import { $toast } from '@/common/toast'
 import { IN_LIST } from '@/database/batches'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
-import { softDeleteModel } from '@/database/soft-delete'
+import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import type { ListRow } from './types'
 
 export const deletionOf = ({ residentName, certNumId }: ListRow, what: string): string =>
   `是否删除 ${residentName} ${certNumId} ${what}`
+
+/** Says what came of it. */
+export async function deleteRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
+  const { table } = note
+  try {
+    const deleted = await softDeleteModel(table, `${businessTables[table].key} ${IN_LIST}`, note, [ids])
+    $toast(deleted ? '删除成功' : '记录不存在或已删除')
+    platform.events.emit('refresh', { refresh: true })
+  } catch (error) {
+    console.error('删除失败', error)
+    $toast('删除失败，请重试')
+  }
+}
 
 interface Deletion {
   table: BusinessTableName
@@ -22,13 +35,5 @@ export async function deleteRecords({ table, row, question, ids = [row.id] }: De
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]
-  const note = { action: 'delete', table, id, certNumId, residentName } as const
-  try {
-    const deleted = await softDeleteModel(table, `${businessTables[table].key} ${IN_LIST}`, note, [ids])
-    $toast(deleted ? '删除成功' : '记录不存在或已删除')
-    platform.events.emit('refresh', { refresh: true })
-  } catch (error) {
-    console.error('删除失败', error)
-    $toast('删除失败，请重试')
-  }
+  await deleteRows(ids, { action: 'delete', table, id, certNumId, residentName })
 }

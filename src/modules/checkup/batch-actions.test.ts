@@ -1,0 +1,42 @@
+import { beforeEach, expect, it } from 'vitest'
+import { formatTime } from '@/common/dates'
+import { addModel, findModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { installTestPlatform } from '@/platform/testing'
+import { batchDel, batchReset } from './batch-actions'
+
+const DAY_MS = 86_400_000
+
+let device: ReturnType<typeof installTestPlatform>
+
+const listed = () =>
+  findModel<{ id: number; statusName: string }>('pushDatas', `${notDeletedCondition()} ORDER BY id`)
+
+beforeEach(async () => {
+  device = installTestPlatform()
+  await prepareDatabase()
+  for (const [id, statusName] of ['未上传', '已上传', '上传失败'].entries()) {
+    const time = Date.now() - id * 2 * DAY_MS
+    await addModel('pushDatas', { id, statusName, examDate: formatTime(time), examDateTamp: time })
+  }
+})
+
+it('deletes the check-ups of the days before yesterday, and only after a question', async () => {
+  await batchDel()
+  expect(await listed()).toHaveLength(3)
+  device.feedback.answers.push(true, true)
+  await batchDel()
+  expect(device.feedback.questions.at(-1)).toMatchObject({
+    content: expect.stringContaining('共 2 条，其中 1 条'),
+  })
+  expect((await listed()).map(({ id }) => id)).toEqual([0])
+  await batchDel()
+  expect(device.feedback.toasts.slice(-2)).toEqual(['删除成功', '记录不存在或已删除'])
+})
+
+it('turns the upload states of ticked check-ups round, and leaves a refused one', async () => {
+  device.feedback.answers.push(true)
+  await batchReset(await listed())
+  expect((await listed()).map(({ statusName }) => statusName)).toEqual(['已上传', '未上传', '上传失败'])
+})
