@@ -5,12 +5,7 @@
 import type { Places } from './history-import/place'
 import type { VisitName } from './kind'
 
-export interface ImportSource {
-  /** Where it keeps what it shares with other kinds. */
-  places: Places
-}
-
-type Loaders = Record<VisitName, () => Promise<ImportSource>>
+type Loaders = Record<VisitName, () => Promise<Places>>
 
 let loaders: Loaders | undefined
 
@@ -18,7 +13,7 @@ export function registerImportSources(given: Loaders): void {
   loaders = given
 }
 
-export async function importSource(name: VisitName): Promise<ImportSource> {
+export async function importSource(name: VisitName): Promise<Places> {
   if (!loaders) throw new Error('registerImportSources was not called')
   return loaders[name]()
 }

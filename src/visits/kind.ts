@@ -4,7 +4,6 @@ import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import { type Disease, type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SpecialArchiveKey } from '@/records/special-archives'
-import type { ImportSource } from './import-sources'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
@@ -26,7 +25,7 @@ export interface VisitSource extends RecordKind {
 export const visitSource = (name: VisitName): VisitSource => recordKinds[name]
 
 /** What sets one kind of visit apart from the others; the page that records it is the same. */
-export interface VisitKind extends ImportSource {
+export interface VisitKind {
   /** Its line in the table of all kinds of records, which knows its table and its pages. */
   name: VisitName
   blank: FormRecord

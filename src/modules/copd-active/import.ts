@@ -2,7 +2,6 @@ import { isEmptyFor } from '@/common/emptiness'
 import { type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
 import { comorbidityList, symptomsList, visitEvaluateList, visitWayList, YES } from './options'
 
 /** A drug in the rows of most visits, and in those of this one. */
@@ -18,7 +17,7 @@ const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
     ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
     : undefined
 
-const places: Places = {
+export const copdActiveImport: Places = {
   ...sameKeys('followupDate', 'nextFlupDate', 'heartRate', 'kczg', 'wzsz'),
   followupMeth: codes('visitWay', visitWayList),
   noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES } },
@@ -34,5 +33,3 @@ const places: Places = {
   },
   followupClass: codes('visitEvaluate', visitEvaluateList),
 }
-
-export const copdActiveImport: ImportSource = { places }

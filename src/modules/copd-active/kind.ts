@@ -5,11 +5,9 @@ import { copdItemData } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
 import { blankVisit, copdActiveForm, withAnswers, withoutIdleDescriptions } from './form'
-import { copdActiveImport } from './import'
 import { visitWayList } from './options'
 
 export const copdActiveVisit: VisitKind = {
-  ...copdActiveImport,
   name: 'copdActive',
   blank: blankVisit,
   completeness: [],

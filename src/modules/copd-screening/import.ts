@@ -1,4 +1,3 @@
-import { sameKeys } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
+import { type Places, sameKeys } from '@/visits/history-import/place'
 
-export const copdScreeningImport: ImportSource = { places: sameKeys('height', 'weight', 'bmi') }
+export const copdScreeningImport: Places = sameKeys('height', 'weight', 'bmi')

@@ -5,7 +5,6 @@ import { required } from '@/forms/checks'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '@/visits/kind'
 import { blankScreening, screeningForm } from './form'
-import { copdScreeningImport } from './import'
 import { needsExamination, type Questionnaire, totalScore } from './questionnaire'
 import { knownOf } from './resident'
 
@@ -18,7 +17,6 @@ function writtenNow(): FormRecord {
 const person = required('请完善基本信息')
 
 export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
-  ...copdScreeningImport,
   name: 'copdScreening',
   blank: { ...blankScreening, ...writtenNow() },
   completeness: [],

@@ -1,5 +1,4 @@
 import { codes, doctor, type Place, type Places, sameKeys } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
 import {
   complicationsList,
   drugChangeReasonList,
@@ -17,7 +16,7 @@ const measured = (choice: string, key: string): Place => ({
   beside: { [choice]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED : MEASURED) },
 })
 
-const visit: Places = {
+export const copdImport: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'photo', 'height', 'kczg', 'wzsz', 'other'),
   ...sameKeys('eosinophils', 'fev1', 'fev1Fvc', 'treatmentOther', 'medicCompli'),
   ...sameKeys('riskLevel', 'psychAdjst', 'compliBeh', 'dietaryList'),
@@ -55,5 +54,3 @@ const visit: Places = {
   referralWay: 'reasonWay',
   signature: 'residentSignaImg',
 }
-
-export const copdImport: ImportSource = { places: visit }

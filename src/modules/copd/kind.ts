@@ -4,12 +4,10 @@ import { DmToCopd, HbpToCopd } from '@/visits/conversions'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
 import { blankVisit, copdForm, LUNG_FUNCTION, VITAL_SIGNS } from './form'
-import { copdImport } from './import'
 
 const DIABETES = String(visitSource('diabetes').type)
 
 export const copdVisit: VisitKind = {
-  ...copdImport,
   name: 'copd',
   blank: blankVisit,
   completeness: followUp4,

@@ -1,8 +1,7 @@
 import { codes, doctor, type Places, sameKeys, shownAs } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
 
 /** Where a visit keeps what it shares with visits of other kinds. */
-const places: Places = {
+export const diabetesImport: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...sameKeys('height', 'dorPedisArteryPuls', 'psychAdjst', 'compliBeh', 'otherCheck', 'other'),
   ...sameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
@@ -37,5 +36,3 @@ const places: Places = {
   refInstDepar: shownAs('refHosp', 'refInstDepar'),
   signature: 'residentSignaImg',
 }
-
-export const diabetesImport: ImportSource = { places }

@@ -7,12 +7,10 @@ import { type VisitKind, visitSource } from '@/visits/kind'
 import { recentSigns } from '@/visits/last-signs'
 import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
-import { diabetesImport } from './import'
 
 const COPD = String(visitSource('copd').type)
 
 export const diabetesVisit: VisitKind = {
-  ...diabetesImport,
   name: 'diabetes',
   blank: blankVisit,
   completeness: followUp2,

@@ -1,7 +1,6 @@
 import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
 
-const places: Places = {
+export const generalImport: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),
   ...sameKeys('height', 'weight', 'heartRate', 'waistline', 'dietStatus', 'sleepStatus'),
   followupMeth: codes('followupMeth', 'sfTypeList'),
@@ -22,5 +21,3 @@ const places: Places = {
   healthGuide: 'healthGuidance',
   signature: 'residentSigna',
 }
-
-export const generalImport: ImportSource = { places }

@@ -3,14 +3,12 @@ import { commonFollowUp1, commonFollowUpData } from '@/records/general'
 import type { VisitKind } from '@/visits/kind'
 import { getCommonVisitRules } from './checks'
 import { generalForm } from './form'
-import { generalImport } from './import'
 import { BACKEND_SUPPORT } from './server-fields'
 import { tellFailures } from './tell-failures'
 
 const untaken = Object.entries(BACKEND_SUPPORT).flatMap(([field, isTaken]) => (isTaken ? [] : field))
 
 export const generalVisit: VisitKind = {
-  ...generalImport,
   name: 'general',
   blank: commonFollowUpData,
   completeness: commonFollowUp1.filter((key) => !untaken.includes(key === 'flupDocId' ? 'flupDoc' : key)),

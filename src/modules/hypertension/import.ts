@@ -1,8 +1,7 @@
 import { codes, doctor, type Places, sameKeys, shownAs } from '@/visits/history-import/place'
-import type { ImportSource } from '@/visits/import-sources'
 
 /** Where a visit keeps what it shares with visits of other kinds. */
-const places: Places = {
+export const hypertensionImport: Places = {
   ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
   ...sameKeys('height', 'targetWeight', 'targetBmi', 'targetSalt', 'compliBeh', 'riskLevel', 'updateReason'),
   ...sameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
@@ -36,5 +35,3 @@ const places: Places = {
   refInstDepar: shownAs('refHosp', 'refInstDepar'),
   signature: 'residentSigna',
 }
-
-export const hypertensionImport: ImportSource = { places }

@@ -5,10 +5,8 @@ import type { VisitKind } from '@/visits/kind'
 import { rememberSigns } from '@/visits/last-signs'
 import { getHeightVisitRules } from './checks'
 import { getFollowupClass, hypertensionForm } from './form'
-import { hypertensionImport } from './import'
 
 export const hypertensionVisit: VisitKind = {
-  ...hypertensionImport,
   name: 'hypertension',
   blank: followUpData1,
   completeness: followUp1,

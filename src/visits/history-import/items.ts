@@ -3,8 +3,8 @@ import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
 import { type Form, type FormRecord, fieldWith } from '@/forms/types'
 import { newMedicationRows } from '../form/medication/copied-rows'
-import type { ImportSource } from '../import-sources'
 import { IMPORT_FIELDS, type ImportField } from './fields'
+import type { Places } from './place'
 import { previewOf } from './preview'
 import { RESERVED_FIELDS } from './reserved'
 import { shownKeys, transfer } from './transfer'
@@ -59,9 +59,9 @@ const toItem = (form: Form, names: Names, data: FormRecord, keys: readonly strin
 })
 
 interface Resolution {
-  /** The kind of the earlier visit, and that of the open form. */
-  source: ImportSource
-  target: ImportSource
+  /** Where the kind of the earlier visit keeps its values, and that of the open form. */
+  source: Places
+  target: Places
   sourceData: FormRecord
   /** The open form. */
   form: Form
@@ -71,13 +71,13 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
   const { source, target, sourceData, form } = resolution
   const shared = Object.entries(IMPORT_FIELDS).flatMap(([group, fields]) =>
     Object.entries(fields).flatMap(([canonical, label]) => {
-      const place = target.places[canonical as ImportField]
-      const data = transfer(sourceData, source.places[canonical as ImportField], place)
+      const place = target[canonical as ImportField]
+      const data = transfer(sourceData, source[canonical as ImportField], place)
       if (!Object.keys(data).length) return []
       return [toItem(form, { canonical, label, group }, data, shownKeys(place))]
     }),
   )
-  if (source.places !== target.places) return shared
+  if (source !== target) return shared
 
   const covered = new Set(shared.flatMap(({ data }) => Object.keys(data)))
   const own = Object.entries(sourceData)
