@@ -6,8 +6,8 @@ import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kin
 import { type DiseaseVisit, type VisitName, visitSource } from './kind'
 
 const isDiseaseVisit = (name: RecordKindName): name is DiseaseVisit => {
-  const { type, disease, routeKey }: RecordKind = recordKinds[name]
-  return type !== undefined && disease !== undefined && routeKey !== undefined
+  const { table, disease, routeKey }: RecordKind = recordKinds[name]
+  return table !== undefined && disease !== undefined && routeKey !== undefined
 }
 const diseaseVisits = (Object.keys(recordKinds) as RecordKindName[]).filter(isDiseaseVisit)
 

@@ -53,10 +53,13 @@ export function dropDraft(kind: Kept, certNumId: unknown): void {
 
 /** For a page that is opened for a resident, or for the visit that the draft belongs to. */
 export async function takeDraft(source: VisitSource, query: PageQuery): Promise<Draft | undefined> {
+  const { type, id, certNumId, data } = query
+  // Who copies or converts another visit wants that one.
+  if (data || (id && type !== 'edit')) return undefined
   const drafts = read(source)
-  const draft = query.id
-    ? query.type === 'edit' && Object.values(drafts).find(({ open }) => open.id === Number(query.id))
-    : drafts[keyOf(query.certNumId)]
+  const draft = id
+    ? Object.values(drafts).find(({ open }) => open.id === Number(id))
+    : drafts[keyOf(certNumId)]
   if (!draft) return undefined
   const { open, record } = draft
   dropDraft(source, record.certNumId)

@@ -1,0 +1,27 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { PageQuery } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { visitSource } from '../kind'
+import { keepDraft, takeDraft } from './draft'
+
+const copd = visitSource('copd')
+const LI = '11010519491231002X'
+
+beforeEach(() => {
+  installTestPlatform()
+  for (const certNumId of ['', LI]) {
+    const record = { certNumId, symptoms: '1' }
+    keepDraft(copd, { open: { isFirst: false, record: { certNumId } }, record })
+  }
+})
+
+it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
+  ['a new visit', { type: 'create' }, ''],
+  ['a visit of the same resident', { type: 'create', certNumId: LI.toLowerCase() }, LI],
+  ['a visit of another resident', { type: 'create', certNumId: '110119194803150123' }, undefined],
+  ['a visit that is made from another one', { type: 'switch', data: { certNumId: LI } }, undefined],
+  ['a copy of a visit', { type: 'create', id: 7 }, undefined],
+])('goes on in %s with what was begun for nobody else', async (_, query, certNumId) => {
+  const draft = await takeDraft(copd, query)
+  expect(draft?.record.certNumId).toBe(certNumId)
+})
