@@ -34,7 +34,7 @@ await workbench.close()
 const withVisits = await serve('application', workbench.port)
 const tap = await measureTap(context, withVisits.url)
 await withVisits.close()
-const download = await measureSynchronisation(context, await buildIfNeeded('application'))
+const download = await measureSynchronisation(await buildIfNeeded('application'))
 const start = await measureStart(context, application)
 
 await context.close()

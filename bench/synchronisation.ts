@@ -1,14 +1,109 @@
 /**
  * A new device's first synchronisation, with 5,000 residents and 50,000 visits, and one that changes nothing: from the
- * tap to its end.
+ * tap to its end. Playwright hears every request of a page that it drives, which takes a third of the time. So it steps
+ * aside while the clock runs.
  */
-import { type BrowserContext, expect, type Request } from '@playwright/test'
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { chromium, expect, type Page, type Request } from '@playwright/test'
+import { provideChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { startServer } from './server'
 
 const TIMEOUT_MS = 600_000
 /** As many as the application sends: two for each kind of records. */
 const REQUESTS_AT_ONCE = 10
+
+interface Measured {
+  took: number
+  /** While the page is busy, a timer waits as long as a tap. */
+  longestWait: number
+}
+
+async function untilThere<T>(look: () => Promise<T | undefined> | T | undefined): Promise<T> {
+  const deadline = Date.now() + TIMEOUT_MS
+  while (Date.now() < deadline) {
+    const found = await look()
+    if (found !== undefined) return found
+    await pause(200)
+  }
+  throw new Error('the browser has not answered')
+}
+
+/** A browser that works on while nobody is connected to it. */
+async function openBrowser(url: string) {
+  const profile = mkdtempSync(join(tmpdir(), 'bench-'))
+  const isRoot = process.getuid?.() === 0
+  const browser = spawn(
+    provideChromium(),
+    [
+      '--headless',
+      '--disable-gpu',
+      '--no-first-run',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      ...(isRoot ? ['--no-sandbox'] : []),
+      '--remote-debugging-port=0',
+      `--user-data-dir=${profile}`,
+      url,
+    ],
+    { stdio: 'ignore' },
+  )
+  const port = await untilThere(() => {
+    try {
+      return readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
+    } catch {
+      return undefined
+    }
+  })
+  const address = `http://127.0.0.1:${port}`
+  return {
+    async use<T>(work: (page: Page) => Promise<T>): Promise<T> {
+      const connection = await chromium.connectOverCDP(address)
+      const [page] = connection.contexts()[0]!.pages()
+      const result = await work(page!)
+      await connection.close()
+      return result
+    },
+    /** Asked without connecting to the page. */
+    async title(): Promise<string | undefined> {
+      const pages: { type: string; title: string }[] = await (await fetch(`${address}/json/list`)).json()
+      return pages.find(({ type }) => type === 'page')?.title
+    },
+    async close() {
+      browser.kill()
+      await new Promise((resolve) => browser.once('exit', resolve))
+      // Its other processes write a moment longer.
+      rmSync(profile, { recursive: true, force: true, maxRetries: 20 })
+    },
+  }
+}
+
+const startButton = (page: Page) => page.locator('button', { hasText: /^\s*同步\s*$/ })
+
+/** The page taps by itself, and says in its title when it is done. */
+const synchroniseAlone = (page: Page) =>
+  startButton(page).evaluate((button: HTMLButtonElement) => {
+    const beginsIn = 1_500
+    setTimeout(() => {
+      const started = performance.now()
+      let last = started
+      let longestWait = 0
+      button.click()
+      const timer = setInterval(() => {
+        const now = performance.now()
+        longestWait = Math.max(longestWait, now - last)
+        last = now
+        if (button.disabled || now - started < 500) return
+        clearInterval(timer)
+        document.title = `done ${now - started} ${longestWait}`
+      }, 5)
+    }, beginsIn)
+  })
 
 /** The same requests without the application: no synchronisation can be quicker than the server's answers. */
 async function measureAnswers(requests: readonly Request[]): Promise<number> {
@@ -25,56 +120,52 @@ async function measureAnswers(requests: readonly Request[]): Promise<number> {
   return performance.now() - started
 }
 
-export async function measureSynchronisation(context: BrowserContext, folder: string) {
+export async function measureSynchronisation(folder: string) {
   const sample = await startServer()
   const addresses = { platform: sample.url }
   const host = await startHost({ folder, port: 0, allowedOrigins: [sample.url], addresses })
-  const page = await context.newPage()
-  await page.goto(host.url)
-  await page.getByRole('button', { name: '数据同步' }).click()
-  const form = page.getByRole('dialog', { name: '从后台同步数据' })
-  await form.getByRole('combobox', { name: '账号' }).fill(sample.account)
-  await form.getByPlaceholder('密码').fill(sample.password)
-  for (const kind of await form.getByRole('checkbox').all()) await kind.click()
-
-  // While the page is busy, a timer waits as long as a tap.
-  const wait = await page.evaluateHandle(() => {
-    const seen = { longest: 0 }
-    let last = performance.now()
-    setInterval(() => {
-      const now = performance.now()
-      seen.longest = Math.max(seen.longest, now - last)
-      last = now
-    }, 5)
-    return seen
+  const browser = await openBrowser(host.url)
+  await browser.use(async (page) => {
+    await page.getByRole('button', { name: '数据同步' }).click()
+    const form = page.getByRole('dialog', { name: '从后台同步数据' })
+    await form.getByRole('combobox').first().fill(sample.account)
+    await form.locator('input[type="password"]').fill(sample.password)
+    for (const kind of await form.getByRole('checkbox').all()) await kind.click()
   })
-  const start = form.getByRole('button', { name: '同步', exact: true })
-  const synchronise = async () => {
-    await expect(page.getByRole('dialog', { name: '同步进度' })).toBeHidden()
-    const started = performance.now()
-    await start.click()
-    await expect(start).toBeEnabled({ timeout: TIMEOUT_MS })
-    return performance.now() - started
+  const synchronise = async (): Promise<Measured> => {
+    await browser.use(synchroniseAlone)
+    return untilThere(async () => {
+      const [state, took, longestWait] = (await browser.title())?.split(' ') ?? []
+      return state === 'done' ? { took: Number(took), longestWait: Number(longestWait) } : undefined
+    })
   }
-  const first = await synchronise()
-  const { longest } = await wait.jsonValue()
-  const saved = await page.locator('dt:text-is("保存成功:") + dd').allTextContents()
 
-  const requests: Request[] = []
-  page.on('request', (request) => {
-    if (request.url().includes('/relay?')) requests.push(request)
+  const first = await synchronise()
+  const saved = await browser.use(async (page) => {
+    await page.evaluate(() => {
+      document.title = ''
+    })
+    return page.locator('dt:text-is("保存成功:") + dd').allTextContents()
   })
   const again = await synchronise()
-  const answers = await measureAnswers(requests)
+  const answers = await browser.use(async (page) => {
+    const requests: Request[] = []
+    page.on('request', (request) => {
+      if (request.url().includes('/relay?')) requests.push(request)
+    })
+    await startButton(page).click()
+    await expect(startButton(page)).toBeEnabled({ timeout: TIMEOUT_MS })
+    return measureAnswers(requests)
+  })
 
-  await page.close()
+  await browser.close()
   await host.close()
   sample.close()
   return {
-    first,
-    again,
+    first: first.took,
+    longestWait: first.longestWait,
+    again: again.took,
     answers,
-    longestWait: longest,
     rows: saved.reduce((sum, rows) => sum + Number(rows), 0),
   }
 }
