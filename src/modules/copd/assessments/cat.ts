@@ -1,5 +1,5 @@
 /** The CAT, by which residents tell how COPD affects them. The server can send a wording of its own. */
-import { isBlank, isRecord } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
 
@@ -115,7 +115,7 @@ export const catTotal = (answers: readonly CatAnswer[]): number =>
 
 /** None for a total that no level covers. */
 export const impactLevel = ({ scoreRange }: CatQuestionnaire, total: number): ImpactLevel | undefined =>
-  scoreRange?.levels?.find(({ range }) => {
+  recordsOf<ImpactLevel>(scoreRange?.levels).find(({ range }) => {
     const [low = Number.NaN, high = Number.NaN] = String(range).split('-').map(Number)
     return low <= total && total <= high
   })

@@ -1,18 +1,21 @@
 /** The mMRC scale of breathlessness. The server can send a wording of its own. */
-import { isRecord } from '@/common/values'
+import { isRecord, recordsOf } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 
-interface Interpretation {
+interface Grade {
   score: number
-  severity: string
   description: string
+}
+
+interface Interpretation extends Grade {
+  severity: string
 }
 
 export interface MmrcScale {
   pageTitle: string
   /** Stands before the chosen grade. */
   footerTitle: string
-  question: { options: readonly { score: number; description: string }[] }
+  question: { options: readonly Grade[] }
   scoreInterpretation?: { levels?: readonly Interpretation[] }
 }
 
@@ -40,8 +43,8 @@ export const gradeColor = (grade: unknown): string => COLORS[Number(grade)] ?? '
 
 export function mmrcScale({ mMRCDyspneaScale: sent }: SetOptions): MmrcScale {
   if (!sent) return USUAL
-  const hasOptions = isRecord(sent) && isRecord(sent.question) && Array.isArray(sent.question.options)
-  if (hasOptions) return sent as unknown as MmrcScale
+  const options = isRecord(sent) && isRecord(sent.question) ? recordsOf<Grade>(sent.question.options) : []
+  if (options.length) return { ...(sent as object as MmrcScale), question: { options } }
   console.warn('mMRC config missing question, using default')
   return USUAL
 }
@@ -49,4 +52,5 @@ export function mmrcScale({ mMRCDyspneaScale: sent }: SetOptions): MmrcScale {
 export const interpretationOf = (
   { scoreInterpretation }: MmrcScale,
   grade: string,
-): Interpretation | undefined => scoreInterpretation?.levels?.find(({ score }) => String(score) === grade)
+): Interpretation | undefined =>
+  recordsOf<Interpretation>(scoreInterpretation?.levels).find(({ score }) => String(score) === grade)
