@@ -21,7 +21,7 @@ const kinds: readonly RecordKind[] = Object.values(recordKinds)
 /** Those with tabs between them share one entry of the menu. */
 const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
 
-const leadsTo = ({ url1 = '' }: MenuEntry, page: string) =>
+const leadsTo = ({ url, url1 = url }: MenuEntry, page: string) =>
   url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
 
 export function useHeaderNavigation() {

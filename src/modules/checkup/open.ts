@@ -2,6 +2,7 @@
 import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
+import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
@@ -127,6 +128,7 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedChecku
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
     if (row) return { record: fromRow(row), id: Number(row.id) }
+    $toast('找不到这份体检，可能已被删除')
   }
   if (type !== 'nav') return { record: newCheckup() }
   return {
