@@ -75,10 +75,12 @@ async function openBrowser(url: string) {
       return pages.find(({ type }) => type === 'page')?.title
     },
     async close() {
-      browser.kill()
-      await new Promise((resolve) => browser.once('exit', resolve))
-      // Its other processes write a moment longer.
-      rmSync(profile, { recursive: true, force: true, maxRetries: 20 })
+      const gone = new Promise((resolve) => browser.once('exit', resolve))
+      const connection = await chromium.connectOverCDP(address)
+      // Killed, it would leave processes behind that go on writing into the profile.
+      await (await connection.newBrowserCDPSession()).send('Browser.close')
+      await gone
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
