@@ -2,7 +2,8 @@ import { formatTime } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
-import { addModel, editRow } from '@/database/connection'
+import { addModel, editModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { checkupSections } from '@/records/checkup'
 
@@ -17,7 +18,8 @@ export async function saveCheckup(record: FormRecord, stored?: number): Promise<
     ...Object.fromEntries(checkupSections.map((section) => [section, JSON.stringify(parts[section])])),
   }
   if (stored !== undefined) {
-    if (!(await editRow('pushDatas', stored, row))) throw new Error('这份体检已不存在，可能已被删除')
+    const found = await editModel('pushDatas', `id = ? AND ${notDeletedCondition()}`, row, [stored])
+    if (!found) throw new Error('这份体检已不存在，可能已被删除')
     return stored
   }
   const id = generateLocalRowId()
