@@ -37,11 +37,10 @@ it('makes a new database, once', async () => {
   const applied = await ledger()
   expect(applied).toHaveLength(migrations.length)
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
-  expect(feedback.toasts).toEqual(['数据库结构已更新'])
 
   await prepareDatabase()
   expect(await ledger()).toEqual(applied)
-  expect(feedback.toasts).toHaveLength(1)
+  expect(feedback.toasts).toEqual([])
 })
 
 it('brings an older database up to date with its rows intact', async () => {
@@ -82,10 +81,12 @@ it('stops at a migration that fails, and goes on there at the next start', async
   }
   await prepareDatabase()
   expect(await getMigrationVersion()).toBe('1.0.7')
+  expect(feedback.toasts).toEqual([])
   platform.sqlite.run = run
   await prepareDatabase()
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
   expect(await ledger()).toHaveLength(migrations.length)
+  expect(feedback.toasts).toEqual(['数据库结构已更新'])
 })
 
 /** Starts a database of the version before the clean-up, and answers what is left of the rows. */

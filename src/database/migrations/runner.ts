@@ -45,14 +45,15 @@ async function isUpToDate(): Promise<boolean> {
 }
 
 async function bringUpToDate(tx: Tx) {
-  const { added } = await completeTables(tx)
+  const { added, isNew } = await completeTables(tx)
   await createVersionTables(tx)
   await backfillLedgerFromScalar(tx, migrations)
   const pending = await findPending(tx)
   const applied = await apply(tx, pending)
   await markMigrationsApplied(tx, applied)
   const version = await recordLatestVersion(tx)
-  const hasMoved = applied.length > 0
+  // Whoever starts for the first time has nothing that could have been updated.
+  const hasMoved = !isNew && applied.length > 0
   return { version, hasMoved, isRepaired: added > 0 && (hasMoved || !pending.length) }
 }
 

@@ -53,12 +53,14 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
 }
 
 /**
- * Answers how many columns existing tables were given and how many they couldn't be. A table that can't be created
- * leaves its own feature without data, not the whole application.
+ * Answers how many columns existing tables were given, how many they couldn't be, and whether there was no table yet.
+ * A table that can't be created leaves its own feature without data, not the whole application.
  */
 export async function completeTables(tx: Tx) {
-  const count = { added: 0, failed: 0 }
-  for (const { table, columns, present } of await findIncompleteTables(tx)) {
+  const incomplete = await findIncompleteTables(tx)
+  const missing = incomplete.filter(({ present }) => !present)
+  const count = { added: 0, failed: 0, isNew: missing.length === Object.keys(model).length }
+  for (const { table, columns, present } of incomplete) {
     if (!present) {
       const creation = tx.execSql(createTableSql(table, columns))
       await creation.catch((error) => reportFailure(`建表失败 ${table}`, error))
