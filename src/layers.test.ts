@@ -27,22 +27,28 @@ const LAYERS = [
   'app',
 ]
 
-const IMPORT = /(?:from|import)\s*\(?\s*'([^']+)'/g
+const IMPORT = /(?:from|import)\s*(\(?)\s*'([^']+)'/g
 
-/** The folder below `src` that a file's import leads to, and the folder in that one: "modules", "archive". */
-function target(file: string, imported: string): string[] {
-  if (imported.startsWith('@/')) return imported.slice(2).split('/')
-  return imported.startsWith('.') ? normalize(join(file, '..', imported)).split('/') : []
+/**
+ * What a module says of its kind of records belongs to `records`, which lists them all. What it loads on demand
+ * belongs to the module.
+ */
+const REGISTRATION = /^modules\/[^/]+\/registration(\.ts)?$/
+
+/** The folder below `src`, and the folder in that one: "modules", "archive". */
+const placeOf = (path: string): string[] => (REGISTRATION.test(path) ? ['records'] : path.split('/'))
+
+function target(file: string, imported: string): string {
+  if (imported.startsWith('@/')) return imported.slice(2)
+  return imported.startsWith('.') ? normalize(join(file, '..', imported)) : ''
 }
 
 const imports = readdirSync('src', { recursive: true, encoding: 'utf8' })
   .filter((file) => /\.(ts|vue)$/.test(file) && !file.endsWith('.test.ts') && file.includes('/'))
   .flatMap((file) =>
-    [...readFileSync(join('src', file), 'utf8').matchAll(IMPORT)].map(([, imported]) => ({
-      file,
-      from: file.split('/'),
-      to: target(file, imported!),
-    })),
+    [...readFileSync(join('src', file), 'utf8').matchAll(IMPORT)]
+      .filter(([, onDemand]) => !(onDemand && REGISTRATION.test(file)))
+      .map(([, , imported]) => ({ file, from: placeOf(file), to: placeOf(target(file, imported!)) })),
   )
 
 const named = (found: typeof imports) => found.map(({ file, to }) => `${file} ← ${to.join('/')}`)

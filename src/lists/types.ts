@@ -104,6 +104,8 @@ export interface CheckupSource {
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Under which the server grants buttons. */
   pageCode?: string
+  /** Above the list, leading to its neighbours. */
+  tabs?: Component
   /** With nothing chosen. */
   filters: Chosen
   /** Where they are kept for the next time. */

@@ -43,13 +43,16 @@ it.each<[string, MenuItem[], boolean, Record<string, string[]>]>([
     true,
     { 随访: ['档案列表', '高血压列表', '个人签约管理', '体检管理', '家庭医生签约'], ...always },
   ],
-])('offers what exists and may be opened when the server %s', (_case, menuList, withCheckup, cards) => {
-  const shown = buildCards(readPermissions(menuList), withCheckup).map(({ name, pageList }) => [
-    name,
-    pageList.map((page) => page.name),
-  ])
-  expect(shown).toEqual(Object.entries(cards))
-})
+])(
+  'offers what exists and may be opened when the server %s',
+  (_case, menuList, followupNavPhysical, cards) => {
+    const shown = buildCards(readPermissions(menuList), { followupNavPhysical }).map(({ name, pageList }) => [
+      name,
+      pageList.map((page) => page.name),
+    ])
+    expect(shown).toEqual(Object.entries(cards))
+  },
+)
 
 it('names the account, the doctor and the village, as far as they are known', () => {
   expect(loginAccountTip({})).toBe('')

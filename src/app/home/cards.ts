@@ -1,6 +1,6 @@
 /** Which cards the home page shows for this account, and what a tap on one of them opens. */
 import { getHostSettings } from '@/config/host-settings'
-import type { UserInfo } from '@/config/types'
+import type { SetOptions, UserInfo } from '@/config/types'
 import { gridName } from '@/dictionary/dict-data'
 import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
 import { platform } from '@/platform'
@@ -26,8 +26,8 @@ function fixedModules(): MenuModule[] {
   ]
 }
 
-export function buildCards(permission: MenuPermission, withCheckup: boolean): MenuModule[] {
-  const allowed = totalMenuList(withCheckup)
+export function buildCards(permission: MenuPermission, settings: SetOptions): MenuModule[] {
+  const allowed = totalMenuList(settings)
     .filter(({ id }) => hasMenuPermission(id, permission))
     .map((module) => ({
       ...module,

@@ -1,7 +1,9 @@
 /** The check-ups that were recorded on this device. */
+
 import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import { deleteRecords } from '@/lists/delete-records'
+import { listPage } from '@/lists/list-page'
 import { readPage } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
 import { ANY, allOf, hasUploadStatus, isNamed, isWithin, uploadStatusList } from '@/lists/usual-filters'
@@ -19,7 +21,7 @@ export type CheckupRow = Pick<TableRow<'pushDatas'>, (typeof COLUMNS)[number]> &
 const NO_DAYS: readonly string[] = []
 const filters = { searchText: '', uploadStatus: ANY, examDateTamp: NO_DAYS }
 
-export const checkupList: ListConfig<CheckupRow, typeof filters> = {
+const checkupList: ListConfig<CheckupRow, typeof filters> = {
   filters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
@@ -56,3 +58,5 @@ export const checkupList: ListConfig<CheckupRow, typeof filters> = {
   upload: (rows, inputter) => uploadKind('checkup', rows, { inputter }),
   emptyHint: '保存的体检会显示在这里',
 }
+
+export default listPage(checkupList)

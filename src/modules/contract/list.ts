@@ -1,9 +1,11 @@
 /** The contracts of single residents. */
+
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import { listPage } from '@/lists/list-page'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
 import {
@@ -46,7 +48,7 @@ const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '�
 const open = (type: 'edit' | 'create', { id, certNumId }: ContractRow) =>
   $goLevel2(page, certNumId ?? '', 'navigateTo', { type, id })
 
-export const contractList: ListConfig<ContractRow, typeof filters> = {
+const contractList: ListConfig<ContractRow, typeof filters> = {
   filters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
@@ -94,3 +96,5 @@ export const contractList: ListConfig<ContractRow, typeof filters> = {
   asksInputter: false,
   emptyHint: '请先同步数据，或新建一份签约',
 }
+
+export default listPage(contractList)

@@ -1,5 +1,7 @@
 /** The list of active follow-ups. Nothing counts how complete they are, and none is due in a quarter. */
+
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
+import { listPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { options } from '@/lists/usual-filters'
 import { recordKinds } from '@/records/kinds'
@@ -21,7 +23,7 @@ const visited = options('随访情况', { value: '1', text: '已随访' }, { val
 
 const { handleCreate, handleEdit, handleDel } = common.actions
 
-export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
+const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   ...common,
   load: (filters, page) => readVisitsWithArchiveClasses(copdActive, filters, page),
   controls: common.controls
@@ -40,3 +42,5 @@ export const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   upload: (rows, inputter) => uploadKind('copdActive', rows, { inputter, replacesInputter: true }),
   emptyHint: '新建的主动随访会出现在这里',
 }
+
+export default listPage(copdActiveList)

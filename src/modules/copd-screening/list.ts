@@ -1,7 +1,9 @@
 /** The list of screenings. Each can be sent as it is: none has to be complete. */
+
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
+import { listPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
@@ -19,7 +21,7 @@ const { handleEdit, handleDel } = common.actions
 
 const ASKED = ['uploadStatus', 'checked', 'lastTime']
 
-export const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
+const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   ...common,
   controls: common.controls.filter(({ field }) => ASKED.includes(field)),
   load: (filters, window) =>
@@ -40,3 +42,5 @@ export const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   ticks: {},
   emptyHint: '请新建一份筛查问卷',
 }
+
+export default listPage(copdScreeningList)

@@ -1,4 +1,5 @@
 /** The list of routine COPD visits. What the archive says of a resident goes before what the visit says. */
+import { listPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
@@ -15,10 +16,12 @@ const common = visitList({
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
 })
 
-export const copdList: ListConfig<VisitRow, VisitFilters> = {
+const copdList: ListConfig<VisitRow, VisitFilters> = {
   ...common,
   load: (filters, page) => readVisitsWithArchiveClasses(copd, filters, page),
   /** The server takes visits that aren't complete. */
   ticks: {},
   emptyHint: '新建的慢阻肺随访会出现在这里',
 }
+
+export default listPage(copdList)

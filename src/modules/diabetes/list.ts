@@ -1,7 +1,8 @@
+import { listPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/visit-list'
 
-export const diabetesList = visitList({
+const diabetesList = visitList({
   name: 'diabetes',
   filterStorageKey: 'sugar_follow_filters',
   opens: {
@@ -9,3 +10,5 @@ export const diabetesList = visitList({
     diabetesVisit: recordKinds.diabetes.page,
   },
 })
+
+export default listPage(diabetesList)

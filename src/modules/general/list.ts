@@ -2,6 +2,7 @@
  * The list of general-population visits. Their residents may be unknown here: the server takes no visit of somebody
  * without an archive, so the list says who has none.
  */
+import { listPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/visit-list'
@@ -15,7 +16,7 @@ const common = visitList({
   opens: { commonVisit: recordKinds.general.page },
 })
 
-export const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
+const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
   ...common,
   filters: generalFilters,
   load: readGeneralVisits,
@@ -30,3 +31,5 @@ export const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
     refusal: (count) => `存在 ${count} 条无档案的随访记录，不能上传，请先同步个人档案`,
   },
 }
+
+export default listPage(generalList)

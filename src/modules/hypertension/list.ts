@@ -1,7 +1,8 @@
+import { listPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/visit-list'
 
-export const hypertensionList = visitList({
+const hypertensionList = visitList({
   name: 'hypertension',
   filterStorageKey: 'highblood_follow_filters',
   opens: {
@@ -9,3 +10,5 @@ export const hypertensionList = visitList({
     heightVisit: recordKinds.hypertension.page,
   },
 })
+
+export default listPage(hypertensionList)

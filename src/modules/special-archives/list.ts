@@ -5,6 +5,7 @@ import { text } from '@/common/values'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import { deletionOf } from '@/lists/delete-records'
+import { listPage } from '@/lists/list-page'
 import type { ListConfig, ListRow } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
@@ -39,7 +40,7 @@ function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
   }
 }
 
-export function specialArchiveList(
+function specialArchiveList(
   name: SpecialArchiveForm['kind'],
 ): ListConfig<SpecialArchiveRow, Record<string, never>> {
   const { page, storedAs, disease, name: title } = recordKinds[name]
@@ -84,3 +85,7 @@ export function specialArchiveList(
     emptyHint: '专档随居民的第一次随访建立，也可以在随访中生成，上传后离开这里',
   }
 }
+
+export const hypertensionArchives = { default: listPage(specialArchiveList('hypertensionArchive')) }
+export const diabetesArchives = { default: listPage(specialArchiveList('diabetesArchive')) }
+export const copdArchives = { default: listPage(specialArchiveList('copdArchive')) }

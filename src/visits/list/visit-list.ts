@@ -1,4 +1,5 @@
 /** What the lists of visits have in common. */
+import { h } from 'vue'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
@@ -9,6 +10,7 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { type UploadKindName, uploadKind } from '@/upload/upload'
 import { otherKinds } from '../choose-other-kind'
+import KindTabs from '../KindTabs.vue'
 import { type VisitName, visitSource } from '../kind'
 import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
 import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
@@ -37,6 +39,7 @@ export function visitList({ name, filterStorageKey, opens }: VisitList): ListCon
   const counted = { tableName: table, type }
   return {
     pageCode: buttons,
+    ...(kind.tab && { tabs: () => h(KindTabs, { current: name, isList: true }) }),
     filterStorageKey,
     filters: visitFilters,
     controls: [

@@ -1,0 +1,15 @@
+import type { RecordKind } from '@/records/record-kind'
+
+export const profile = {
+  name: '个人档案',
+  table: 'profile',
+  page: '/pages/demo/info/index',
+  showPage: () => import('./page.vue'),
+  title: '个人信息档案',
+  detailTitle: '个人档案',
+  list: '/pages/demo/followList/recordList',
+  showList: () => import('./list.vue'),
+  buttons: 'follow-01',
+  menus: { followUps: { type: '1', name: '档案列表' }, contracts: { type: '1', name: '个人档案' } },
+  routeKey: 'profile',
+} as const satisfies RecordKind

@@ -1,0 +1,17 @@
+import type { RecordKind } from '@/records/record-kind'
+
+export const contract = {
+  name: '个人签约',
+  table: 'personSign',
+  page: '/pages/demo/fang/personSign',
+  showPage: () => import('./page.vue'),
+  detailTitle: '签约',
+  list: '/pages/demo/followList/personSignList',
+  showList: () => import('./list'),
+  menu: 'contracts',
+  menus: {
+    followUps: { type: '7', name: '个人签约管理' },
+    contracts: { type: '3', name: '个人签约管理' },
+  },
+  routeKey: 'person-sign',
+} as const satisfies RecordKind

@@ -1,0 +1,16 @@
+import { DISEASES, type RecordKind } from '@/records/record-kind'
+
+export const diabetes = {
+  name: '糖尿病随访',
+  table: 'followUp',
+  type: 2,
+  disease: DISEASES.diabetes,
+  page: '/pages/demo/fang/diabetesVisit',
+  showPage: () => import('./page.vue'),
+  list: '/pages/demo/followList/sugar-followList',
+  showList: () => import('./list'),
+  buttons: 'follow-04',
+  menu: 'followUps',
+  menus: { followUps: { type: '3', name: '糖尿病列表' } },
+  routeKey: 'diabetes-followup',
+} as const satisfies RecordKind

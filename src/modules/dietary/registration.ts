@@ -1,0 +1,10 @@
+import type { RecordKind } from '@/records/record-kind'
+
+export const dietary = {
+  name: '药食同源随访',
+  page: '/pages/demo/dietary/tcm-dietary-form',
+  list: '/pages/demo/dietary/tcm-dietary-list',
+  menu: 'followUps',
+  menus: { followUps: { type: '11', name: '药食同源' } },
+  routeKey: 'tcm-dietary',
+} as const satisfies RecordKind

@@ -1,0 +1,28 @@
+import type { RecordKind } from '@/records/record-kind'
+
+const common = {
+  table: 'familyFile',
+  page: '/pages/demo/fang/familyInfo',
+  list: '/pages/demo/fang/familyList',
+} as const
+
+export const household = {
+  ...common,
+  name: '家庭档案',
+  showPage: () => import('./page.vue'),
+  title: '家庭档案详情',
+  detailTitle: '家庭档案',
+  showList: () => import('./list.vue'),
+  listTitle: '家庭档案管理',
+  menu: 'contracts',
+  menus: { contracts: { type: '2', name: '家庭档案管理' } },
+  routeKey: 'family-file',
+} as const satisfies RecordKind
+
+/** Part of a household, and the way to it for whoever comes from the visits. */
+export const householdContract = {
+  ...common,
+  name: '家庭医生签约',
+  menus: { followUps: { type: '6', name: '家庭医生签约' } },
+  routeKey: 'family-sign',
+} as const satisfies RecordKind

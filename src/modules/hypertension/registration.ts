@@ -1,0 +1,16 @@
+import { DISEASES, type RecordKind } from '@/records/record-kind'
+
+export const hypertension = {
+  name: '高血压随访',
+  table: 'followUp',
+  type: 1,
+  disease: DISEASES.hypertension,
+  page: '/pages/demo/fang/heightVisit',
+  showPage: () => import('./page.vue'),
+  list: '/pages/demo/followList/highblood-followList',
+  showList: () => import('./list'),
+  buttons: 'follow-03',
+  menu: 'followUps',
+  menus: { followUps: { type: '2', name: '高血压列表' } },
+  routeKey: 'hypertension-followup',
+} as const satisfies RecordKind

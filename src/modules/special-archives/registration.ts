@@ -1,0 +1,43 @@
+/** What is kept about a resident's disease beside the visits, one archive for each disease. */
+import { DISEASES, type RecordKind } from '@/records/record-kind'
+
+export const hypertensionArchive = {
+  name: '高血压专档',
+  storedAs: 'gxyMindList',
+  disease: DISEASES.hypertension,
+  page: '/pages/demo/fang/heightDiagnose',
+  showPage: () => import('./hypertension-page.vue'),
+  title: '高血压建档',
+  list: '/pages/demo/followList/highblood-mindList',
+  showList: async () => (await import('./list')).hypertensionArchives,
+  menu: 'followUps',
+  menus: { followUps: { type: '4', name: '高血压专档' } },
+  routeKey: 'hypertension-archive',
+} as const satisfies RecordKind
+
+export const diabetesArchive = {
+  name: '糖尿病专档',
+  storedAs: 'tnbMindList',
+  disease: DISEASES.diabetes,
+  page: '/pages/demo/fang/diabetesDiagnose',
+  showPage: () => import('./diabetes-page.vue'),
+  title: '糖尿病建档',
+  list: '/pages/demo/followList/sugar-mindList',
+  showList: async () => (await import('./list')).diabetesArchives,
+  menu: 'followUps',
+  menus: { followUps: { type: '5', name: '糖尿病专档' } },
+  routeKey: 'diabetes-archive',
+} as const satisfies RecordKind
+
+export const copdArchive = {
+  name: '慢阻肺专档',
+  storedAs: 'copdMindList',
+  disease: DISEASES.copd,
+  page: '/pages/demo/fang/copdDiagnose',
+  showPage: () => import('./copd-page.vue'),
+  list: '/pages/demo/followList/copd-mindList',
+  showList: async () => (await import('./list')).copdArchives,
+  menu: 'followUps',
+  menus: { followUps: { type: '10', name: '慢阻肺专档' } },
+  routeKey: 'copd-archive',
+} as const satisfies RecordKind
