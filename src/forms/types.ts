@@ -56,7 +56,6 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
 }
 
 export interface NumberField<K extends string = string> extends FieldBase<K> {
-  /** Keeps the typed text: a doctor may write "不适用". */
   kind: 'number'
   key: K
   unit?: string
@@ -74,7 +73,7 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   units?: readonly [string, string]
   words?: true
   measured?: true
-  /** Only digits are kept in the first value. After this many of them the second one is next. */
+  /** Takes digits alone. After this many of them in the first value the second one is next. */
   digitsFirst?: number
   /** Decimals that are kept. */
   decimals?: number
@@ -234,6 +233,8 @@ export interface Form {
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void
+  /** Says at the field what it doesn't take; the empty text takes that back. */
+  warn(key: string, warning: string): void
   /** Keys whose fields the doctor can see now, in the order of the form. */
   shownKeys(): string[]
   /** Keys that the hidden-field setting takes out of the checks and the completeness. */

@@ -71,6 +71,10 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       field.on?.[event]?.(form, value)
     },
     blur: (field, value) => field.on?.blur?.(form, value),
+    warn(key, warning) {
+      if (warning) errors[key] = warning
+      else delete errors[key]
+    },
     shownKeys: () =>
       table.cards
         .filter(form.isCardShown)

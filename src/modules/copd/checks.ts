@@ -1,5 +1,6 @@
 import { type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
+import { pressureRules } from '@/visits/form/blood-pressure'
 import { EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT, REGULAR } from '@/visits/form/codes'
 
@@ -7,8 +8,7 @@ const OWN: Rules = {
   copdchange: required('发生转型不能为空'),
   copdType: required('请选择病例种类'),
   copdSymptoms: required('请选择症状'),
-  bloodPressure: required('收缩压不能为空'),
-  bloodPressureTwo: required('舒张压不能为空'),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo']),
   currentWeight: required('体重不能为空'),
   height: required('身高不能为空'),
   currentBodMasIndx: required('体质指数不能为空'),

@@ -3,6 +3,7 @@ import type { OptionItem } from '@/dictionary'
 import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { followUpData4 } from '@/records/copd'
+import { pressureField } from '@/visits/form/blood-pressure'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import {
   adherenceField,
@@ -164,14 +165,7 @@ export const copdForm: FormTable<VisitKey> = {
       fields: [
         choice('口唇紫绀', 'kczg', signList),
         choice('外周水肿', 'wzsz', signList),
-        {
-          kind: 'pair',
-          label: '血压(mmHg)',
-          keys: ['bloodPressure', 'bloodPressureTwo'],
-          placeholders: ['收缩压', '舒张压'],
-          measured: true,
-          marked: true,
-        },
+        pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         number('体重(kg)', 'currentWeight', undefined, { marked: true, on: { blur: renewIndex } }),
         number('身高(cm)', 'height', undefined, { marked: true, on: { blur: renewIndex } }),
         number('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),

@@ -1,5 +1,6 @@
 import { oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
+import { pressureRules } from '@/visits/form/blood-pressure'
 import { drugRules, EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
 
@@ -7,8 +8,7 @@ const OWN: Rules = {
   diabeteschange: required('发生转型不能为空'),
   diabatesType: required('请选择病例种类'),
   diabatesSymptoms: required('请选择症状'),
-  bloodPressure: required('收缩压不能为空'),
-  bloodPressureTwo: required('舒张压不能为空'),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo']),
   currentWeight: required('体重不能为空'),
   targtWeight: required('体重目标不能为空'),
   height: required('身高不能为空'),

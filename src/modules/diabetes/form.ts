@@ -1,6 +1,7 @@
 /** The follow-up of a resident with diabetes, in the order of the paper form. */
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { followUpData2 } from '@/records/diabetes'
+import { pressureField } from '@/visits/form/blood-pressure'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
@@ -96,14 +97,7 @@ export const diabetesForm: FormTable<VisitKey> = {
     {
       title: '体征',
       fields: [
-        {
-          kind: 'pair',
-          label: '血压(mmHg)',
-          keys: ['bloodPressure', 'bloodPressureTwo'],
-          placeholders: ['收缩压', '舒张压'],
-          measured: true,
-          marked: true,
-        },
+        pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         ...bodyFields(
           ['currentWeight', 'targtWeight'],
           ['currentBodMasIndx', 'targtBodMasIndx'],

@@ -1,11 +1,11 @@
-import { numberWithin, type Rules, required } from '@/forms/checks'
+import { type Rules, required } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
 import type { Form } from '@/forms/types'
+import { pressureRules } from '@/visits/form/blood-pressure'
 import { EVERY_VISIT, withoutDropped } from '@/visits/form/checks'
 
 const OWN: Rules = {
-  systolicPressure: [required('收缩压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],
-  diastolicPressure: [required('舒张压不能为空'), numberWithin(40, 160, '舒张压要在40-160')],
+  ...pressureRules(['systolicPressure', 'diastolicPressure']),
   heartRate: required('心率不能为空'),
   height: required('身高不能为空'),
   weight: required('体重不能为空'),

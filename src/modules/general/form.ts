@@ -5,6 +5,7 @@ import { getDicVal } from '@/forms/codes'
 import { codesOf } from '@/forms/conditions'
 import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
 import type { commonFollowUpData } from '@/records/general'
+import { pressureField } from '@/visits/form/blood-pressure'
 import { appendNextDate, renewNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -99,15 +100,7 @@ export const generalForm: FormTable<VisitKey> = {
     {
       title: '体征',
       fields: [
-        {
-          kind: 'pair',
-          label: '血压(mmHg)',
-          keys: ['systolicPressure', 'diastolicPressure'],
-          placeholders: ['收缩压', '舒张压'],
-          digitsFirst: 3,
-          measured: true,
-          marked: true,
-        },
+        pressureField(['systolicPressure', 'diastolicPressure'], { marked: true }),
         {
           kind: 'number',
           label: '心率(次/分钟)',

@@ -1,12 +1,12 @@
-import { numberWithin, oneOf, type Rules, required } from '@/forms/checks'
+import { oneOf, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
+import { pressureRules } from '@/visits/form/blood-pressure'
 import { drugRules, EVERY_VISIT, isAtLeast, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
 
 const OWN: Rules = {
   hyptensSymptoms: required('请选择症状'),
-  systolicPress: [required('收缩压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],
-  diastolicPress: [required('舒张压不能为空'), numberWithin(40, 160, '舒张压要在40-160')],
+  ...pressureRules(['systolicPress', 'diastolicPress']),
   rate: required('心率不能为空'),
   bodyMassIndex: required('体质不能为空'),
   targetBmi: required('体质不能为空'),

@@ -2,6 +2,7 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { Form, FormTable } from '@/forms/types'
 import type { followUpData1 } from '@/records/hypertension'
+import { pressureField } from '@/visits/form/blood-pressure'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
@@ -58,16 +59,10 @@ export const hypertensionForm: FormTable<VisitKey> = {
     {
       title: '体征',
       fields: [
-        {
-          kind: 'pair',
-          label: '血压(mmHg)',
-          keys: ['systolicPress', 'diastolicPress'],
-          placeholders: ['收缩压', '舒张压'],
-          digitsFirst: 3,
-          measured: true,
+        pressureField(['systolicPress', 'diastolicPress'], {
           marked: true,
           on: { input: getFollowupClass },
-        },
+        }),
         {
           kind: 'number',
           label: '心率(次/分钟)',

@@ -8,6 +8,7 @@ import { texts } from '@/records/blank'
 import { copdArchiveData } from '@/records/copd'
 import { tnbItemData } from '@/records/diabetes'
 import { gxyItemData } from '@/records/hypertension'
+import { pressureField, pressureRanges } from '@/visits/form/blood-pressure'
 import { renewBodyMass } from '@/visits/form/body-mass'
 import type { Resident } from '@/widgets/residents'
 
@@ -22,6 +23,11 @@ export interface SpecialArchiveForm {
 }
 
 const yesNo = options('1 有', '2 无')
+
+const PRESSURE = ['systolicPress', 'diastolicPress'] as const
+
+/** Nothing is demanded of what the doctor found back then, but it has to make sense. */
+export const archiveRules = pressureRanges(PRESSURE)
 
 const mass = renewBodyMass({ weight: 'bodyMassIndex' })
 
@@ -105,8 +111,7 @@ export const hypertensionArchive: SpecialArchiveForm = {
           { kind: 'number', label: '身高(cm)', key: 'height', on: { blur: mass } },
           { kind: 'number', label: '体重(kg)', key: 'weight', on: { blur: mass } },
           { kind: 'number', label: 'BMI', key: 'bodyMassIndex' },
-          { kind: 'number', label: '收缩压(mmHg)', key: 'systolicPress' },
-          { kind: 'number', label: '舒张压(mmHg)', key: 'diastolicPress' },
+          pressureField(PRESSURE),
         ],
       },
       {
@@ -146,8 +151,7 @@ export const diabetesArchive: SpecialArchiveForm = {
           { kind: 'number', label: '建卡空腹血糖', key: 'fasBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '建卡餐后血糖', key: 'posBdGluMg', unit: 'mmol/L' },
           { kind: 'number', label: '糖化血红蛋白(%)', key: 'glyHemo' },
-          { kind: 'number', label: '收缩压', key: 'systolicPress' },
-          { kind: 'number', label: '舒张压', key: 'diastolicPress' },
+          pressureField(PRESSURE),
         ],
       },
       {

@@ -58,6 +58,7 @@ it.each<[string, FormRecord, Settings, string[]]>([
   ['reasonRef', { fasBdGluMg: '16.7' }, GLUCOSE, outside],
   ['reasonRef', { fasBdGluMg: 3.9 }, GLUCOSE, outside],
   ['reasonRef', { fasBdGluMg: '' }, GLUCOSE, []],
+  ['bloodPressure', {}, {}, ['收缩压不能为空', '收缩压要在50-220']],
   ['fasBdGluMg', {}, {}, ['空腹血糖值不能为空']],
   ['fasBdGluMg', { fasBdGluMgRequired: false }, {}, []],
   ['posBdGluMg', {}, {}, []],

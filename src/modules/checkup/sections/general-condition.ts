@@ -1,5 +1,6 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
+import { pressureField, pressureRanges } from '@/visits/form/blood-pressure'
 import { bodyMassIndex } from '@/visits/form/body-mass'
 import { type CheckupCard, type CheckupKey, cardsOf } from '../keys'
 
@@ -35,14 +36,11 @@ function takeOver(form: Form, from: Arm, to: Arm): void {
   }
 }
 
-const pressureField = (arm: Arm, other: Arm): CheckupCard['fields'][number] => ({
-  kind: 'pair',
-  label: `${arms[arm].name}血压`,
-  keys: keysOfArm(arm),
-  placeholders: ['收缩压', '舒张压'],
-  measured: true,
-  link: { label: `填到${arms[other].name}`, run: (form) => takeOver(form, arm, other) },
-})
+const fieldOf = (arm: Arm, other: Arm) =>
+  pressureField(keysOfArm(arm), {
+    label: `${arms[arm].name}血压`,
+    link: { label: `填到${arms[other].name}`, run: (form) => takeOver(form, arm, other) },
+  })
 
 export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
   {
@@ -112,8 +110,8 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
           (['right', 'left'] as const).map((value) => ({ value, text: `${arms[value].name}血压` })),
         wide: true,
       },
-      pressureField('right', 'left'),
-      pressureField('left', 'right'),
+      fieldOf('right', 'left'),
+      fieldOf('left', 'right'),
     ],
   },
   {
@@ -175,9 +173,6 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
   },
 ])
 
-const upper = numberWithin(50, 220, '收缩压要在50-220')
-const lower = numberWithin(40, 160, '舒张压要在40-160')
-
 const rules: Partial<Record<CheckupKey, Rules[string]>> = {
   [`${vital}.temperature`]: [required('请输入体温'), numberWithin(34, 42, '体温要在 34 - 42℃')],
   [`${vital}.pulseRate`]: numberWithin(40, 120, '脉搏要在40-120之间'),
@@ -186,10 +181,8 @@ const rules: Partial<Record<CheckupKey, Rules[string]>> = {
   [`${vital}.height`]: [required('请输入身高'), numberWithin(80, 220, '身高要在80-220之间')],
   [`${vital}.weight`]: [required('请输入体重'), numberWithin(30, 150, '体重要在30-150之间')],
   [`${vital}.bodyMassIndex`]: [required('请输入体质指数'), numberWithin(10, 50, '体质指数要在10-50之间')],
-  [`${pressure}.bloodPressureRight1`]: upper,
-  [`${pressure}.bloodPressureLeft1`]: upper,
-  [`${pressure}.bloodPressureRight2`]: lower,
-  [`${pressure}.bloodPressureLeft2`]: lower,
+  ...pressureRanges(arms.right.keys),
+  ...pressureRanges(arms.left.keys),
 }
 
 export const checkupRules = rules as Rules

@@ -1,0 +1,46 @@
+/** What a box for a number keeps of the typed text, and what it tells the doctor about the rest. */
+
+export interface NumberLimits {
+  /** Takes digits alone. */
+  whole?: boolean
+  /** Decimals that are kept. */
+  decimals?: number
+  /** Stands in for anything larger. */
+  maximum?: number
+}
+
+interface TypedNumber {
+  text: string
+  warning?: string
+}
+
+const NOT_A_NUMBER = '这里只能填数字'
+
+/** The point and the digits have other keys on other keyboards, and a key may be hit twice. */
+const withUsualSigns = (typed: string) =>
+  typed
+    .normalize('NFKC')
+    .replace(/[,、。]/g, '.')
+    .replace(/\s/g, '')
+    .replace(/\.{2,}/g, '.')
+
+function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {
+  const [whole = '', ...rest] = text.replace(/[^\d.]/g, '').split('.')
+  const fraction = rest.join('')
+  const limited = rest.length ? `${whole}.${fraction.slice(0, decimals)}` : whole
+  if (Number(limited) > maximum) return { text: String(maximum), warning: `最大${maximum}` }
+  if (fraction.length <= decimals) return { text: limited }
+  return { text: limited, warning: `只能${'零一二三四'[decimals]}位小数` }
+}
+
+/** Two numbers never become one: "1-2" is no 12. */
+export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
+  const { whole, decimals, maximum = Number.POSITIVE_INFINITY } = limits
+  const text = withUsualSigns(typed)
+  if (decimals !== undefined) return limitDecimals(text, decimals, maximum)
+  if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
+  const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
+  if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NOT_A_NUMBER }
+  // What came from elsewhere can be deleted letter by letter.
+  return { text: typed.length < before.length ? typed : before, warning: NOT_A_NUMBER }
+}
