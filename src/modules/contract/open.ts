@@ -10,10 +10,8 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
+import { Refusal } from '@/records/refusal'
 import { readRecord, type StoredRecord } from '@/records/stored'
-
-/** Its message is for the doctor, who is led back to the list. */
-export class CannotOpenContract extends Error {}
 
 export interface OpenedContract {
   record: StoredRecord
@@ -71,9 +69,9 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   const record = readRecord(row?.data)
 
   if (query.type === 'edit') {
-    if (!row) throw new CannotOpenContract('找不到这份签约记录，可能已被删除')
-    if (!record) throw new CannotOpenContract('该签约记录数据已损坏，无法编辑')
-    if (row.uploadStatus === '已上传' && record.no) throw new CannotOpenContract('已上传的数据不可编辑')
+    if (!row) throw new Refusal('找不到这份签约记录，可能已被删除')
+    if (!record) throw new Refusal('该签约记录数据已损坏，无法编辑')
+    if (row.uploadStatus === '已上传' && record.no) throw new Refusal('已上传的数据不可编辑')
     return { record: toFields(record), id: row.id }
   }
 

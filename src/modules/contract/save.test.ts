@@ -9,15 +9,16 @@ it('keeps the number that an upload gave the contract while its page was open', 
   await connect()
   for (const table of ['personSign', 'profile']) await initTable(table)
   const form = { residentName: '李秀英', certNumId: '11011919480315012X', validTerm: '1', id: '', no: '' }
-  const id = await saveContract(form, undefined)
+  const { id } = await saveContract({ read: form, shown: form, now: form })
   const sent = { ...form, id: '1234567890123456789', no: 'GR1' }
   await editRow('personSign', id, { uploadStatus: '已上传', data: JSON.stringify(sent) })
 
-  await saveContract({ ...form, validTerm: '3' }, id)
+  const corrected = { id, read: form, shown: form, now: { ...form, validTerm: '3' } }
+  await saveContract(corrected)
   const [row] = await findModel<{ data: string; uploadStatus: string }>('personSign', 'id = ?', [id])
   expect(row?.uploadStatus).toBe('未上传')
   expect(readRecord(row!.data)).toMatchObject({ id: sent.id, no: 'GR1', validTerm: 3 })
 
   await addModel('personSign', { id: 7, is_deleted: 1, data: '{}' })
-  await expect(saveContract(form, 7)).rejects.toThrow('已不存在')
+  await expect(saveContract({ ...corrected, id: 7 })).rejects.toThrow('已不存在')
 })

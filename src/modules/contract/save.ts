@@ -1,13 +1,15 @@
 import { today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
-import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
-import { classNames, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import {
+  classNames,
+  sanitizeFamilySigningSelectedServiceNumbers,
+  serviceNames,
+} from '@/contracts/service-items'
 import { contractDoctors, teamWithNumber } from '@/contracts/teams'
-import { notDeletedCondition } from '@/database/soft-delete'
-import { runInTransaction } from '@/database/write-queue'
 import { findArchive } from '@/records/archive'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { type Edit, joinEdit, type StoredEdit, storeRecord } from '@/records/store-record'
+import type { StoredRecord } from '@/records/stored'
 
 /** A day alone counts from its beginning in UTC, a time of day where the device is. */
 const toTime = (value: unknown) => {
@@ -17,12 +19,13 @@ const toTime = (value: unknown) => {
 
 /** What follows from the choices, as the server wants it beside them. */
 async function complete(form: StoredRecord): Promise<StoredRecord> {
-  const numbers = splitFamilySigningServiceNumbers(form.serverPackage)
+  const numbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
   const names = serviceNames()
   const doctor = contractDoctors().find(({ key }) => key === text(form.contractDocId))
   return {
     ...form,
     validTerm: Number(form.validTerm),
+    serverPackage: numbers.join(','),
     serverPackageName: numbers.map((number) => names.get(number) ?? '').join(','),
     residentTypeName: classNames(form.residentType).join(','),
     logeTime: form.logeTime || today(),
@@ -32,42 +35,22 @@ async function complete(form: StoredRecord): Promise<StoredRecord> {
   }
 }
 
-const rowOf = (record: StoredRecord) => ({
+const columns = (record: StoredRecord) => ({
   residentName: text(record.residentName),
   certNumId: text(record.certNumId),
   contractDocId: text(record.contractDocId),
   divisionId: text(record.divisionId),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
-  uploadStatus: '未上传',
-  lastTime: Date.now(),
-  reason: '',
   residentType: text(record.residentType),
   data: JSON.stringify(record),
 })
 
-/** By these the server knows the contract. An upload may have brought them while the page was open. */
-const SERVER_KEYS = ['id', 'no', 'contractorId']
+/** The number that an upload has brought while the page was open doesn't go over to another resident. */
+const join = (edit: Edit, stored: StoredRecord) =>
+  isSameIdNumber(stored.certNumId, edit.now.certNumId) ? joinEdit(edit, stored) : edit.now
 
-/** Answers the row's id. */
-export async function saveContract(form: StoredRecord, id: number | undefined): Promise<number> {
-  const record = await complete(form)
-  return runInTransaction(async (tx) => {
-    if (id === undefined) {
-      const added = generateLocalRowId()
-      await tx.addModel('personSign', { id: added, ...rowOf(record) })
-      return added
-    }
-    const [row] = await tx.sqlModel<{ data: string }>(
-      `SELECT data FROM personSign WHERE id = ? AND ${notDeletedCondition()}`,
-      [id],
-    )
-    if (!row) throw new Error('这份签约记录已不存在，可能已被删除')
-    const stored = readRecord(row.data) ?? {}
-    // They don't go over to another resident.
-    const isSame = isSameIdNumber(stored.certNumId, record.certNumId)
-    const given = SERVER_KEYS.filter((key) => isSame && stored[key]).map((key) => [key, stored[key]])
-    await tx.editRow('personSign', id, rowOf({ ...record, ...Object.fromEntries(given) }))
-    return id
-  })
+export async function saveContract({ id, read, shown, now }: Edit): Promise<StoredEdit> {
+  const edit = { id, read, shown: await complete(shown), now: await complete(now) }
+  return storeRecord({ table: 'personSign', edit, join, columns })
 }

@@ -1,0 +1,126 @@
+/**
+ * The page of one record about one resident, whatever its kind: it opens the record, shows where something is missing,
+ * stores what the doctor has changed, and goes on with what is stored.
+ */
+import { computed, nextTick, ref, shallowRef } from 'vue'
+import { errorText, translateError } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
+import type { Edit, StoredEdit } from '@/records/store-record'
+import { changesOf } from '@/records/versions'
+import { checkForm, type Failure, messagesOf, type Rules } from './checks'
+import { showFirstError } from './show-first-error'
+import { type Form, type FormRecord, fieldWith } from './types'
+import { useRecordPage } from './use-record-page'
+
+export interface OpenedRecord {
+  record: FormRecord
+  /** The row that a save changes; none yet for a new record. */
+  id?: number
+}
+
+interface ResidentRecord<Opened extends OpenedRecord> {
+  form: Form
+  /** What doctors call the record. */
+  name: string
+  /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
+  open: (query: PageQuery) => Promise<Opened>
+  /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
+  opened?: (opened: Opened) => unknown
+  /** There is nothing that the page could show. */
+  notOpened?: () => void
+  /** Whatever has to be certain before a save. Answers false when the doctor thinks better of it. */
+  settle?: () => Promise<boolean> | boolean
+  rules?: (form: Form) => Rules
+  save: (edit: Edit) => Promise<StoredEdit>
+  /** The tabs between which the doctor can choose. */
+  tabs?: readonly string[]
+}
+
+export function useResidentRecord<Opened extends OpenedRecord>({
+  form,
+  name,
+  open,
+  opened,
+  notOpened,
+  settle,
+  rules,
+  save,
+  tabs = [],
+}: ResidentRecord<Opened>) {
+  /** The element that holds the form. */
+  const root = ref<HTMLElement>()
+  const loading = ref(true)
+  const tab = ref(tabs[0] ?? '')
+  const known = shallowRef<Omit<Edit, 'now'>>({ read: {}, shown: {} })
+  const isStored = computed(() => known.value.id !== undefined)
+
+  const page = useRecordPage({
+    record: () => form.record,
+    resident: () => ({ certNumId: text(form.record.certNumId), type: isStored.value ? 'edit' : 'create' }),
+    save: store,
+  })
+
+  /** After the form was filled from the row with this id, or stored there. */
+  function goOnWith(id: number | undefined, read: FormRecord): void {
+    known.value = { id, read, shown: { ...form.record } }
+    form.state.editing = id !== undefined
+  }
+
+  /** Puts a record into the form. Nothing can be changed until it is there. */
+  async function begin(found: Opened): Promise<void> {
+    form.state.locked = true
+    form.state.editing = found.id !== undefined
+    form.load(found.record)
+    await opened?.(found)
+    await nextTick()
+    goOnWith(found.id, found.record)
+    page.captureSnapshot()
+    form.state.locked = false
+    loading.value = false
+  }
+
+  async function load(): Promise<void> {
+    try {
+      await begin(await open(page.query))
+    } catch (error) {
+      console.error(`打开${name}失败`, errorText(error))
+      $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
+      notOpened?.()
+    }
+  }
+
+  /** Says what is missing, and shows the first place, on whatever tab it is. */
+  function show(failures: readonly Failure[]): void {
+    $toast(messagesOf(failures).join('\n'))
+    const place = fieldWith(form.table, failures[0]!.key)?.card.tab
+    if (place !== undefined && tabs.includes(place)) tab.value = place
+    void showFirstError(root.value)
+  }
+
+  async function store(): Promise<boolean> {
+    if (settle && !(await settle())) return false
+    const failures = rules ? checkForm(form, rules(form)) : []
+    if (failures.length) {
+      show(failures)
+      return false
+    }
+    try {
+      const { id, record, read } = await save({ ...known.value, now: { ...form.record } })
+      form.fill(changesOf(form.record, record))
+      goOnWith(id, read)
+    } catch (error) {
+      console.error(`保存${name}失败`, errorText(error))
+      $toast(error instanceof Refusal ? error.message : `保存失败：${translateError(error)}`)
+      return false
+    }
+    $toast('保存成功')
+    return true
+  }
+
+  void load()
+
+  return { ...page, root, loading, tab, id: computed(() => known.value.id), isStored, begin }
+}

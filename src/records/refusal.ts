@@ -1,0 +1,2 @@
+/** Why a record can't be opened or saved, in words for the doctor. */
+export class Refusal extends Error {}

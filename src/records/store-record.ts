@@ -1,0 +1,80 @@
+/** Stores a record that was open on a page, and with it only what the doctor has changed there. */
+import { generateLocalRowId } from '@/common/row-id'
+import { type BusinessTableName, businessTables } from '@/database/business-tables'
+import type { TableRecord, TableRow } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { Refusal } from './refusal'
+import { readRecord, type StoredRecord } from './stored'
+import { changesOf } from './versions'
+
+/** One record three times. What the doctor has changed is what differs between the last two. */
+export interface Edit {
+  /** Its row; none yet for a new record. */
+  id?: number
+  /** As the row held it when the page was opened. */
+  read: StoredRecord
+  /** As the page showed it then, with what it had added by itself. */
+  shown: StoredRecord
+  now: StoredRecord
+}
+
+export interface StoredEdit {
+  id: number
+  /** With which the page goes on. */
+  record: StoredRecord
+  /** As the row holds it. */
+  read: StoredRecord
+}
+
+export const isEdited = ({ shown, now }: Edit): boolean => Object.keys(changesOf(shown, now)).length > 0
+
+/** What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. */
+export const joinEdit = ({ read, shown, now }: Edit, stored: StoredRecord): StoredRecord => ({
+  ...now,
+  ...changesOf(read, stored),
+  ...changesOf(shown, now),
+})
+
+interface Storing<Table extends BusinessTableName> {
+  table: Table
+  edit: Edit
+  /** The record that a row holds, in the words of the page. */
+  toRecord?: (row: TableRow<Table>) => StoredRecord | undefined
+  join?: (edit: Edit, stored: StoredRecord) => StoredRecord
+  /** The row's columns, but for those that say how far the record has got to the server. */
+  columns: (record: StoredRecord) => TableRecord<Table>
+}
+
+/** Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has. */
+export function storeRecord<Table extends BusinessTableName>({
+  table,
+  edit,
+  toRecord = (row) => readRecord('data' in row && row.data),
+  join = joinEdit,
+  columns,
+}: Storing<Table>): Promise<StoredEdit> {
+  const { label, status, hasRevertMark, hasLastTime } = businessTables[table]
+  const toRow = (record: StoredRecord): TableRecord<Table> => ({
+    [status]: '未上传',
+    reason: '',
+    ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
+    ...(hasLastTime && { lastTime: Date.now() }),
+    ...columns(record),
+  })
+  return runInTransaction(async (tx) => {
+    if (edit.id === undefined) {
+      const id = generateLocalRowId()
+      await tx.addModel(table, { id, ...toRow(edit.now) })
+      return { id, record: edit.now, read: edit.now }
+    }
+    const { id } = edit
+    const [row] = await tx.findModel<TableRow<Table>>(table, `id = ? AND ${notDeletedCondition()}`, [id])
+    if (!row) throw new Refusal(`这份${label}已不存在，可能已被删除`)
+    const stored = toRecord(row) ?? {}
+    const record = join(edit, stored)
+    if (!isEdited(edit)) return { id, record, read: stored }
+    await tx.editRow(table, id, toRow(record))
+    return { id, record, read: record }
+  })
+}
