@@ -23,6 +23,8 @@ export interface BusinessTable<
   /** Has `syncOrphanRevertedToNotUploadedAt`. */
   hasRevertMark: boolean
   hasLastTime: boolean
+  /** Has `serverData`. */
+  keepsServerData: boolean
   /** What tells a downloaded record from others, the surest set of columns first. */
   identity?: readonly (readonly Column[])[]
   /** Finds a record whose row lacks the server's identifier; `day` counts by its calendar day. */
@@ -39,6 +41,7 @@ type Entries = {
   [Table in BusinessTableName]: BusinessTable<Table, ColumnOf<Table>> & {
     hasRevertMark: Has<Table, 'syncOrphanRevertedToNotUploadedAt'>
     hasLastTime: Has<Table, 'lastTime'>
+    keepsServerData: Has<Table, 'serverData'>
   }
 }
 
@@ -51,6 +54,7 @@ export const businessTables = {
     itemId: 'number',
     hasRevertMark: true,
     hasLastTime: true,
+    keepsServerData: true,
     identity: [['itemId']],
     linkKey: { columns: ['certNumId'] },
     duplicateKey: ['itemId'],
@@ -63,6 +67,7 @@ export const businessTables = {
     itemId: 'number',
     hasRevertMark: true,
     hasLastTime: true,
+    keepsServerData: true,
     identity: [['itemId', 'type']],
     linkKey: { columns: ['certNumId', 'type'], day: 'followupDate' },
     duplicateKey: ['itemId', 'type'],
@@ -75,6 +80,7 @@ export const businessTables = {
     itemId: 'text',
     hasRevertMark: true,
     hasLastTime: true,
+    keepsServerData: true,
     identity: [['itemId']],
     linkKey: { columns: ['certNumId'], day: 'followupDate' },
     duplicateKey: ['itemId'],
@@ -87,6 +93,7 @@ export const businessTables = {
     itemId: 'text',
     hasRevertMark: true,
     hasLastTime: false,
+    keepsServerData: true,
     // A household may get another head.
     identity: [['itemId'], ['headCertNum']],
     duplicateKey: ['itemId'],
@@ -99,6 +106,7 @@ export const businessTables = {
     status: 'uploadStatus',
     hasRevertMark: false,
     hasLastTime: true,
+    keepsServerData: true,
     identity: [['certNumId', 'signaTime', 'contractDocId']],
     duplicateKey: ['certNumId', 'signaTime', 'contractDocId'],
   },
@@ -109,6 +117,7 @@ export const businessTables = {
     status: 'statusName',
     hasRevertMark: false,
     hasLastTime: false,
+    keepsServerData: false,
   },
   chineseMedicine: {
     table: 'chineseMedicine',
@@ -117,6 +126,7 @@ export const businessTables = {
     status: 'statusName',
     hasRevertMark: false,
     hasLastTime: false,
+    keepsServerData: false,
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries

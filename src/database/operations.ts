@@ -9,6 +9,7 @@ import { logDataOp, shouldLogDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
+import { keepServerData } from './unsent'
 
 /** Bound, in order, to the question marks of a statement or condition. */
 export type Values = readonly unknown[]
@@ -91,6 +92,8 @@ const insertList = (table: string, records: readonly DataRecord[]): Promise<numb
 
 function update(table: string, data: DataRecord, condition: string, values: Values): Promise<number> {
   const changes = Object.keys(data).map((column) => `${quote(column)} = ?`)
+  const entry = findBusinessTable(table)
+  if (entry?.keepsServerData && 'data' in data && !('serverData' in data)) changes.push(keepServerData(entry))
   return execSql(`UPDATE ${quote(table)} SET ${changes.join()}${condition}`, [
     ...Object.values(data),
     ...values,

@@ -42,6 +42,12 @@ const softDeletion = {
   log_data: 'text',
 } as const
 
+/**
+ * The whole record, and beside it the same as the server has it, while the two differ: as it was before it was changed
+ * here, or as it was received since.
+ */
+const record = { data: 'text', serverData: 'text' } as const
+
 /** A question's answer and its score, side by side. */
 const answers = <Item extends string>(...items: Item[]) =>
   Object.fromEntries(
@@ -60,7 +66,8 @@ export const model = {
     ...softDeletion,
     ...text('compeleteRate'),
     ...number('lastTime'),
-    ...text('divisionId', 'specPopClass', 'data'),
+    ...text('divisionId', 'specPopClass'),
+    ...record,
   },
   followUp: {
     id: localKey,
@@ -71,7 +78,8 @@ export const model = {
     ...number('syncOrphanRevertedToNotUploadedAt'),
     ...softDeletion,
     ...number('type'),
-    ...text('divisionId', 'data'),
+    ...text('divisionId'),
+    ...record,
   },
   commonFollowUp: {
     id: localKey,
@@ -90,7 +98,7 @@ export const model = {
     ...text('compeleteRate', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
     ...softDeletion,
-    ...text('data'),
+    ...record,
   },
   familyFile: {
     id: localKey,
@@ -102,7 +110,7 @@ export const model = {
     ...text('uploadStatus', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
     ...softDeletion,
-    ...text('data'),
+    ...record,
   },
   personSign: {
     id: localKey,
@@ -112,7 +120,8 @@ export const model = {
     ...number('lastTime'),
     ...text('reason'),
     ...softDeletion,
-    ...text('residentType', 'data'),
+    ...text('residentType'),
+    ...record,
   },
   pushDatas: {
     id: nullableKey,

@@ -358,4 +358,23 @@ export const migrations: readonly Migration[] = [
     description: '新增家庭成员索引表 familyMember：按成员的随访状态筛选家庭时，不再逐户读取家庭档案',
     steps: keepFamilyMembers,
   },
+  {
+    version: '1.1.9',
+    description: '标记旧版中已修改但未上传的家庭档案，避免被同步覆盖',
+    steps: [
+      {
+        update: familyFile.table,
+        needs: ['serverData'],
+        // Nobody knows any more what the server had, so everything that the household says counts as changed here.
+        set: "serverData = '{}'",
+        where: `uploadStatus = '已上传' AND serverData IS NULL AND json_valid(data) AND (
+          data ->> 'infoModStat' = '2' AND data ->> 'handeTime' > ifnull(data ->> 'updateTime', '')
+          OR EXISTS (
+            SELECT 1 FROM json_each(data, '$.contractFormList')
+            WHERE type = 'object' AND value ->> 'modStat' = '2' AND ifnull(value ->> 'no', '') = ''
+          )
+        )`,
+      },
+    ],
+  },
 ]

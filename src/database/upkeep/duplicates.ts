@@ -2,6 +2,7 @@
 import { type BusinessTable, isGiven } from '../business-tables'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
+import { isUnsent } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 /**
@@ -9,10 +10,11 @@ import { runQueuedSqliteWriteStatement } from '../write-queue'
  * seen, else one that the server knows, else one that isn't deleted. Of those the longest, because the pictures in it
  * may be nowhere else, and at last the latest. Households have no pictures.
  */
-export function byWorth({ status, itemId, headKey }: BusinessTable): string[] {
+export function byWorth(entry: BusinessTable): string[] {
+  const { itemId, headKey } = entry
   const rank = `CASE
     WHEN NOT ${notDeletedCondition()} THEN 0
-    WHEN ${status} IS NOT '已上传' THEN 3
+    WHEN ${isUnsent(entry)} THEN 3
     WHEN ${itemId ? isGiven('itemId') : 'true'} THEN 2
     ELSE 1
   END`
@@ -21,7 +23,7 @@ export function byWorth({ status, itemId, headKey }: BusinessTable): string[] {
 
 /** The others are copies if they were uploaded; a row that wasn't may be all there is of a record. */
 function removeCopiesSql(entry: BusinessTable): string {
-  const { table, status, duplicateKey = [], headKey } = entry
+  const { table, duplicateKey = [], headKey } = entry
   const columns = headKey ? [headKey] : duplicateKey
   const key = columns.map((column) => `upper(trim(${column}))`).join()
   const dataOf = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
@@ -30,7 +32,7 @@ function removeCopiesSql(entry: BusinessTable): string {
   return `
     DELETE FROM ${table} WHERE id IN (
       SELECT id FROM (
-        SELECT id, ${status} AS status, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
+        SELECT id, ${isUnsent(entry)} AS isUnsent, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
           PARTITION BY ${key}
           ORDER BY ${byWorth(entry).join(' DESC, ')} DESC
         ) AS keptId
@@ -38,7 +40,7 @@ function removeCopiesSql(entry: BusinessTable): string {
         WHERE ${columns.map(isGiven).join(' AND ')}
           AND (${key}) IN (SELECT ${key} FROM ${table} GROUP BY ${key} HAVING count(*) > 1)
       ) AS copies
-      WHERE id != keptId AND status = '已上传' AND ${isSpare}
+      WHERE id != keptId AND NOT isUnsent AND ${isSpare}
     )`
 }
 

@@ -1,6 +1,7 @@
 import { untilShort } from '../batches'
 import { type BusinessTable, type BusinessTableName, businessTables } from '../business-tables'
 import { notDeletedCondition } from '../soft-delete'
+import { isOnlyTurnedBack } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const ROWS_PER_ROUND = 400
@@ -9,14 +10,6 @@ const { profile, followUp, familyFile, commonFollowUp } = businessTables
 const REPAIRED_TABLES = [profile, followUp, familyFile, commonFollowUp]
 
 const mark = 'syncOrphanRevertedToNotUploadedAt'
-
-/** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
-export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
-  if (!hasRevertMark) return 'false'
-  // Without a time of the last change the mark alone says it: saving a row clears it.
-  const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'true'
-  return `(${status} = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged})`
-}
 
 async function restoreTable(entry: BusinessTable): Promise<number> {
   const { table } = entry

@@ -40,7 +40,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
   // With the members, the household may have got another head.
   const columns = toFamilyFile({ ...local, ...server })
   return succeeds(
-    editRow('familyFile', id, { ...columns, syncOrphanRevertedToNotUploadedAt: null }),
+    editRow('familyFile', id, { ...columns, serverData: null, syncOrphanRevertedToNotUploadedAt: null }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }

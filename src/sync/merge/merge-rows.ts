@@ -39,6 +39,7 @@ const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonl
       id,
       uploadStatus: '已上传',
       reason: '',
+      serverData: null,
       ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     })),
     tx,

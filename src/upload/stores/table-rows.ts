@@ -31,7 +31,7 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
   const values = Object.entries(given).filter(
     ([name]) => isUnchanged || deepEqual(form?.[name], sent.form[name]),
   )
-  const { id, data, reason, uploadStatus, ...columns } = row
+  const { id, data, serverData, reason, uploadStatus, ...columns } = row
   return {
     id,
     ...Object.fromEntries(
@@ -42,6 +42,7 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
     ),
     reason: isUnchanged ? (isRefused ? extractUploadFailMsg(result) : '') : reason,
     uploadStatus: isUnchanged ? (isRefused ? '上传失败' : '已上传') : uploadStatus,
+    serverData: isUnchanged && !isRefused ? null : serverData,
     data: form ? JSON.stringify({ ...form, ...Object.fromEntries(values) }) : data,
   }
 }
@@ -80,7 +81,7 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
     const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
     const columns = ['id', ...(hasItemId ? ['itemId'] : []), ...(kind.columns ?? [])]
     const rows = await tx.sqlModel<StoredRow>(
-      `SELECT ${[...columns, 'reason', 'uploadStatus', 'data'].join()} FROM ${table} WHERE id ${IN_LIST}`,
+      `SELECT ${[...columns, 'reason', 'uploadStatus', 'data', 'serverData'].join()} FROM ${table} WHERE id ${IN_LIST}`,
       [[...byId.keys()]],
     )
     const merged = rows.map((row) => mergeAnswer(kind, row, byId.get(row.id)!))
@@ -98,7 +99,7 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
       return { ...former, reason: SHARED_IDENTIFIER }
     })
     // The form is in the journal since it was saved. A large upload would overflow what waits to be written there.
-    for (const { data, ...others } of written) journal.appendOp(table, 'update', others)
+    for (const { data, serverData, ...others } of written) journal.appendOp(table, 'update', others)
     journal.drainPending()
     await updateUnjournaled(
       table,

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { installTestPlatform } from '@/platform/testing'
+import { businessTables } from './business-tables'
+import { addModel, connect, editRow, findModel, initTable } from './connection'
+import { isUnsent } from './unsent'
+
+it('keeps what the server has beside an edit, and knows that something waits whatever the status says', async () => {
+  installTestPlatform()
+  await connect()
+  await initTable('familyFile')
+  await addModel('familyFile', [
+    { id: 1, uploadStatus: '已上传', data: 'as received' },
+    { id: 2, uploadStatus: '未上传', data: 'never sent' },
+    { id: 3, uploadStatus: '已上传', data: 'untouched' },
+  ])
+  await editRow('familyFile', 3, { reason: '' })
+  for (const data of ['edited', 'edited again']) {
+    for (const id of [1, 2]) await editRow('familyFile', id, { data })
+  }
+  expect(await findModel('familyFile', `${isUnsent(businessTables.familyFile)} ORDER BY id`)).toMatchObject([
+    { id: 1, uploadStatus: '已上传', data: 'edited again', serverData: 'as received' },
+    { id: 2, data: 'edited again', serverData: null },
+  ])
+})

@@ -1,0 +1,26 @@
+/** What a row holds that the server doesn't have, as SQL conditions. */
+import type { BusinessTable } from './business-tables'
+
+const mark = 'syncOrphanRevertedToNotUploadedAt'
+
+/** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
+export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
+  if (!hasRevertMark) return 'false'
+  // Without a time of the last change the mark alone says it: saving a row clears it.
+  const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'serverData IS NULL'
+  return `(${status} = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged})`
+}
+
+/**
+ * Whether something in a row waits for its upload. The status alone doesn't say it: most edits of a household leave
+ * it "已上传".
+ */
+export const isUnsent = ({ status, keepsServerData }: BusinessTable): string =>
+  `(${status} IS NOT '已上传'${keepsServerData ? ' OR serverData IS NOT NULL' : ''})`
+
+/**
+ * For an edit of the column `data`: what the row held until then is what the server has. It stays beside the edit until
+ * that is sent, so that a synchronisation can tell what was changed here and what there.
+ */
+export const keepServerData = (entry: BusinessTable): string =>
+  `serverData = iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${isOnlyTurnedBack(entry)}), data, serverData)`
