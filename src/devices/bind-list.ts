@@ -52,14 +52,17 @@ export function readBindList(): BindListRow[] {
 export const findBoundRow = (devType: DeviceType): BindListRow | undefined =>
   readBindList().find((row) => row.devType === devType && row.bleMac)
 
-/** Without a device the place is empty again. Changes only this one, whatever else has been bound meanwhile. */
+/**
+ * Without a device the place is empty again. The doctor's name for a device goes with it. Changes only this place,
+ * whatever else has been bound meanwhile.
+ */
 export function setBoundDevice(devType: DeviceType, device?: BluetoothPeripheral): void {
   const rows = readBindList()
   const row = rows.find((candidate) => candidate.devType === devType)
   if (!row) return
+  if (row.bleMac !== device?.id) row.title = getTypeTitle(devType)
   row.bleMac = device?.id ?? ''
   row.name = device?.name
-  if (!device) row.title = getTypeTitle(devType)
   save(rows)
 }
 

@@ -1,6 +1,6 @@
 /** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
 import { platform } from '@/platform'
-import { findBoundRow, getTypeTitle, setBoundDevice } from './bind-list'
+import { findBoundRow, getTypeTitle, renameBoundDevice, setBoundDevice } from './bind-list'
 import { ALL_SERVICES, kinds } from './kinds'
 import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
@@ -45,11 +45,13 @@ export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): 
   reconnect.onReconnectRequest()
 }
 
+export function disconnectDevice(devType: ConnectableType): void {
+  kinds[devType].driver.disconnect()
+  kinds[devType].reconnect.stopForcedRetry('未连接')
+}
+
 export function unbindDevice(devType: DeviceType): void {
-  if (isConnectable(devType)) {
-    kinds[devType].driver.disconnect()
-    kinds[devType].reconnect.stopForcedRetry('未连接')
-  }
+  if (isConnectable(devType)) disconnectDevice(devType)
   setBoundDevice(devType)
 }
 
@@ -59,5 +61,9 @@ export async function reconnectDevice(devType: ConnectableType): Promise<void> {
   const chosen = await platform.bluetooth.chosen()
   if (chosen.some(({ id }) => id === bound?.bleMac)) return kinds[devType].reconnect.onReconnectRequest()
   const found = await findDevice(devType)
-  if (found) bindDevice(found)
+  if (!found) return
+  bindDevice(found)
+  // Under a new identifier, it is the same one that the doctor has named.
+  if (bound && found.devType === devType && found.broadcastName === bound.name)
+    renameBoundDevice(devType, bound.title)
 }

@@ -88,6 +88,7 @@ it('connects the bound monitor at the start, and again whenever it is switched o
 it('prefers the bound device to another of its brand, and takes that one when it is alone', async () => {
   const second = central.add('b', 'YE666', monitorServices)
   bind('YUWELL-BPM', second)
+  app.renameBoundDevice('YUWELL-BPM', '二组血压计')
   app.startDevices()
   await pass(10)
   expect(central.connects).toEqual(['b'])
@@ -420,10 +421,13 @@ it('asks for a device again that the browser has forgotten, and keeps everything
   central.choice = new Error('蓝牙权限未授予，请在设置中开启')
   await expect(app.reconnectDevice('YUWELL-BPM')).rejects.toThrow('蓝牙权限未授予')
   expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('a')
-  central.choice = monitor
+  app.renameBoundDevice('YUWELL-BPM', '二组血压计')
+  // Chosen anew, it has another identifier.
+  central.choice = central.add('a2', 'YE666', monitorServices)
   await app.reconnectDevice('YUWELL-BPM')
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
+  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a2', title: '二组血压计' })
 })
 
 it('searches three minutes without a pause for a doctor who wants the device', async () => {

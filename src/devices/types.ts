@@ -86,6 +86,8 @@ export interface DeviceLink extends Readonly<BleUiState> {
   reconnect(): Promise<void>
   /** Ends what these two began; a connected device stays connected. */
   stop(): void
+  /** Lets a connected device go, until somebody wants it again. It stays bound. */
+  disconnect(): void
 }
 
 /** The connection as the driver sees it. */

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, reactive, shallowRef } from 'vue'
 import { platform } from '@/platform'
 import { getTypeTitle, useBindList } from './bind-list'
-import { reconnectDevice } from './binding'
+import { disconnectDevice, reconnectDevice } from './binding'
 import { kinds } from './kinds'
 import type { ConnectableType, DeviceLink } from './types'
 
@@ -27,5 +27,6 @@ export function useDeviceLink(devType: ConnectableType): DeviceLink {
     seek: () => reconnect.onReconnectRequest(),
     reconnect: () => reconnectDevice(devType),
     stop: () => reconnect.stopForcedRetry(),
+    disconnect: () => disconnectDevice(devType),
   })
 }

@@ -36,4 +36,8 @@ exposeToConsole({
     console.info(text)
     return text
   },
+  __bleDiagText: getDiagText,
+  __bleDiagClear() {
+    entries.length = 0
+  },
 })

@@ -236,6 +236,8 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
   /** A link that is up stays. */
   function stopForcedRetry(text = '已停止自动连接'): void {
     stopSearching()
+    // The page that is open may still want it, but nobody looks for it.
+    connection.update({ pageActive: false })
     if (driver.getState().connecting) driver.disconnect()
     if (!driver.getState().connected) setStatusDetail(text)
   }
@@ -252,6 +254,7 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
     /** The doctor wants the device: it is looked for without long pauses, for a few minutes. */
     onReconnectRequest(): void {
       if (driver.isConnected()) return
+      connection.update({ pageActive })
       want(Date.now())
       tries = triesAfterLoss = idleSince = 0
       if (!isRunning) setStatusDetail('连接中…')

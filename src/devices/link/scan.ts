@@ -1,4 +1,5 @@
 /** Looking for devices. All who look share one scan, and wait while the doctor chooses in the browser's own window. */
+import { exposeToConsole } from '@/logging/debug-hooks'
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
 import { within } from './timing'
 
@@ -21,10 +22,28 @@ export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeriph
 /** A device that we connect to meanwhile would vanish from the window. */
 export const waitForChoice = () => within(LONGEST_CHOICE_MS, choice, '').catch(() => {})
 
-type Heard = (device: BluetoothPeripheral) => void
+interface Seeker {
+  heard(device: BluetoothPeripheral): void
+  end(): void
+}
 
-const seekers = new Set<Heard>()
+const seekers = new Set<Seeker>()
 let hearing: Promise<(() => void) | undefined> | undefined
+/** For whoever looks into a problem: when which device was heard last. */
+const lastHeard = new Map<string, number>()
+
+function hear(device: BluetoothPeripheral): void {
+  lastHeard.set(device.name || device.id, Date.now())
+  for (const { heard } of [...seekers]) heard(device)
+}
+
+export const getScanStats = () => ({
+  searches: seekers.size,
+  isHearing: hearing !== undefined,
+  lastHeard: Object.fromEntries(
+    [...lastHeard].map(([device, at]) => [device, new Date(at).toLocaleTimeString()]),
+  ),
+})
 
 interface Search {
   timeout: number
@@ -46,15 +65,16 @@ export async function scan(search: Search): Promise<BluetoothPeripheral[] | unde
   const ended = new Promise<void>((resolve) => {
     end = resolve
   })
-  const seek: Heard = (device) => {
-    if (!search.isWanted(device)) return
-    found.set(device.id, device)
-    if (search.isBest(device)) end()
+  const seeker: Seeker = {
+    heard(device) {
+      if (!search.isWanted(device)) return
+      found.set(device.id, device)
+      if (search.isBest(device)) end()
+    },
+    end,
   }
-  seekers.add(seek)
-  hearing ??= platform.bluetooth.hear((device) => {
-    for (const heard of [...seekers]) heard(device)
-  })
+  seekers.add(seeker)
+  hearing ??= platform.bluetooth.hear(hear)
   const timer = setTimeout(end, search.timeout)
   search.signal.addEventListener('abort', end)
   try {
@@ -65,10 +85,22 @@ export async function scan(search: Search): Promise<BluetoothPeripheral[] | unde
   } finally {
     clearTimeout(timer)
     search.signal.removeEventListener('abort', end)
-    seekers.delete(seek)
+    seekers.delete(seeker)
     if (!seekers.size) {
       hearing?.then((stop) => stop?.()).catch(() => {})
       hearing = undefined
     }
   }
 }
+
+exposeToConsole({
+  __bleScan() {
+    const stats = getScanStats()
+    console.info(stats)
+    return stats
+  },
+  /** Ends all searches; devices that are still wanted are looked for anew after their usual pause. */
+  __bleScanReset() {
+    for (const { end } of [...seekers]) end()
+  },
+})

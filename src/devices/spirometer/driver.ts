@@ -1,8 +1,10 @@
 /** The spirometer. Its records are for the lung-function fields, where the doctor applies them. */
+import { exposeToConsole } from '@/logging/debug-hooks'
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
 import { uuid } from '../gatt'
 import { note } from '../link/diagnostics'
 import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
+import { getScanStats } from '../link/scan'
 import { isRepeated } from '../report'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { answerTo, createMessageReader, hasValues, readRecord } from './frames'
@@ -51,3 +53,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
 }
 
 export const copd: SpirometerDriver & ManagedDriver = createSpirometer()
+
+exposeToConsole({
+  __copd: () => ({ state: copd.getState(), dataHistory: copd.getDataHistory().length, scan: getScanStats() }),
+})
