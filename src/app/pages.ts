@@ -9,14 +9,14 @@ import {
   WEB_VIEW,
 } from '@/navigation/registry'
 import type { PageLoader } from '@/platform'
-import { type KindsWith, recordKinds } from '@/records/kinds'
+import { type KindsLoading, recordKinds } from '@/records/kinds'
 import { MODULE_IDS } from './menus'
 
 interface WithPages {
   showPage: PageLoader
   showList: PageLoader
 }
-const kinds: KindsWith<WithPages> = recordKinds
+const kinds: KindsLoading<WithPages> = recordKinds
 
 /** Shows one record, and can save it when the doctor moves on to another of the resident's. */
 const recordPages = Object.values(kinds).flatMap(

@@ -37,5 +37,16 @@ export const recordKinds = {
 
 export type RecordKindName = keyof typeof recordKinds
 
+/** The kinds whose registration has this. */
+export type KindWith<Part> = {
+  [Name in RecordKindName]: (typeof recordKinds)[Name] extends Part ? Name : never
+}[RecordKindName]
+
+/** Their names, in the order of the menus. */
+export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
+  Object.entries<object>(recordKinds).flatMap(([name, kind]) =>
+    keys.every((key) => key in kind) ? (name as KindWith<Record<Key, unknown>>) : [],
+  )
+
 /** The kinds for whoever knows what some of their functions load; the compiler then asks for just that. */
-export type KindsWith<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>
+export type KindsLoading<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>

@@ -67,4 +67,9 @@ export interface RecordKind {
   tab?: string
   /** In storage, where a record that isn't saved waits while the doctor is on a tab beside it. */
   draftKey?: string
+
+  /** How the records go to the server. */
+  upload?: Loader
+  /** Its place in "一键上传": the choice, the turn in which it is sent, and its title there if not its name. */
+  amongAll?: { value: number; turn: number; title?: string }
 }

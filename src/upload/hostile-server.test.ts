@@ -6,7 +6,7 @@ import { softDeleteModel } from '@/database/soft-delete'
 import { parseExactly } from '@/platform/exact-json'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { type Sample, startSample } from '../../sample/main'
-import { uploadKinds } from './kinds'
+import { uploadOf } from './kinds'
 import { installDeviceAt } from './testing'
 import { uploadKind } from './upload'
 
@@ -113,7 +113,7 @@ it.each<[string, (results: Result[]) => unknown[]]>([
     await uploadKind(kind, await stored())
     expect((await received()).map(({ height }) => height).sort(), kind).toEqual(heights)
     // The others wait for a synchronisation.
-    if (uploadKinds[kind].ifUnanswered !== 'send-again') continue
+    if ((await uploadOf(kind)).ifUnanswered !== 'send-again') continue
     expect(
       (await stored()).every(({ uploadStatus }) => uploadStatus === '已上传'),
       kind,

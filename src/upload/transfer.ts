@@ -18,7 +18,7 @@ import {
   type UploadResultItem,
   withoutDoubles,
 } from './answers/results'
-import { type UploadKindName, uploadKinds } from './kinds'
+import type { UploadKindName } from './kinds'
 import { toPortions } from './portions'
 import { storeOf } from './stores/store'
 import type { Answer, FailedRow, SentRecord, UploadKind, UploadOptions } from './types'
@@ -70,10 +70,10 @@ const isSettled = ({ result, sent }: Answer) =>
 
 export async function transfer(
   name: UploadKindName,
+  kind: UploadKind,
   records: readonly SentRecord[],
   options: UploadOptions,
 ): Promise<Transfer> {
-  const kind: UploadKind = { ...uploadKinds[name], ...options.kind }
   const { table }: RecordKind = recordKinds[name]
   const forget = async (sent: readonly SentRecord[]) => {
     const ids = sent.map(({ id }) => Number(id))

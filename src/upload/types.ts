@@ -110,6 +110,8 @@ export interface UploadKind {
    */
   ifUnanswered?: LatestRecord | 'send-again'
   words?: Partial<Words>
+  /** What is different when they go together with all other kinds. */
+  amongAll?: Partial<UploadKind>
   /** What else the answers bring; says what the doctor should know of it. */
   finish?: (answers: readonly Answer[], options: UploadOptions) => Promise<string[]>
 }

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { settleLostAnswers } from './answers/lost-answers'
 import { summarise, toFailedRecord, type UploadOutcome, usualWords } from './answers/outcome'
 import { keepFailures } from './failures'
-import { type UploadKindName, uploadKinds } from './kinds'
+import { type UploadKindName, uploadOf } from './kinds'
 import { prepare } from './prepare'
 import { storeOf } from './stores/store'
 import { transfer } from './transfer'
@@ -27,7 +27,7 @@ async function run(
   ids: readonly RowId[],
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const kind: UploadKind = { ...uploadKinds[name], ...options.kind }
+  const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
   await reachServer()
   const unclear = await settleLostAnswers(name, kind, ids)
@@ -36,7 +36,7 @@ async function run(
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
-  const done = await transfer(name, records, options)
+  const done = await transfer(name, kind, records, options)
   const notes = (await kind.finish?.(done.answers, options)) ?? []
   const words = { ...usualWords, ...kind.words }
   const { refused, ...outcome } = summarise(records, held, done, words, notes)
@@ -52,8 +52,8 @@ async function uploadRows(
   options: UploadOptions,
 ): Promise<UploadOutcome> {
   const none = async (message: string, isOffline = false): Promise<UploadOutcome> => {
-    const entries = await storeOf(name)
-      .read(ids, uploadKinds[name])
+    const entries = await uploadOf(name)
+      .then((kind) => storeOf(name).read(ids, kind))
       .catch(() => [])
     const failed = entries.map(({ row }) => toFailedRecord({ row, reason: message }))
     return {

@@ -2,18 +2,12 @@ import { $toast } from '@/common/toast'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { findArchive, hasDisease } from '@/records/archive'
-import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
-import { type DiseaseVisit, type VisitName, visitSource } from './kind'
-
-const isDiseaseVisit = (name: RecordKindName): name is DiseaseVisit => {
-  const { table, disease, routeKey }: RecordKind = recordKinds[name]
-  return table !== undefined && disease !== undefined && routeKey !== undefined
-}
-const diseaseVisits = (Object.keys(recordKinds) as RecordKindName[]).filter(isDiseaseVisit)
+import { kindsWith, recordKinds } from '@/records/kinds'
+import { type VisitName, visitSource } from './kind'
 
 /** The routine visits for other diseases, into which one of this kind can be turned. */
 export const otherKinds = (name: VisitName) =>
-  diseaseVisits
+  kindsWith('table', 'disease', 'routeKey')
     .map((one) => recordKinds[one])
     .filter(({ page, disease }) => findPage(page) && disease !== visitSource(name).disease)
 

@@ -2,20 +2,12 @@ import type { SetOptions } from '@/config/types'
 import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
-import { type Disease, type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { type Disease, type KindWith, type RecordKind, recordKinds } from '@/records/kinds'
 import type { SpecialArchiveKey } from '@/records/special-archives'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
-/** The kinds whose line in the table of all kinds has this. */
-type KindWith<Line> = {
-  [Name in RecordKindName]: (typeof recordKinds)[Name] extends Line ? Name : never
-}[RecordKindName]
-
 export type VisitName = KindWith<{ table: VisitTable }>
-
-/** Routine visits for a disease: a resident's other records lead there. */
-export type DiseaseVisit = KindWith<{ table: VisitTable; disease: Disease; routeKey: string }>
 
 /** Where the visits of a kind are stored, and on which pages they stand. */
 export interface VisitSource extends RecordKind {

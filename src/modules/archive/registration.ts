@@ -12,4 +12,6 @@ export const profile = {
   buttons: 'follow-01',
   menus: { followUps: { type: '1', name: '档案列表' }, contracts: { type: '1', name: '个人档案' } },
   routeKey: 'profile',
+  upload: async () => (await import('./upload')).archiveUpload,
+  amongAll: { value: 1, turn: 1 },
 } as const satisfies RecordKind

@@ -13,4 +13,5 @@ export const checkup = {
   menu: 'checkups',
   menus: { followUps: { type: '8', name: '体检管理', ifSet: 'followupNavPhysical' } },
   routeKey: 'tijian',
+  upload: async () => (await import('./upload')).checkupUpload,
 } as const satisfies RecordKind

@@ -14,4 +14,5 @@ export const contract = {
     contracts: { type: '3', name: '个人签约管理' },
   },
   routeKey: 'person-sign',
+  upload: async () => (await import('./upload')).contractUpload,
 } as const satisfies RecordKind

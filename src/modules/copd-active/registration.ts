@@ -13,4 +13,5 @@ export const copdActive = {
   menu: 'followUps',
   tab: '主动随访',
   draftKey: 'copdActiveVisitCache',
+  upload: async () => (await import('./upload')).copdActiveUpload,
 } as const satisfies RecordKind

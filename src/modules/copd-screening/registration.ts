@@ -12,4 +12,5 @@ export const copdScreening = {
   menu: 'followUps',
   tab: '筛查问卷',
   draftKey: 'copdScreeningCache',
+  upload: async () => (await import('./upload')).copdScreeningUpload,
 } as const satisfies RecordKind

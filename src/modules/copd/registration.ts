@@ -15,4 +15,6 @@ export const copd = {
   routeKey: 'copd-followup',
   tab: '常规随访',
   draftKey: 'copdVisitCache',
+  upload: async () => (await import('./upload')).copdUpload,
+  amongAll: { value: 6, turn: 6 },
 } as const satisfies RecordKind

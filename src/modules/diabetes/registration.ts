@@ -13,4 +13,6 @@ export const diabetes = {
   menu: 'followUps',
   menus: { followUps: { type: '3', name: '糖尿病列表' } },
   routeKey: 'diabetes-followup',
+  upload: async () => (await import('./upload')).diabetesUpload,
+  amongAll: { value: 3, turn: 5 },
 } as const satisfies RecordKind

@@ -6,7 +6,7 @@ import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { generalForm, keepSymptomsApart } from './form'
 import { generalVisit } from './kind'
-import { mapToUploadDTO } from './upload'
+import { mapToUploadDTO } from './upload-shown'
 
 let feedback: ReturnType<typeof installTestPlatform>['feedback']
 beforeEach(() => {

@@ -11,4 +11,5 @@ export const general = {
   menu: 'followUps',
   menus: { followUps: { type: '12', name: '一般人群列表' } },
   routeKey: 'common-followup',
+  upload: async () => (await import('./upload')).generalUpload,
 } as const satisfies RecordKind

@@ -1,37 +1,19 @@
-/** Sends the visit that stands in the form, at once and without the list. */
+import { uploadCommonFollowUp } from '@/api/endpoints'
 import type { StoredRecord } from '@/records/stored'
-import { pickGiven } from '@/upload/kinds/common'
+import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import { byResidentAndDay, takeFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
-const day = (value: unknown) => String(value ?? '').slice(0, 10)
-
-/** The fields that the server takes from the form, under its names; empty texts where there is nothing. */
-export function mapToUploadDTO(visit: StoredRecord): StoredRecord {
-  const keys = [
-    'systolicPressure',
-    'diastolicPressure',
-    'heartRate',
-    'height',
-    'weight',
-    'waistline',
-    'smokingStatus',
-    'drinkingStatus',
-    'dietStatus',
-    'sleepStatus',
-    'exerciseFrequency',
-    'discomfortSymptoms',
-    'healthGuidance',
-  ]
-  return {
-    idcard: visit.certNumId ?? '',
-    followupDate: day(visit.followupDate),
-    nextFollowupDate: day(visit.nextFlupDate),
-    ...Object.fromEntries(keys.map((key) => [key, visit[key] ?? ''])),
-  }
+/** The server takes the days of general visits without a time. */
+function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
+  const day = (value: unknown) => formatLocalSyncDateKey(value) || value
+  return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
 }
 
-/** Who entered the visit stays as the doctor said it: the server isn't told. */
-export const shownVisit: Partial<UploadKind> = {
-  toItem: mapToUploadDTO,
-  takeOver: (server) => pickGiven(server, ['id', 'visitId', 'examNum']),
+export const generalUpload: UploadKind = {
+  send: uploadCommonFollowUp,
+  list: 'dataList',
+  toItem: mapCommonFollowUpDTO,
+  keyOf: byResidentAndDay,
+  takeOver: takeFields('id', 'versionNo', 'visitId', 'followupType'),
 }

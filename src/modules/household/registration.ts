@@ -17,6 +17,7 @@ export const household = {
   menu: 'contracts',
   menus: { contracts: { type: '2', name: '家庭档案管理' } },
   routeKey: 'family-file',
+  upload: async () => (await import('./upload')).householdUpload,
 } as const satisfies RecordKind
 
 /** Part of a household, and the way to it for whoever comes from the visits. */

@@ -13,4 +13,6 @@ export const hypertension = {
   menu: 'followUps',
   menus: { followUps: { type: '2', name: '高血压列表' } },
   routeKey: 'hypertension-followup',
+  upload: async () => (await import('./upload')).hypertensionUpload,
+  amongAll: { value: 2, turn: 3 },
 } as const satisfies RecordKind

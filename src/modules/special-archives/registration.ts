@@ -13,6 +13,8 @@ export const hypertensionArchive = {
   menu: 'followUps',
   menus: { followUps: { type: '4', name: '高血压专档' } },
   routeKey: 'hypertension-archive',
+  upload: async () => (await import('./upload')).hypertensionArchiveUpload,
+  amongAll: { value: 4, turn: 2, title: '高血压档案' },
 } as const satisfies RecordKind
 
 export const diabetesArchive = {
@@ -27,6 +29,8 @@ export const diabetesArchive = {
   menu: 'followUps',
   menus: { followUps: { type: '5', name: '糖尿病专档' } },
   routeKey: 'diabetes-archive',
+  upload: async () => (await import('./upload')).diabetesArchiveUpload,
+  amongAll: { value: 5, turn: 4, title: '糖尿病档案' },
 } as const satisfies RecordKind
 
 export const copdArchive = {
@@ -40,4 +44,6 @@ export const copdArchive = {
   menu: 'followUps',
   menus: { followUps: { type: '10', name: '慢阻肺专档' } },
   routeKey: 'copd-archive',
+  upload: async () => (await import('./upload')).copdArchiveUpload,
+  amongAll: { value: 7, turn: 7 },
 } as const satisfies RecordKind

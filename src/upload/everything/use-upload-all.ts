@@ -3,16 +3,10 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { platform } from '@/platform'
+import { uploadOf } from '../kinds'
 import type { Inputter } from '../types'
 import { uploadKind } from '../upload'
-import {
-  findWaiting,
-  OFFERED,
-  type OfferedKind,
-  SENDING_ORDER,
-  SENT_OTHERWISE,
-  type Waiting,
-} from './waiting'
+import { findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
 
 const FIRST_PERCENT = 25
 
@@ -56,7 +50,7 @@ export function useUploadAll() {
       inputter,
       replacesInputter: true,
       deviceId: false,
-      kind: SENT_OTHERWISE[kind],
+      kind: (await uploadOf(kind)).amongAll,
       onProgress,
     })
     if (!outcome.isAnswered) $toast(outcome.message)

@@ -1,41 +1,22 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { type RecordKind, recordKinds } from '@/records/kinds'
+import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/records/special-archives'
-import { copdArchiveAmongAll } from '../kinds/special-archives'
 import { findOlder } from '../prepare'
 import { supersededCondition } from '../stores/table-rows'
-import type { StoredRow, UploadKind } from '../types'
+import type { StoredRow } from '../types'
 
 /** In the order in which the doctor reads them. */
-export const OFFERED = [
-  { value: 1, kind: 'profile', title: '个人档案', choice: '个人档案' },
-  { value: 2, kind: 'hypertension', title: '高血压随访', choice: '高血压随访' },
-  { value: 3, kind: 'diabetes', title: '糖尿病随访', choice: '糖尿病随访' },
-  { value: 6, kind: 'copd', title: '慢阻肺随访', choice: '慢阻肺随访' },
-  { value: 4, kind: 'hypertensionArchive', title: '高血压档案', choice: '高血压专档' },
-  { value: 5, kind: 'diabetesArchive', title: '糖尿病档案', choice: '糖尿病专档' },
-  { value: 7, kind: 'copdArchive', title: '慢阻肺专档', choice: '慢阻肺专档' },
-] as const
+export const OFFERED = kindsWith('amongAll').map((kind) => {
+  const { name: choice, amongAll }: RecordKind = recordKinds[kind]
+  return { kind, choice, title: choice, ...amongAll! }
+})
 
 export type OfferedKind = (typeof OFFERED)[number]['kind']
 
 /** The server wants a resident's archive before the special ones, and those before the visits, except for COPD. */
-export const SENDING_ORDER: readonly OfferedKind[] = [
-  'profile',
-  'hypertensionArchive',
-  'hypertension',
-  'diabetesArchive',
-  'diabetes',
-  'copd',
-  'copdArchive',
-]
-
-/** What goes in another form than from its own list. */
-export const SENT_OTHERWISE: Partial<Record<OfferedKind, Partial<UploadKind>>> = {
-  copdArchive: copdArchiveAmongAll,
-}
+export const SENDING_ORDER = OFFERED.toSorted((a, b) => a.turn - b.turn).map(({ kind }) => kind)
 
 export type Waiting = Record<OfferedKind, StoredRow[]>
 

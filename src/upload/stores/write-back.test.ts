@@ -5,7 +5,7 @@ import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { pairUploadResults } from '../answers/pairing'
 import type { UploadResultItem } from '../answers/results'
-import { type UploadKindName, uploadKinds } from '../kinds'
+import { type UploadKindName, uploadOf } from '../kinds'
 import type { SentRecord, UploadKind } from '../types'
 import { storeOf } from './store'
 
@@ -30,10 +30,10 @@ async function writeBack(
   name: UploadKindName,
   results: readonly UploadResultItem[],
   sent: readonly SentRecord[],
-  keyOf = uploadKinds[name].keyOf,
+  keyOf?: UploadKind['keyOf'],
 ) {
-  const kind: UploadKind = uploadKinds[name]
-  const { pairs } = pairUploadResults(results, sent, keyOf)
+  const kind = await uploadOf(name)
+  const { pairs } = pairUploadResults(results, sent, keyOf ?? kind.keyOf)
   await storeOf(name).write(kind, pairs)
   await kind.finish?.(pairs, {})
 }

@@ -1,7 +1,7 @@
 import { isBlank, isRecord, recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { buildFollowUpBusinessKey, buildProfileBusinessKey } from '../answers/pairing'
-import type { StoredRow, UploadKind } from '../types'
+import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
+import type { StoredRow, UploadKind } from './types'
 
 export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)
 
@@ -56,3 +56,20 @@ export const withRow = (form: StoredRecord, { id, residentName, certNumId }: Sto
   residentName: form.residentName || residentName,
   certNumId: form.certNumId || certNumId,
 })
+
+/** What the server keeps for itself and doesn't want back. */
+const BOOKKEEPING = [
+  'createUser',
+  'createDept',
+  'createTime',
+  'updateUser',
+  'updateTime',
+  'status',
+  'isDeleted',
+  'tenantId',
+]
+
+export const withoutBookkeeping = (record: StoredRecord, ...others: string[]): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(record).filter(([field]) => !BOOKKEEPING.includes(field) && !others.includes(field)),
+  )

@@ -3,8 +3,8 @@ import { isRecord } from '@/common/values'
 import { checkupSections } from '@/records/checkup'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import type { UploadKind } from '../types'
-import { byResident } from './common'
+import { byResident } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -37,7 +37,7 @@ function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: Store
   return { ...row, ...Object.fromEntries(sections) }
 }
 
-export const checkup: UploadKind = {
+export const checkupUpload: UploadKind = {
   send: uploadHealthDataOnce,
   list: 'pushDatas',
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),

@@ -1,8 +1,8 @@
 import { uploadCopdScreening } from '@/api/endpoints'
 import { texts, zeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
-import type { UploadKind } from '../types'
-import { byResident, pickGiven, withRow } from './common'
+import { byResident, pickGiven, withRow } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
 
 const SCREENING_TEXTS = [
   'bmi',
@@ -29,7 +29,7 @@ const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
   status: form.status || 0,
 })
 
-export const copdScreening: UploadKind = {
+export const copdScreeningUpload: UploadKind = {
   send: uploadCopdScreening,
   list: 'data',
   toItem: (form, row) => mapCopdScreeningUploadData(withRow(form, row)),

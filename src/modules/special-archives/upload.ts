@@ -4,8 +4,8 @@ import { getSignBookData } from '@/config/cache'
 import { texts, zeros } from '@/records/blank'
 import { copdArchiveData } from '@/records/copd'
 import { readRecord, type StoredRecord } from '@/records/stored'
-import type { UploadKind } from '../types'
-import { byResident } from './common'
+import { byResident } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
 
 const institution = () => getSignBookData().hosNameCode ?? ''
 
@@ -16,7 +16,7 @@ const specialArchive = {
   ifUnanswered: 'send-again',
 } as const satisfies Partial<UploadKind>
 
-export const hypertensionArchive: UploadKind = {
+export const hypertensionArchiveUpload: UploadKind = {
   ...specialArchive,
   send: uploadGxyFirsVis,
   list: 'hyptensFirsVisList',
@@ -29,7 +29,7 @@ export const hypertensionArchive: UploadKind = {
   }),
 }
 
-export const diabetesArchive: UploadKind = {
+export const diabetesArchiveUpload: UploadKind = {
   ...specialArchive,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
@@ -80,7 +80,7 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
 const isRegional = ({ version }: StoredRecord) => String(version).toLowerCase() === copdArchiveData.version
 
 /** All archives of a request have one form: the region's as soon as one of them was written on the region's page. */
-export const copdArchive: UploadKind = {
+export const copdArchiveUpload: UploadKind = {
   ...specialArchive,
   list: 'archives',
   send({ archives, deviceId }, options) {
@@ -90,11 +90,10 @@ export const copdArchive: UploadKind = {
       : { dataList: items.map(toGeneralItem) }
     return uploadCopdProfile(fields, options)
   },
-}
-
-/** With "一键上传" they go as they are stored. */
-export const copdArchiveAmongAll: Partial<UploadKind> = {
-  send: uploadCopdProfile,
-  list: 'copdProfileList',
-  toItem: (archive) => ({ ...archive, orgId: institution() }),
+  // As they are stored.
+  amongAll: {
+    send: uploadCopdProfile,
+    list: 'copdProfileList',
+    toItem: (archive) => ({ ...archive, orgId: institution() }),
+  },
 }

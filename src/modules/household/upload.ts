@@ -14,9 +14,9 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
-import type { Answer, StoredRow, UploadKind, UploadOptions } from '../types'
-import { canReplace, pickGiven } from './common'
+import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
+import { canReplace, pickGiven } from '@/upload/kind-parts'
+import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
 
 /** What the row alone knows, and what it knows better than the stored record when it says anything. */
 const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
@@ -88,7 +88,7 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
   ].filter((text) => typeof text === 'string')
 }
 
-export const household: UploadKind = {
+export const householdUpload: UploadKind = {
   send: (fields, options) =>
     uploadHouseholds(fields, { ...options, accepts: (reply) => adaptUploadResult(reply).ok }),
   list: 'familyList',

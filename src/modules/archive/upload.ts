@@ -10,9 +10,9 @@ import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
-import { getItemData } from '../answers/results'
-import type { Answer, UploadKind } from '../types'
-import { byResident, takeFields } from './common'
+import { getItemData } from '@/upload/answers/results'
+import { byResident, takeFields } from '@/upload/kind-parts'
+import type { Answer, UploadKind } from '@/upload/types'
 
 const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
 
@@ -81,7 +81,7 @@ async function keepHouseholds(answers: readonly Answer[]): Promise<string[]> {
   return []
 }
 
-export const archive: UploadKind = {
+export const archiveUpload: UploadKind = {
   send: uploadProfile,
   list: 'basicInfoList',
   toItem,

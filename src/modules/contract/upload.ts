@@ -1,10 +1,10 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import type { UploadKind } from '../types'
-import { byResident, pickGiven } from './common'
+import { byResident, pickGiven } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
 
 /** A resident's contract with a doctor. The answers may name no resident, but keep the order. */
-export const contract: UploadKind = {
+export const contractUpload: UploadKind = {
   send: uploadAppUploadPerform,
   list: 'perContractFormList',
   toItem(form, row) {

@@ -1,0 +1,75 @@
+import { uploadCopdFollowUpActive } from '@/api/endpoints'
+import { recordsOf } from '@/common/values'
+import type { StoredRecord } from '@/records/stored'
+import { byResidentAndDay, takeFields, withoutBookkeeping, withRow } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
+
+const ACTIVE_FIELDS = [
+  'visitDate',
+  'visitWay',
+  'noVisitReason',
+  'managerVisit',
+  'hospDay',
+  'symptoms',
+  'symptomsDesc',
+  'reliefDegree',
+  'kczg',
+  'wzsz',
+  'heartRate',
+  'sp',
+  'betterment',
+  'condWorsenCheck',
+  'adSymptoms',
+  'comorBidityFlag',
+  'comorBidityDesc',
+  'visitEvaluate',
+  'nextDate',
+  'visitDoctor',
+]
+
+/** What only the form needs: whether there was a stay or a new disease, and who the doctor is in words. */
+const OF_THE_FORM = ['isHosp', 'isNewComorbidity', 'flupDoc']
+
+const NOT_APPLICABLE = '不适用'
+
+const toActiveDrug = (drug: StoredRecord): StoredRecord =>
+  withoutBookkeeping(
+    {
+      ...drug,
+      drugNames: drug.drugNames || drug.drugName || '',
+      everyDayTime: drug.everyDayTime || drug.drugFreq || '',
+      oneDosage: drug.oneDosage || drug.singleDose || '',
+      medicineUnit: drug.medicineUnit || drug.unit || '',
+      medicationType: drug.medicationType || drug.type || '',
+    },
+    'visitId',
+    'id',
+  )
+
+/** The form of an active visit uses the server's names already. */
+function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
+  const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
+  const item = {
+    ...Object.fromEntries(ACTIVE_FIELDS.map((field) => [field, ''])),
+    ...visit,
+    ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
+    ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
+    copdDrugList: recordsOf(visit.copdDrugList).map(toActiveDrug),
+    residentName: visit.residentName || '',
+    certNumId: visit.certNumId || '',
+    inputter: visit.inputter || '',
+    inputterId: visit.inputterId || '',
+  }
+  return withoutBookkeeping(item, 'empiId', 'infoNum', 'visitId', ...OF_THE_FORM)
+}
+
+export const copdActiveUpload: UploadKind = {
+  send: uploadCopdFollowUpActive,
+  list: 'data',
+  toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRow(visit, row)),
+  keyOf: byResidentAndDay,
+  // A resident can have several on one day.
+  keepsOrder: true,
+  ifUnanswered: 'send-again',
+  takeOver: takeFields('id', 'visitId', 'copdDrugList'),
+}

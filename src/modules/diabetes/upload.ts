@@ -1,0 +1,12 @@
+import { uploadTnbFollow } from '@/api/endpoints'
+import { followUp2 } from '@/records/diabetes'
+import { byResidentAndDay, takeVisitFields } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
+
+export const diabetesUpload: UploadKind = {
+  send: uploadTnbFollow,
+  list: 'followUpList',
+  keyOf: byResidentAndDay,
+  takeOver: takeVisitFields('diabatesFollowUpCurdrugstatList'),
+  ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true, fields: followUp2 },
+}

@@ -1,0 +1,37 @@
+/** Sends the visit that stands in the form, at once and without the list. */
+import type { StoredRecord } from '@/records/stored'
+import { pickGiven } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
+
+const day = (value: unknown) => String(value ?? '').slice(0, 10)
+
+/** The fields that the server takes from the form, under its names; empty texts where there is nothing. */
+export function mapToUploadDTO(visit: StoredRecord): StoredRecord {
+  const keys = [
+    'systolicPressure',
+    'diastolicPressure',
+    'heartRate',
+    'height',
+    'weight',
+    'waistline',
+    'smokingStatus',
+    'drinkingStatus',
+    'dietStatus',
+    'sleepStatus',
+    'exerciseFrequency',
+    'discomfortSymptoms',
+    'healthGuidance',
+  ]
+  return {
+    idcard: visit.certNumId ?? '',
+    followupDate: day(visit.followupDate),
+    nextFollowupDate: day(visit.nextFlupDate),
+    ...Object.fromEntries(keys.map((key) => [key, visit[key] ?? ''])),
+  }
+}
+
+/** Who entered the visit stays as the doctor said it: the server isn't told. */
+export const shownVisit: Partial<UploadKind> = {
+  toItem: mapToUploadDTO,
+  takeOver: (server) => pickGiven(server, ['id', 'visitId', 'examNum']),
+}
