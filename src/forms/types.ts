@@ -28,8 +28,19 @@ export type Condition<K extends string = string> =
 /** What follows from something the doctor did in a field. Loading a record runs no rules. */
 export type Rule = (form: Form, value: unknown) => void
 
+/**
+ * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
+ * is as old as the measurement; something `lasting` about the resident; the `usual` answer, which most residents give;
+ * or something that only this record has of its `own`, like its date and its pictures.
+ */
+export type Nature = 'measured' | 'lasting' | 'usual' | 'own'
+
 interface FieldBase<K extends string> {
   label: string
+  /** That of its card when left out. */
+  nature?: Nature
+  /** Has to be measured at every visit: a copy of an earlier one leaves it empty. */
+  anew?: true
   /** The red mark. What a save demands stands in the form's checks. */
   marked?: boolean | Condition<K>
   show?: Condition<K>
@@ -59,8 +70,6 @@ export interface NumberField<K extends string = string> extends FieldBase<K> {
   kind: 'number'
   key: K
   unit?: string
-  /** Shown large, as something that was measured. */
-  measured?: true
   /** A text that can take the place of the number, with a button of its own: "不适用". */
   instead?: string
 }
@@ -71,8 +80,9 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   keys: readonly [K, K]
   placeholders: readonly [string, string]
   units?: readonly [string, string]
+  /** Where the two differ, as a weight from the weight that is aimed at. */
+  natures?: readonly [Nature, Nature]
   words?: true
-  measured?: true
   /** Takes digits alone. After this many of them in the first value the second one is next. */
   digitsFirst?: number
   /** Decimals that are kept. */
@@ -154,7 +164,7 @@ export interface EventField<K extends string = string> extends FieldBase<K> {
 /** A value that follows from others. */
 export interface DerivedField<K extends string = string> extends FieldBase<K> {
   kind: 'derived'
-  key?: never
+  key?: K
   text: (form: Form) => string
 }
 
@@ -177,6 +187,8 @@ export interface SlotField<K extends string = string> extends FieldBase<K> {
   namesItself?: true
   /** What the slot fills, so that a missing value is found and marked here. */
   key?: K
+  /** What it fills besides. */
+  parts?: readonly K[]
 }
 
 export type Field<K extends string = string> =
@@ -196,6 +208,8 @@ export type Field<K extends string = string> =
 
 export interface Card<K extends string = string> {
   title: string
+  /** What its fields hold that don't say so themselves: something lasting when left out. */
+  nature?: Nature
   /** The tab that it stands on. Checks cover all tabs. */
   tab?: string
   show?: Condition<K>
@@ -208,6 +222,17 @@ export interface FormTable<K extends string = string> {
   cards: readonly Card<K>[]
 }
 
+/** Where a value comes from that wasn't typed into this form. */
+export interface Origin {
+  /** Said beside the value: "10:32 血压计测得", "12月20日". Empty when it makes no difference. */
+  text: string
+  /** It came along from this earlier day, or from none in particular: what is typed or measured now goes before it. */
+  day?: string
+}
+
+/** By the key of the value. */
+export type Origins = Record<string, Origin>
+
 /** One open form: its record, what of it is shown, and what the last check found. */
 export interface Form {
   table: FormTable
@@ -217,8 +242,8 @@ export interface Form {
   settings(): SetOptions
   /** Key of a field to what is wrong with it. */
   errors: Record<string, string>
-  /** Key of a field to where its value comes from, until the value changes: "10:32 血压计测得". */
-  origins: Record<string, string>
+  /** Of what wasn't typed, until it is typed or measured anew. */
+  origins: Origins
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean
@@ -227,9 +252,11 @@ export interface Form {
   isMarked(field: Field): boolean
   holds(condition: Condition): boolean
   /** Puts another record in place of the open one. Runs no rules. */
-  load(record: FormRecord): void
-  /** Lays values over the record that come along with a choice, from another record or from a device. Runs no rules. */
-  fill(values: FormRecord, origin?: string): void
+  load(record: FormRecord, origins?: Origins): void
+  /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
+  fill(values: FormRecord, origins?: Origins): void
+  /** Takes what a device has measured. All that follows from typing it follows from this, too. */
+  measure(values: FormRecord, origin: string): void
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void
@@ -246,6 +273,8 @@ export function keysOf(field: Field): string[] {
   if (field.kind === 'choice' || field.kind === 'choices')
     return [field.key, ...(field.remark ? [field.remark.key] : [])]
   if (field.kind === 'event') return [field.tick, field.name, field.date].filter((key) => key !== undefined)
+  if (field.kind === 'select' && field.nameKey) return [field.key, field.nameKey]
+  if (field.kind === 'slot') return [...(field.key ? [field.key] : []), ...(field.parts ?? [])]
   return field.key ? [field.key] : []
 }
 

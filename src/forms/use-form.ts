@@ -2,7 +2,15 @@ import { reactive } from 'vue'
 import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
 import { holds, isOn, settingAt } from './conditions'
-import { type Field, type Form, type FormRecord, type FormTable, keysOf } from './types'
+import {
+  type Field,
+  type Form,
+  type FormRecord,
+  type FormTable,
+  fieldWith,
+  keysOf,
+  type Origins,
+} from './types'
 
 export interface FormParts {
   table: FormTable
@@ -16,7 +24,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const record = reactive<FormRecord>({ ...start })
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
-  const origins = reactive<Record<string, string>>({})
+  const origins = reactive<Origins>({})
   const lists = new Map<OptionListName, OptionItem[]>()
   const context = () => ({
     record,
@@ -49,25 +57,37 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     isMarked: (field) =>
       typeof field.marked === 'object' ? holds(field.marked, context()) : field.marked === true,
     holds: (condition) => holds(condition, context()),
-    load(next) {
+    load(next, from = {}) {
       // All of them, so that the record takes over the order of the keys, by which changes are told.
       for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, next)
       for (const notes of [errors, origins]) for (const key of Object.keys(notes)) delete notes[key]
+      Object.assign(origins, from)
     },
-    fill(values, origin) {
+    fill(values, from = {}) {
       for (const [key, value] of Object.entries(values)) {
-        if (origin) origins[key] = origin
-        else if (record[key] !== value) delete origins[key]
         record[key] = value
         delete errors[key]
+        if (from[key]) origins[key] = from[key]
+        else delete origins[key]
+      }
+    },
+    measure(values, text) {
+      const keys = Object.keys(values)
+      form.fill(values, Object.fromEntries(keys.map((key) => [key, { text }])))
+      const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))
+      for (const [field, key] of fields) {
+        const { input, change, blur } = field?.on ?? {}
+        for (const rule of [input, change, blur]) rule?.(form, record[key])
       }
     },
     set(field, key, value, event) {
-      if (record[key] === value) return
+      const isSame = record[key] === value
+      // A choice that is made again is true of today.
+      if (!isSame || event === 'change') delete origins[key]
+      if (isSame) return
       record[key] = value
       delete errors[key]
-      delete origins[key]
       field.on?.[event]?.(form, value)
     },
     blur: (field, value) => field.on?.blur?.(form, value),

@@ -10,7 +10,7 @@ export type CheckupKey = FlatKey<Checkup> | HeaderKey
 export type CheckupField = Field<CheckupKey>
 export type CheckupCard = Card<CheckupKey>
 
-interface CardOfTab extends Pick<CheckupCard, 'title' | 'fields' | 'show'> {
+interface CardOfTab extends Pick<CheckupCard, 'title' | 'fields' | 'show' | 'nature'> {
   /** The path that the doctor's menu must hold. */
   right?: string
 }

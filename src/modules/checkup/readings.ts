@@ -1,12 +1,11 @@
 /** What devices measure while the check-up is open, on whatever tab. */
-import { watch } from 'vue'
 import type { Form } from '@/forms/types'
 import {
   takeBodyReadings,
   takePressureReadings,
   takeTemperatureReadings,
 } from '@/visits/form/device-readings'
-import { keysOfArm, renewIndex, vital } from './sections/general-condition'
+import { keysOfArm, vital } from './sections/general-condition'
 
 export function takeReadings(form: Form): void {
   takeTemperatureReadings(form, `${vital}.temperature`)
@@ -22,9 +21,5 @@ export function takeReadings(form: Form): void {
         value ? [[`${vital}.${key}`, String(whole ? Math.trunc(value) : value)]] : [],
       ),
     )
-  })
-  // Readings run no rules.
-  watch([() => form.record[`${vital}.height`], () => form.record[`${vital}.weight`]], () => {
-    if (form.origins[`${vital}.height`] || form.origins[`${vital}.weight`]) renewIndex(form)
   })
 }

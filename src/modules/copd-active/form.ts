@@ -58,15 +58,11 @@ export const withAnswers = (record: FormRecord): FormRecord => ({
   ...record,
 })
 
-/** Without the descriptions of what was answered with no. */
-export const withoutIdleDescriptions = (record: FormRecord): FormRecord => ({
-  ...record,
-  ...texts(
-    ...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])),
-  ),
-})
+/** What describes an answer that is no by now, emptied. */
+export const idleDescriptions = (record: FormRecord): FormRecord =>
+  texts(...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])))
 
-const emptyDescriptions: Rule = (form) => form.fill(withoutIdleDescriptions(form.record))
+const emptyDescriptions: Rule = (form) => form.fill(idleDescriptions(form.record))
 
 const isYes = (key: VisitKey): Condition<VisitKey> => ({ key, is: YES })
 
@@ -76,7 +72,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
     {
       title: '随访信息',
       fields: [
-        { kind: 'date', label: '主动随访日期', key: 'followupDate', marked: true },
+        { kind: 'date', label: '主动随访日期', key: 'followupDate', nature: 'own', marked: true },
         { kind: 'choice', label: '主动随访方式', key: 'visitWay', options: () => visitWayList, marked: true },
         {
           kind: 'choice',
@@ -95,11 +91,19 @@ export const copdActiveForm: FormTable<VisitKey> = {
           on: { change: emptyDescriptions },
         },
         { kind: 'number', label: '住院天数', key: 'hospDay', unit: '天', show: isYes('isHosp') },
-        { kind: 'choices', label: '症状', key: 'symptoms', options: () => symptomsList, wide: true },
+        {
+          kind: 'choices',
+          label: '症状',
+          key: 'symptoms',
+          nature: 'usual',
+          options: () => symptomsList,
+          wide: true,
+        },
         {
           kind: 'text',
           label: '其他症状描述',
           key: 'symptomsDesc',
+          nature: 'usual',
           show: { key: 'symptoms', has: OTHER_SYMPTOM },
         },
         { kind: 'choice', label: '症状改善程度', key: 'reliefDegree', options: () => reliefDegreeList },
@@ -107,6 +111,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
     },
     {
       title: '体征',
+      nature: 'measured',
       fields: [
         { kind: 'choice', label: '口唇紫绀', key: 'kczg', options: () => signStatusList },
         { kind: 'choice', label: '外周水肿', key: 'wzsz', options: () => signStatusList },
@@ -114,10 +119,9 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'number',
           label: '心率(次/分钟)',
           key: 'heartRate',
-          measured: true,
           instead: NOT_APPLICABLE,
         },
-        { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', measured: true, instead: NOT_APPLICABLE },
+        { kind: 'number', label: '血氧饱和度SpO₂(%)', key: 'sp', instead: NOT_APPLICABLE },
         { kind: 'slot', label: '血氧仪', name: 'oximeter', namesItself: true, wide: true },
         { kind: 'choice', label: '体征改善程度', key: 'betterment', options: () => reliefDegreeList },
       ],
@@ -183,7 +187,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           marked: true,
           wide: true,
         },
-        { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', marked: true },
+        { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', nature: 'own', marked: true },
         { ...doctorField, marked: true },
       ],
     },

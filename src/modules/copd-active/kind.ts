@@ -4,7 +4,7 @@ import { translateCodes } from '@/forms/codes'
 import { copdItemData } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
-import { blankVisit, copdActiveForm, withAnswers, withoutIdleDescriptions } from './form'
+import { blankVisit, copdActiveForm, idleDescriptions, withAnswers } from './form'
 import { visitWayList } from './options'
 
 export const copdActiveVisit: VisitKind = {
@@ -18,7 +18,8 @@ export const copdActiveVisit: VisitKind = {
   fromStored: (record) => ({ ...blankVisit, ...withAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
     return {
-      ...withoutIdleDescriptions(record),
+      ...record,
+      ...idleDescriptions(record),
       visitDate: followupDate,
       nextDate: nextFlupDate,
       visitDoctor: flupDocId,

@@ -38,12 +38,12 @@ const about: Card<keyof typeof blankScreening> = {
       options: doctorOptions,
       searchable: true,
     },
-    { kind: 'date', label: '登记日期', key: 'followupDate' },
+    { kind: 'date', label: '登记日期', key: 'followupDate', nature: 'own' },
     { kind: 'number', label: '身高(cm)', key: 'height' },
-    { kind: 'number', label: '体重(kg)', key: 'weight' },
-    { kind: 'number', label: 'BMI', key: 'bmi' },
-    { kind: 'date', label: '录入日期', key: 'inputDate' },
-    { kind: 'text', label: '录入人员', key: 'inputUser' },
+    { kind: 'number', label: '体重(kg)', key: 'weight', nature: 'measured' },
+    { kind: 'number', label: 'BMI', key: 'bmi', nature: 'measured' },
+    { kind: 'date', label: '录入日期', key: 'inputDate', nature: 'own' },
+    { kind: 'text', label: '录入人员', key: 'inputUser', nature: 'own' },
   ],
 }
 

@@ -55,9 +55,11 @@ export const VITAL_SIGNS = [
   'respiratoryFrequency',
 ] as const
 
+export const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
+
 export const blankVisit = {
   ...followUpData4,
-  ...texts('cat', 'cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8', 'mmrc'),
+  ...texts('cat', ...CAT_ANSWERS, 'mmrc'),
   ...texts(...VITAL_SIGNS, 'kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
   ...texts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
   ...texts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
@@ -105,7 +107,6 @@ const measured = (
 ): Field<VisitKey>[] => [
   choice(`${label}(${unit})`, key, applicableList),
   number(`${label}测量值`, value, unit, {
-    measured: true,
     show: { not: { key, is: NOT_MEASURED } },
     on: { input: (form) => form.fill({ [key]: MEASURED }) },
   }),
@@ -117,8 +118,8 @@ const several = (
   options: readonly OptionItem[],
   otherCode: string,
 ): Field<VisitKey>[] => [
-  { kind: 'choices', label, key, options: () => options, wide: true },
-  { kind: 'text', label: `其他${label}`, key: other, show: { key, has: otherCode } },
+  { kind: 'choices', label, key, nature: 'lasting', options: () => options, wide: true },
+  { kind: 'text', label: `其他${label}`, key: other, nature: 'lasting', show: { key, has: otherCode } },
 ]
 
 const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
@@ -151,23 +152,45 @@ export const copdForm: FormTable<VisitKey> = {
     {
       title: 'CAT评估测试',
       fields: [
-        { kind: 'slot', label: 'CAT评估测试', name: 'cat', key: 'cat', namesItself: true, wide: true },
+        {
+          kind: 'slot',
+          label: 'CAT评估测试',
+          name: 'cat',
+          key: 'cat',
+          parts: CAT_ANSWERS,
+          nature: 'measured',
+          namesItself: true,
+          wide: true,
+        },
       ],
     },
     {
       title: 'mMRC呼吸困难评估',
       fields: [
-        { kind: 'slot', label: 'mMRC呼吸困难评估', name: 'mmrc', key: 'mmrc', namesItself: true, wide: true },
+        {
+          kind: 'slot',
+          label: 'mMRC呼吸困难评估',
+          name: 'mmrc',
+          key: 'mmrc',
+          nature: 'measured',
+          namesItself: true,
+          wide: true,
+        },
       ],
     },
     {
       title: '体征',
+      nature: 'measured',
       fields: [
         choice('口唇紫绀', 'kczg', signList),
         choice('外周水肿', 'wzsz', signList),
         pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         number('体重(kg)', 'currentWeight', undefined, { marked: true, on: { blur: renewIndex } }),
-        number('身高(cm)', 'height', undefined, { marked: true, on: { blur: renewIndex } }),
+        number('身高(cm)', 'height', undefined, {
+          nature: 'lasting',
+          marked: true,
+          on: { blur: renewIndex },
+        }),
         number('体质指数(kg/m²)', 'currentBodMasIndx', undefined, { marked: true }),
         ...measured('心率', ['heartRate', 'heartRateText'], '次/分'),
         ...measured('SpO₂', ['sp', 'spText'], '%'),
@@ -180,6 +203,7 @@ export const copdForm: FormTable<VisitKey> = {
     },
     {
       title: '生活方式指导',
+      nature: 'usual',
       fields: [
         ...andThen(
           choice('平均每日吸烟量', 'whetherSmoke', smokingStatusList),
@@ -203,6 +227,7 @@ export const copdForm: FormTable<VisitKey> = {
     },
     {
       title: '辅助检查',
+      nature: 'measured',
       fields: [
         { kind: 'heading', label: '血常规' },
         number('嗜酸性粒细胞 EOS', 'eosinophilsL', '×10⁹/L'),
@@ -220,7 +245,7 @@ export const copdForm: FormTable<VisitKey> = {
         number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
         choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
         { kind: 'heading', label: '胸部 DR/CT 检查' },
-        { kind: 'date', label: '检查日期', key: 'drctDate' },
+        { kind: 'date', label: '检查日期', key: 'drctDate', nature: 'lasting' },
         { kind: 'text', label: '结果', key: 'drctJg', lines: 3, placeholder: '请输入检查结果' },
       ],
     },

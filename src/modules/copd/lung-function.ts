@@ -2,7 +2,7 @@
 import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
 import type { FormRecord } from '@/forms/types'
-import { MEASURED, NEGATIVE, POSITIVE } from './options'
+import { NEGATIVE, POSITIVE } from './options'
 
 type Measured = Pick<
   CopdLungFunctionRecord,
@@ -58,10 +58,5 @@ export function vitalSigns({
   heartRate,
   temperature,
 }: CopdLungFunctionRecord): FormRecord {
-  return {
-    ...given({ respiratoryFrequency }),
-    ...(spO2 !== null && { sp: MEASURED, spText: spO2 }),
-    ...(heartRate !== null && { heartRate: MEASURED, heartRateText: heartRate }),
-    ...(temperature !== null && { temperature: MEASURED, temperatureText: temperature }),
-  }
+  return given({ respiratoryFrequency, spText: spO2, heartRateText: heartRate, temperatureText: temperature })
 }

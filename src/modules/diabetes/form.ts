@@ -96,6 +96,7 @@ export const diabetesForm: FormTable<VisitKey> = {
     },
     {
       title: '体征',
+      nature: 'measured',
       fields: [
         pressureField(['bloodPressure', 'bloodPressureTwo'], { marked: true }),
         ...bodyFields(
@@ -116,6 +117,7 @@ export const diabetesForm: FormTable<VisitKey> = {
     },
     {
       title: '生活方式指导',
+      nature: 'usual',
       fields: [
         ...habitFields({
           smoking: ['dailySmokingNum', 'targtDailySmok'],
@@ -142,7 +144,8 @@ export const diabetesForm: FormTable<VisitKey> = {
           label: '空腹血糖值',
           key: 'fasBdGluMg',
           unit: 'mmol/L',
-          measured: true,
+          nature: 'measured',
+          anew: true,
           marked: { not: { key: 'fasBdGluMgRequired', is: 'false' } },
           on: { input: getFollowupClass },
         },
@@ -159,7 +162,8 @@ export const diabetesForm: FormTable<VisitKey> = {
           label: '餐后血糖值',
           key: 'posBdGluMg',
           unit: 'mmol/L',
-          measured: true,
+          nature: 'measured',
+          anew: true,
           marked: { key: 'posBdGluMgRequired', is: REQUIRED },
         },
         {
@@ -171,9 +175,22 @@ export const diabetesForm: FormTable<VisitKey> = {
           on: { change: demandOr('posBdGluMgRequired', 'fasBdGluMgRequired') },
         },
         { kind: 'text', label: '修改原因', key: 'updateReason' },
-        { kind: 'number', label: '糖化血红蛋白', key: 'glyHemo', unit: '%', hideable: true },
-        { kind: 'date', label: '检查日期', key: 'checkDate', hideable: true },
-        { kind: 'text', label: '其他检查', key: 'otherCheck', placeholder: '请输入辅助检查的其他检查内容' },
+        {
+          kind: 'number',
+          label: '糖化血红蛋白',
+          key: 'glyHemo',
+          unit: '%',
+          nature: 'measured',
+          hideable: true,
+        },
+        { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own', hideable: true },
+        {
+          kind: 'text',
+          label: '其他检查',
+          key: 'otherCheck',
+          nature: 'measured',
+          placeholder: '请输入辅助检查的其他检查内容',
+        },
       ],
     },
     {

@@ -71,7 +71,14 @@ export const generalForm: FormTable<VisitKey> = {
       title: '基本信息',
       fields: [
         ...residentFields,
-        { kind: 'date', label: '随访日期', key: 'followupDate', marked: true, on: { change: renewNextDate } },
+        {
+          kind: 'date',
+          label: '随访日期',
+          key: 'followupDate',
+          nature: 'own',
+          marked: true,
+          on: { change: renewNextDate },
+        },
         {
           kind: 'choice',
           label: '随访方式',
@@ -99,6 +106,7 @@ export const generalForm: FormTable<VisitKey> = {
     },
     {
       title: '体征',
+      nature: 'measured',
       fields: [
         pressureField(['systolicPressure', 'diastolicPressure'], { marked: true }),
         {
@@ -106,15 +114,15 @@ export const generalForm: FormTable<VisitKey> = {
           label: '心率(次/分钟)',
           key: 'heartRate',
           placeholder: '当前心率',
-          measured: true,
           marked: true,
         },
-        { kind: 'number', label: '身高(CM)', key: 'height', marked: true, short: true },
+        { kind: 'number', label: '身高(CM)', key: 'height', nature: 'lasting', marked: true, short: true },
         { kind: 'number', label: '体重(KG)', key: 'weight', marked: true, short: true },
         { kind: 'number', label: '腰围(CM)', key: 'waistline', short: true },
         {
           kind: 'derived',
           label: '体质指数(BMI)',
+          key: 'bodyMassIndex',
           short: true,
           text: ({ record }) => String(record.bodyMassIndex || '自动计算'),
         },
@@ -122,6 +130,7 @@ export const generalForm: FormTable<VisitKey> = {
     },
     {
       title: '生活方式',
+      nature: 'usual',
       fields: [
         {
           kind: 'choice',
@@ -188,6 +197,7 @@ export const generalForm: FormTable<VisitKey> = {
     },
     {
       title: '症状与健康指导',
+      nature: 'usual',
       fields: [
         {
           kind: 'choices',
@@ -232,6 +242,7 @@ export const generalForm: FormTable<VisitKey> = {
           kind: 'date',
           label: '下次随访日期',
           key: 'nextFlupDate',
+          nature: 'own',
           action: { label: '追加随访', run: appendNextDate },
         },
         {

@@ -48,18 +48,27 @@ export const hypertensionForm: FormTable<VisitKey> = {
           kind: 'choices',
           label: '症状',
           key: 'hyptensSymptoms',
+          nature: 'usual',
           options: 'sfZzList',
           exclusive: { code: '9', how: 'lock' },
           marked: true,
           wide: true,
         },
-        { kind: 'text', label: '其他症状', key: 'other', show: { key: 'hyptensSymptoms', has: '10' } },
+        {
+          kind: 'text',
+          label: '其他症状',
+          key: 'other',
+          nature: 'usual',
+          show: { key: 'hyptensSymptoms', has: '10' },
+        },
       ],
     },
     {
       title: '体征',
+      nature: 'measured',
       fields: [
         pressureField(['systolicPress', 'diastolicPress'], {
+          anew: true,
           marked: true,
           on: { input: getFollowupClass },
         }),
@@ -68,16 +77,16 @@ export const hypertensionForm: FormTable<VisitKey> = {
           label: '心率(次/分钟)',
           key: 'rate',
           placeholder: '当前心率',
-          measured: true,
           marked: true,
         },
         ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], mixTizhi),
         { kind: 'text', label: '其他检查', key: 'otherSigns' },
-        { kind: 'date', label: '检查日期', key: 'checkDate', hideable: true },
+        { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own', hideable: true },
       ],
     },
     {
       title: '生活方式指导',
+      nature: 'usual',
       fields: [
         ...habitFields({
           smoking: ['dailySmokingNum', 'targetSmokeCount'],
@@ -95,7 +104,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
         { kind: 'choice', label: '目标值', key: 'targetSalt', options: 'saleStatusList', marked: true },
         { kind: 'choice', label: '心理调整', key: 'psychFeat', options: 'xinliStatusList', marked: true },
         { kind: 'choice', label: '遵医行为', key: 'compliBeh', options: 'xinliStatusList', marked: true },
-        { kind: 'text', label: '辅助检查', key: 'auxiExam' },
+        { kind: 'text', label: '辅助检查', key: 'auxiExam', nature: 'measured' },
       ],
     },
     {

@@ -306,7 +306,8 @@ describe('an open visit', () => {
     expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
-  it('takes a reading that comes while the doctor looks at an earlier visit', async () => {
+  it('takes a reading that comes while the doctor looks at an earlier visit, and what follows from it', async () => {
+    useAppStore().setOptions = { followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } }
     await addVisit(2, { ...lastVisit, systolicPress: '170' })
     platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
     const { app, form, record, history } = await open({ type: 'edit', id: 1 })
@@ -319,7 +320,9 @@ describe('an open visit', () => {
     platform.events.emit('getBleValue', { data })
     expect(record.systolicPress).toBe('170')
     await history.view()
-    await vi.waitFor(() => expect(record).toMatchObject({ systolicPress: '151', rate: '1' }))
+    await vi.waitFor(() =>
+      expect(record).toMatchObject({ systolicPress: '151', rate: '1', followupClass: '2' }),
+    )
   })
 
   it('gives another resident nothing that was begun with the one before', async () => {

@@ -13,7 +13,7 @@ export const pressureField = <K extends string>(
   keys,
   placeholders: ['收缩压', '舒张压'],
   digitsFirst: 3,
-  measured: true,
+  nature: 'measured',
   ...others,
 })
 

@@ -1,3 +1,4 @@
+import { fillFrom } from '@/forms/natures'
 import type { Rule } from '@/forms/types'
 
 /** From kilograms and centimetres; empty without either. */
@@ -13,6 +14,6 @@ export const renewBodyMass =
   (form) => {
     for (const [weight, key] of Object.entries(indexes)) {
       const index = bodyMassIndex(form.record[weight], form.record.height)
-      if (index) form.fill({ [key]: index })
+      if (index) fillFrom(form, [weight, 'height'], { [key]: index })
     }
   }

@@ -7,7 +7,14 @@ import { doctorField } from './doctor-field'
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
 export const visitFields: readonly Field<VisitKeys>[] = [
-  { kind: 'date', label: '随访日期', key: 'followupDate', marked: true, on: { change: renewNextDate } },
+  {
+    kind: 'date',
+    label: '随访日期',
+    key: 'followupDate',
+    nature: 'own',
+    marked: true,
+    on: { change: renewNextDate },
+  },
   {
     kind: 'choice',
     label: '随访方式',
@@ -55,12 +62,19 @@ export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
     kind: 'choices',
     label: '症状',
     key: keys.symptoms,
+    nature: 'usual',
     options: 'tnBzList',
     exclusive: { code: '1', how: 'lock' },
     marked: true,
     wide: true,
   },
-  { kind: 'text', label: '其他症状', key: keys.otherSymptoms, show: { key: keys.symptoms, has: OTHER } },
+  {
+    kind: 'text',
+    label: '其他症状',
+    key: keys.otherSymptoms,
+    nature: 'usual',
+    show: { key: keys.symptoms, has: OTHER },
+  },
 ]
 
 /** The keys of an actual value and its target. Each kind of visit has its own. */
@@ -79,15 +93,17 @@ export function bodyFields<K extends string>(
       label: '体重(KG)',
       keys: weight,
       placeholders: ['实际体重', '目标体重'],
+      natures: ['measured', 'usual'],
       marked: true,
       on,
     },
-    { kind: 'number', label: '身高(CM)', key: 'height', marked: true, on },
+    { kind: 'number', label: '身高(CM)', key: 'height', nature: 'lasting', marked: true, on },
     {
       kind: 'pair',
       label: '体质指数(BMI(kg/㎡))',
       keys: index,
       placeholders: ['实际指数', '目标指数'],
+      natures: ['measured', 'usual'],
       marked: true,
     },
   ]
@@ -227,6 +243,7 @@ export const nextVisitFields: readonly Field<'flupDocId' | 'flupDoc' | 'nextFlup
     kind: 'date',
     label: '下次随访日期',
     key: 'nextFlupDate',
+    nature: 'own',
     enable: isFree,
     action: { label: '追加随访', run: appendNextDate, show: isFree },
   },

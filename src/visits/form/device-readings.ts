@@ -8,7 +8,7 @@ import { useLungTests, useReadings } from '@/devices/use-readings'
 import type { Form, FormRecord } from '@/forms/types'
 
 /** "10:32 血压计测得；测量中身体移动" */
-function describe(devType: DeviceType, measuredAt: number, issues: readonly string[] = []): string {
+export function sayReading(devType: DeviceType, measuredAt: number, issues: readonly string[] = []): string {
   const device = findBoundRow(devType)?.title || getTypeTitle(devType)
   return [`${formatDate(new Date(measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
 }
@@ -35,9 +35,7 @@ function onceFree<Measured>(form: Form, take: (measured: Measured) => void) {
   }
 }
 
-/**
- * Fills the form with what `toRecord` makes of a reading. Runs no rules: the doctor has chosen the class of the visit.
- */
+/** Takes what `toRecord` makes of a reading. */
 function takeReadings<Type extends ReadingType>(
   form: Form,
   devices: readonly Type[],
@@ -45,7 +43,7 @@ function takeReadings<Type extends ReadingType>(
 ): void {
   const take = (reading: DeviceReading<Type>) => {
     const issues = 'issues' in reading ? reading.issues : []
-    form.fill(toRecord(reading), describe(reading.devType, reading.measuredAt, issues))
+    form.measure(toRecord(reading), sayReading(reading.devType, reading.measuredAt, issues))
   }
   useReadings(devices, onceFree(form, take), {
     resident: () => String(form.record.certNumId ?? ''),
@@ -88,5 +86,7 @@ export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormR
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
 export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) =>
   useLungTests(
-    onceFree(form, async (test) => form.fill(await toRecord(test), describe('COPD-RESP', test.timestamp))),
+    onceFree(form, async (test) =>
+      form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp)),
+    ),
   )

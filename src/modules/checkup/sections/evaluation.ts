@@ -37,6 +37,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
   },
   {
     title: '健康指导',
+    nature: 'usual',
     right: '/healthguide',
     fields: [
       {
@@ -51,6 +52,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
   },
   {
     title: '危险因素控制',
+    nature: 'usual',
     right: '/riskcontrol',
     fields: [
       {

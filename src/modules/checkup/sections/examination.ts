@@ -34,6 +34,7 @@ const seldom = (...about: Parameters<typeof finding>): CheckupField => ({
 export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
   {
     title: '脏器功能',
+    nature: 'measured',
     right: '/viscera',
     fields: [
       finding('口唇', `${organ}.organFuncOralLip`, 'mouthJunLie'),
@@ -58,6 +59,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '皮肤',
+    nature: 'measured',
     right: '/cortex',
     fields: [
       seldom('眼底*', `${organ}.fundus`, 'yanliList', `${organ}.abFundusDescr`),
@@ -68,6 +70,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '肺部',
+    nature: 'measured',
     right: '/lung',
     fields: [
       finding('桶状胸', `${lungs}.lungBarrelChst`, 'lungChst'),
@@ -77,15 +80,17 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '心脏',
+    nature: 'measured',
     right: '/heart',
     fields: [
-      { kind: 'number', label: '心率', key: `${heart}.heartRate`, unit: '次/分钟', measured: true },
+      { kind: 'number', label: '心率', key: `${heart}.heartRate`, unit: '次/分钟' },
       finding('心律', `${heart}.heartRhythm`, 'xinlvList'),
       finding('杂音', `${heart}.heartMurmur`, 'heartMurmur', `${heart}.heartMurmurDescr`),
     ],
   },
   {
     title: '腹部',
+    nature: 'measured',
     right: '/abdomen',
     fields: [
       finding(
@@ -112,6 +117,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '下肢和肛门',
+    nature: 'measured',
     fields: [
       seldom('足背动脉搏动*', `${abdomen}.dorPedisArteryPuls`, 'zumaidongList'),
       finding('下肢水肿', `${abdomen}.edemaLoLimb`, 'xiazhiList'),
@@ -120,6 +126,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '乳腺和妇科',
+    nature: 'measured',
     fields: [
       {
         kind: 'choices',
@@ -144,6 +151,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
   },
   {
     title: '其他*',
+    nature: 'measured',
     fields: [{ kind: 'text', label: '其他*', key: `${abdomen}.phyExamOther`, wide: true }],
   },
 ])

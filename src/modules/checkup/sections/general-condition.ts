@@ -1,4 +1,5 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
+import { fillFrom } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { pressureField, pressureRanges } from '@/visits/form/blood-pressure'
 import { bodyMassIndex } from '@/visits/form/body-mass'
@@ -19,8 +20,9 @@ export const keysOfArm = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
 
 /** The index follows height and weight, and may be corrected until they change again. */
 export const renewIndex = (form: Form): void => {
-  const index = bodyMassIndex(form.record[`${vital}.weight`], form.record[`${vital}.height`])
-  if (index) form.fill({ [`${vital}.bodyMassIndex`]: index })
+  const [weight, height] = [`${vital}.weight`, `${vital}.height`] as const
+  const index = bodyMassIndex(form.record[weight], form.record[height])
+  if (index) fillFrom(form, [weight, height], { [`${vital}.bodyMassIndex`]: index })
 }
 
 /** What a waist usually is with this index. Nobody has measured it, so the doctor decides whether it will do. */
@@ -32,7 +34,8 @@ function takeOver(form: Form, from: Arm, to: Arm): void {
   const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
   const values = keysOfArm(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
   if (values.every(Number.isFinite)) {
-    form.fill(Object.fromEntries(keysOfArm(to).map((key, position) => [key, String(values[position])])))
+    const pressures = keysOfArm(to).map((key, position) => [key, String(values[position])])
+    fillFrom(form, keysOfArm(from), Object.fromEntries(pressures))
   }
 }
 
@@ -45,6 +48,7 @@ const fieldOf = (arm: Arm, other: Arm) =>
 export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
   {
     title: '检测',
+    nature: 'measured',
     right: '/detection',
     fields: [
       { kind: 'number', label: '体温', key: `${vital}.temperature`, unit: '℃', marked: true, short: true },
@@ -61,6 +65,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
         kind: 'number',
         label: '身高',
         key: `${vital}.height`,
+        nature: 'lasting',
         unit: 'CM',
         marked: true,
         short: true,
@@ -93,19 +98,22 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
         link: {
           label: '采用估计值',
           show: { not: { key: `${vital}.bodyMassIndex`, is: '' } },
-          run: (form) => form.fill({ [`${vital}.waistline`]: String(usualWaist(form)) }),
+          run: (form) =>
+            fillFrom(form, [`${vital}.bodyMassIndex`], { [`${vital}.waistline`]: String(usualWaist(form)) }),
         },
       },
     ],
   },
   {
     title: '血压测量',
+    nature: 'measured',
     right: '/bloodtest',
     fields: [
       {
         kind: 'choice',
         label: '血压计测量',
         key: 'measuredArm',
+        nature: 'own',
         options: () =>
           (['right', 'left'] as const).map((value) => ({ value, text: `${arms[value].name}血压` })),
         wide: true,
@@ -116,6 +124,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
   },
   {
     title: '症状',
+    nature: 'usual',
     right: '/symptom',
     fields: [
       {

@@ -44,6 +44,7 @@ const hazard = (label: string, key: Hazard, measures: OptionListName): CheckupFi
 export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
   {
     title: '体育锻炼',
+    nature: 'usual',
     right: '/physical',
     fields: [
       {
@@ -82,6 +83,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
   },
   {
     title: '饮食习惯',
+    nature: 'usual',
     right: '/dietaryhabit',
     fields: [
       {
@@ -96,6 +98,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
   },
   {
     title: '吸烟状况',
+    nature: 'usual',
     right: '/smoking',
     fields: [
       {
@@ -125,6 +128,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         kind: 'number',
         label: '开始吸烟年龄',
         key: `${smoke}.smokingInfoStart`,
+        nature: 'lasting',
         unit: '岁',
         short: true,
         show: smokes,
@@ -133,6 +137,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         kind: 'number',
         label: '戒烟年龄',
         key: `${smoke}.smokingInfoCess`,
+        nature: 'lasting',
         unit: '岁',
         short: true,
         show: smokes,
@@ -141,6 +146,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
   },
   {
     title: '饮酒情况',
+    nature: 'usual',
     right: '/drinking',
     fields: [
       {
@@ -166,6 +172,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         kind: 'number',
         label: '开始饮酒年龄',
         key: `${drink}.drkInfoStartDrk`,
+        nature: 'lasting',
         unit: '岁',
         short: true,
         show: drinks,
@@ -199,6 +206,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         kind: 'number',
         label: '戒酒年龄',
         key: `${drink}.drkInfoAbsAge`,
+        nature: 'lasting',
         unit: '岁',
         show: { all: [drinks, { not: { key: `${drink}.drkInfoIsAbs`, is: STILL_DRINKS } }] },
       },

@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest'
+import { carryOver, fillFrom, natureOf } from './natures'
+import type { FormTable } from './types'
+import { useForm } from './use-form'
+
+const table: FormTable = {
+  cards: [
+    {
+      title: '体征',
+      nature: 'measured',
+      fields: [
+        {
+          kind: 'pair',
+          label: '体重',
+          keys: ['weight', 'aim'],
+          placeholders: ['', ''],
+          natures: ['measured', 'usual'],
+        },
+        { kind: 'number', label: '身高', key: 'height', nature: 'lasting' },
+        { kind: 'number', label: '指数', key: 'index', on: { blur: (form) => form.fill({ level: '2' }) } },
+        { kind: 'photo', label: '拍照', key: 'photo' },
+      ],
+    },
+    { title: '用药', fields: [{ kind: 'text', label: '药物', key: 'drug' }] },
+  ],
+}
+
+it('knows what a field holds from itself, else from its card', () => {
+  const keys = ['weight', 'aim', 'height', 'index', 'photo', 'drug', 'unknown']
+  expect(keys.map((key) => natureOf(table, key))).toEqual([
+    ...['measured', 'usual', 'lasting', 'measured', 'own', 'lasting', 'lasting'],
+  ])
+})
+
+it.each([
+  ['2024-12-20', '2025-03-05', '12月20日'],
+  ['2023-12-20', '2025-03-05', '2023年12月20日'],
+])('says of a measurement of %s on %s that it is from %s', (from, to, text) => {
+  const source = { weight: '60', drug: '氨氯地平', index: '', photo: 'data:' }
+  expect(carryOver(table, source, from, to)).toEqual({
+    record: { weight: '60', drug: '氨氯地平', index: '' },
+    origins: { weight: { text, day: from }, drug: { text: '', day: from } },
+  })
+  expect(carryOver(table, source, to, to).origins).toEqual({})
+})
+
+it('keeps what follows from an old value as old as that', () => {
+  const { record, origins } = carryOver(table, { weight: '60', height: '170' }, '2025-01-20', '2025-03-05')
+  const form = useForm({ table, record: {}, settings: () => ({}) })
+  form.load(record, origins)
+  fillFrom(form, ['weight', 'height'], { index: '20.76' })
+  expect(form.origins.index).toEqual({ text: '1月20日', day: '2025-01-20' })
+  form.set(table.cards[0]!.fields[0]!, 'weight', '61', 'input')
+  fillFrom(form, ['weight', 'height'], { index: '21.11' })
+  expect(form.origins).toEqual({ height: { text: '', day: '2025-01-20' } })
+})
+
+it('draws the same conclusions from a reading as from what is typed', () => {
+  const form = useForm({ table, record: {}, settings: () => ({}) })
+  form.measure({ index: '21' }, '10:32 秤测得')
+  expect(form.record).toEqual({ index: '21', level: '2' })
+  expect(form.origins).toEqual({ index: { text: '10:32 秤测得' } })
+})
