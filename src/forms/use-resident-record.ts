@@ -8,17 +8,20 @@ import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import type { PageQuery } from '@/platform'
 import { Refusal } from '@/records/refusal'
-import type { Edit, StoredEdit } from '@/records/store-record'
+import type { Edit, RecordId, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith } from './types'
 import { useRecordPage } from './use-record-page'
+import { type Person, useResidentChange } from './use-resident-change'
 
 export interface OpenedRecord {
   record: FormRecord
-  /** The row that a save changes; none yet for a new record. */
-  id?: number
+  /** What a save changes; none yet for a new record. */
+  id?: RecordId
+  /** It begins with values of the resident's earlier records. */
+  isCopied?: boolean
 }
 
 interface ResidentRecord<Opened extends OpenedRecord> {
@@ -31,10 +34,14 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   opened?: (opened: Opened) => unknown
   /** There is nothing that the page could show. */
   notOpened?: () => void
-  /** Whatever has to be certain before a save. Answers false when the doctor thinks better of it. */
+  /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
+  beginFor?: (person: Person) => Promise<Opened>
+  /** What the record notes about the person beside name and ID number. */
+  about?: readonly string[]
+  /** Whatever else has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
   rules?: (form: Form) => Rules
-  save: (edit: Edit) => Promise<StoredEdit>
+  save: (edit: Edit) => Promise<StoredEdit> | StoredEdit
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
 }
@@ -45,6 +52,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   open,
   opened,
   notOpened,
+  beginFor,
+  about,
   settle,
   rules,
   save,
@@ -57,6 +66,18 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const known = shallowRef<Omit<Edit, 'now'>>({ read: {}, shown: {} })
   const isStored = computed(() => known.value.id !== undefined)
 
+  const change =
+    beginFor &&
+    useResidentChange(form, {
+      name,
+      about,
+      async beginFor(person) {
+        // What is being measured now is still the former resident's.
+        form.state.residentSince = Date.now()
+        await begin(await beginFor(person))
+      },
+    })
+
   const page = useRecordPage({
     record: () => form.record,
     resident: () => ({ certNumId: text(form.record.certNumId), type: isStored.value ? 'edit' : 'create' }),
@@ -64,9 +85,10 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   })
 
   /** After the form was filled from the row with this id, or stored there. */
-  function goOnWith(id: number | undefined, read: FormRecord): void {
+  function goOnWith(id: RecordId | undefined, read: FormRecord, isCopied = false): void {
     known.value = { id, read, shown: { ...form.record } }
     form.state.editing = id !== undefined
+    change?.remember(id !== undefined ? 'stored' : isCopied ? 'copied' : 'typed')
   }
 
   /** Puts a record into the form. Nothing can be changed until it is there. */
@@ -76,7 +98,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     form.load(found.record)
     await opened?.(found)
     await nextTick()
-    goOnWith(found.id, found.record)
+    goOnWith(found.id, found.record, found.isCopied)
     page.captureSnapshot()
     form.state.locked = false
     loading.value = false
@@ -101,7 +123,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   async function store(): Promise<boolean> {
-    if (settle && !(await settle())) return false
+    if ((change && !(await change.settleResident())) || (settle && !(await settle()))) return false
     const failures = rules ? checkForm(form, rules(form)) : []
     if (failures.length) {
       show(failures)

@@ -8,10 +8,12 @@ import { Refusal } from './refusal'
 import { readRecord, type StoredRecord } from './stored'
 import { changesOf } from './versions'
 
+export type RecordId = number | string
+
 /** One record three times. What the doctor has changed is what differs between the last two. */
 export interface Edit {
-  /** Its row; none yet for a new record. */
-  id?: number
+  /** What a save changes: a row, or the entry of a list. None yet for a new record. */
+  id?: RecordId
   /** As the row held it when the page was opened. */
   read: StoredRecord
   /** As the page showed it then, with what it had added by itself. */
@@ -20,17 +22,22 @@ export interface Edit {
 }
 
 export interface StoredEdit {
-  id: number
+  id: RecordId
   /** With which the page goes on. */
   record: StoredRecord
   /** As the row holds it. */
   read: StoredRecord
 }
 
-export const isEdited = ({ shown, now }: Edit): boolean => Object.keys(changesOf(shown, now)).length > 0
+export interface StoredRow extends StoredEdit {
+  id: number
+}
+
+export const isEdited = ({ shown, now }: Omit<Edit, 'id'>): boolean =>
+  Object.keys(changesOf(shown, now)).length > 0
 
 /** What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. */
-export const joinEdit = ({ read, shown, now }: Edit, stored: StoredRecord): StoredRecord => ({
+export const joinEdit = ({ read, shown, now }: Omit<Edit, 'id'>, stored: StoredRecord): StoredRecord => ({
   ...now,
   ...changesOf(read, stored),
   ...changesOf(shown, now),
@@ -53,7 +60,7 @@ export function storeRecord<Table extends BusinessTableName>({
   toRecord = (row) => readRecord('data' in row && row.data),
   join = joinEdit,
   columns,
-}: Storing<Table>): Promise<StoredEdit> {
+}: Storing<Table>): Promise<StoredRow> {
   const { label, status, hasRevertMark, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord): TableRecord<Table> => ({
     [status]: '未上传',
@@ -68,7 +75,7 @@ export function storeRecord<Table extends BusinessTableName>({
       await tx.addModel(table, { id, ...toRow(edit.now) })
       return { id, record: edit.now, read: edit.now }
     }
-    const { id } = edit
+    const id = Number(edit.id)
     const [row] = await tx.findModel<TableRow<Table>>(table, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new Refusal(`这份${label}已不存在，可能已被删除`)
     const stored = toRecord(row) ?? {}

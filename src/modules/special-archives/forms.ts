@@ -3,6 +3,7 @@ import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
+import { type Rules, required } from '@/forms/checks'
 import type { Card, Field, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { copdArchiveData } from '@/records/copd'
@@ -27,18 +28,29 @@ const yesNo = options('1 有', '2 无')
 const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
 /** Nothing is demanded of what the doctor found back then, but it has to make sense. */
-export const archiveRules = pressureRanges(PRESSURE)
+export const archiveRules: Rules = { certNumId: required('请先选择姓名'), ...pressureRanges(PRESSURE) }
 
 const mass = renewBodyMass({ weight: 'bodyMassIndex' })
 
 /** A stored archive stays its resident's. */
-const isNew = { not: { state: 'stored' } } as const
+const isNew = { not: { state: 'editing' } } as const
 
 const resident = (name: string, number: string, unknown?: string): ResidentField[] => {
-  const take = (form: Form, { residentName, certNumId, infoNum }: Resident) =>
-    form.fill({ residentName, certNumId, infoNum })
-  /** Typing a name leaves the resident before, whose number must not stay beside it. */
-  const forget: Rule = (form) => form.fill({ certNumId: '', infoNum: '' })
+  /** Typing in one box leaves the resident who was chosen, of whom nothing may stay in the other one. */
+  const leave =
+    (other: 'residentName' | 'certNumId'): Rule =>
+    (form) => {
+      form.fill({ infoNum: '', ...(form.state.isChosen === true && { [other]: '' }) })
+      form.state.isChosen = false
+    }
+  function settle(form: Form, found: Resident | string): void {
+    if (typeof found === 'object') {
+      const { residentName, certNumId, infoNum } = found
+      form.fill({ residentName, certNumId, infoNum })
+      form.state.isChosen = true
+    }
+    form.state.named = { found }
+  }
   return [
     {
       kind: 'resident',
@@ -48,10 +60,10 @@ const resident = (name: string, number: string, unknown?: string): ResidentField
       marked: true,
       enable: isNew,
       settle(form, found) {
-        if (typeof found === 'object') take(form, found)
-        else if (unknown) $toast(unknown)
+        settle(form, found)
+        if (typeof found === 'string' && unknown) $toast(unknown)
       },
-      on: { input: forget },
+      on: { input: leave('certNumId') },
     },
     {
       kind: 'resident',
@@ -61,7 +73,8 @@ const resident = (name: string, number: string, unknown?: string): ResidentField
       placeholder: `请输入${number}`,
       marked: true,
       enable: isNew,
-      settle: (form, found) => typeof found === 'object' && take(form, found),
+      settle,
+      on: { input: leave('residentName') },
     },
   ]
 }

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { effectScope } from 'vue'
+import { installTestPlatform } from '@/platform/testing'
+import { useForm } from './use-form'
+import { type Origin, type Person, useResidentChange } from './use-resident-change'
+
+const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
+const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1' }
+
+it.each<[what: string, origin: Origin, height: string, answer: string, settled: boolean, left: object]>([
+  ['what was typed can be about the other one', 'typed', '170', 'same', true, { ...WANG, height: '170' }],
+  ['or goes', 'typed', '170', 'new', false, { ...WANG, height: '' }],
+  ['or the doctor thinks better of it', 'typed', '170', 'cancel', false, { ...LI, height: '170' }],
+  ['nothing is asked while nothing was written', 'copied', '165', '', false, { ...WANG, height: '' }],
+  ['a stored record is never given away silently', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
+])('%s', async (_, origin, height, answer, isSettled, left) => {
+  const { feedback } = installTestPlatform()
+  feedback.answers = answer ? [answer] : []
+  const form = useForm({ table: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
+  const beginFor = async (person: Person) => form.load({ ...WANG, ...person, height: '' })
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', about: ['infoNum'], beginFor }),
+  )!
+  change.remember(origin)
+  form.fill({ ...WANG, height })
+  expect(await change.settleResident()).toBe(isSettled)
+  expect([form.record, feedback.answers]).toEqual([left, []])
+})

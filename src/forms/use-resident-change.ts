@@ -1,0 +1,121 @@
+/**
+ * What becomes of an open record when the doctor names another resident. Nobody gets the values of somebody else unless
+ * the doctor says so.
+ */
+import { watch } from 'vue'
+import { isSameIdNumber } from '@/common/id-card'
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import { platform } from '@/platform'
+import { changesOf } from '@/records/versions'
+import type { Form, FormRecord } from './types'
+
+export type Person = {
+  residentName: string
+  certNumId: string
+}
+
+/** How the values came into the form. What was copied from one resident's records can't be another's. */
+export type Origin = 'typed' | 'copied' | 'stored'
+
+export interface ResidentChange {
+  /** What doctors call the record. */
+  name: string
+  /** What the record notes about the person beside name and ID number. It comes and goes with them. */
+  about?: readonly string[]
+  /** Puts a new record of this resident into the form. */
+  beginFor: (person: Person) => Promise<void>
+}
+
+const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
+  residentName: text(residentName).trim(),
+  certNumId: text(certNumId).trim(),
+})
+
+/** Somebody without a number is known by the name. */
+function isSomebodyElse(one: Person, other: Person): boolean {
+  if (one.certNumId && other.certNumId) return !isSameIdNumber(one.certNumId, other.certNumId)
+  return !!one.residentName && !!other.residentName && one.residentName !== other.residentName
+}
+
+const nameOf = ({ residentName, certNumId }: Person) =>
+  residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
+
+function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: Origin) {
+  const isStored = origin === 'stored'
+  const begin = {
+    answer: 'new',
+    label: `为${now.residentName || now.certNumId}新建${name}`,
+    tip: isStored ? `已保存的${name}不变` : '刚才填写的内容不保留',
+    tone: isStored ? 'primary' : 'warning',
+  } as const
+  const correct = {
+    answer: 'same',
+    label: isStored ? `更正原来的${name}` : '保留填写的内容',
+    tip: `改到${nameOf(now)}名下`,
+    tone: isStored ? 'warning' : 'primary',
+  } as const
+  return platform.feedback.decide<'new' | 'same'>({
+    badge: '⚠️',
+    title: '居民已更换',
+    content: `${isStored ? '已保存' : '已填写'}的${name}是${nameOf(before)}的，现在选择的是${nameOf(now)}`,
+    options: origin === 'copied' ? [begin] : [begin, correct],
+  })
+}
+
+export function useResidentChange(form: Form, { name, about = [], beginFor }: ResidentChange) {
+  const who = ['residentName', 'certNumId', ...about]
+  const pick = (isWanted: (key: string) => boolean): FormRecord =>
+    Object.fromEntries(Object.entries(form.record).filter(([key]) => isWanted(key)))
+  const person = () => pick((key) => who.includes(key))
+  const content = () => pick((key) => !who.includes(key))
+
+  /** Whom the values are about, and how they looked when they were begun for them. */
+  let owner: FormRecord = {}
+  let begun: FormRecord = {}
+  let origin: Origin = 'typed'
+
+  /** Once a record was opened or saved. */
+  function remember(from: Origin): void {
+    owner = person()
+    begun = content()
+    origin = from
+  }
+
+  async function settle(): Promise<boolean> {
+    const [before, now] = [personIn(owner), personIn(form.record)]
+    if (isSomebodyElse(before, now)) {
+      const asks = origin === 'stored' || Object.keys(changesOf(begun, content())).length > 0
+      const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
+      if (answer === 'cancel') {
+        form.fill(owner)
+        form.state.isChosen = true
+      }
+      if (answer === 'new') {
+        await beginFor(now)
+        $toast(`已换成${now.residentName || now.certNumId}的${name}`)
+      }
+      if (answer !== 'same') return false
+    }
+    if (now.residentName || now.certNumId) owner = person()
+    return true
+  }
+
+  let settling: Promise<boolean> | undefined
+
+  /** Answers whether the record is about whom it names, so that it can be saved. Asks once at a time. */
+  function settleResident(): Promise<boolean> {
+    settling ??= settle().finally(() => {
+      settling = undefined
+    })
+    return settling
+  }
+
+  // Fields say by it that it is certain now whom the doctor means.
+  watch(
+    () => form.state.named,
+    () => void settleResident(),
+  )
+
+  return { remember, settleResident }
+}

@@ -1,0 +1,54 @@
+/** What the page of a special archive begins with: the resident's archive, or a new one. */
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { FormRecord } from '@/forms/types'
+import type { Person } from '@/forms/use-resident-change'
+import type { OpenedRecord } from '@/forms/use-resident-record'
+import type { PageQuery } from '@/platform'
+import { recordKinds } from '@/records/kinds'
+import { Refusal } from '@/records/refusal'
+import { findSpecialArchive, type SpecialArchiveEntry } from '@/records/special-archives'
+import { useAppStore } from '@/store/app'
+import type { SpecialArchiveForm } from './forms'
+
+/** Whoever has lost the health archive can still have this one. */
+async function findResident(number: string): Promise<FormRecord | undefined> {
+  const [row] = await findModel<FormRecord>(
+    'profile',
+    `certNumId IN (?1, upper(?1), lower(?1)) ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
+    [number],
+  )
+  return row
+}
+
+async function newArchive({ blank, opening }: SpecialArchiveForm, person: Person): Promise<FormRecord> {
+  const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
+  const opened = { ...blank, ...opening({ name, doctorNo }), ...person }
+  if (!person.certNumId) return opened
+  const found = await findResident(person.certNumId)
+  if (!found) {
+    $toast('没有此人记录')
+    return opened
+  }
+  const { residentName, certNumId, infoNum } = found
+  return { ...opened, residentName, certNumId, infoNum }
+}
+
+function findKnown({ kind }: SpecialArchiveForm, number: string): SpecialArchiveEntry | undefined {
+  try {
+    return number ? findSpecialArchive(recordKinds[kind].storedAs, number) : undefined
+  } catch (cause) {
+    throw new Refusal('专档名单已损坏，无法打开', { cause })
+  }
+}
+
+/** A second one for the resident would take the place of the first. */
+export async function openArchive(archive: SpecialArchiveForm, query: PageQuery): Promise<OpenedRecord> {
+  const person = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
+  const known = findKnown(archive, person.certNumId)
+  return known
+    ? { record: { ...archive.blank, ...known }, id: text(known.certNumId) }
+    : { record: await newArchive(archive, person) }
+}
