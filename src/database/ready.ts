@@ -1,6 +1,7 @@
 /** Opens the database and makes it fit for this version. */
 import { connect, createIndex } from './connection'
 import { checkDatabaseFile } from './health/file-check'
+import { keepStructure } from './health/kept-structure'
 import { migrate } from './migrations/runner'
 import { reportFailure } from './migrations/structure'
 import { announcePreparation } from './readiness'
@@ -24,4 +25,5 @@ export async function prepareDatabase(): Promise<void> {
   announcePreparation(preparation)
   await preparation
   await ensureRequestLogIndex()
+  await keepStructure()
 }

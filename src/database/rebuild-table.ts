@@ -1,4 +1,5 @@
 import { bumpDataVersion } from './data-version'
+import { keepStructure } from './health/kept-structure'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { columnsOf } from './schema'
 import { createTableSql } from './table-sql'
@@ -19,5 +20,6 @@ export async function rebuildTable(table: string): Promise<void> {
     await tx.execSql(createTableSql(table, columns))
     for (const { sql } of belongings) await tx.execSql(sql)
   })
+  await keepStructure()
   bumpDataVersion()
 }

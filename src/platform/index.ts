@@ -33,6 +33,12 @@ export type Row = Record<string, SqlOutput>
 /** Where a database is found again whose own name was lost to damage. */
 export const NAMELESS_DATABASE = 'nameless.db'
 
+/** What a sound database says of itself: its tables, indexes and triggers, and where each of them begins. */
+export interface DatabaseStructure {
+  pageSize: number
+  definitions: { type: string; name: string; rootPage: number; sql: string }[]
+}
+
 export interface SqliteService {
   open(name: string, path: string): Promise<void>
   close(name: string): Promise<void>
@@ -45,8 +51,11 @@ export interface SqliteService {
   exists(path: string): Promise<boolean>
   /** Writes a consistent copy over whatever is there; fails when the source can't be read as a database. */
   copy(fromPath: string, toPath: string): Promise<void>
-  /** Writes what can still be read of a damaged file over whatever is there; answers how many rows that were. */
-  salvage(fromPath: string, toPath: string): Promise<number>
+  /**
+   * Writes what can still be read of a damaged file over whatever is there; answers how many rows that were. The
+   * structure from before the damage takes the place of what the file can't say of itself any more.
+   */
+  salvage(fromPath: string, toPath: string, structure?: DatabaseStructure): Promise<number>
   /** A missing file is fine. */
   remove(path: string): Promise<void>
   /** Puts a database file, damaged or not, byte for byte into the documents folder. */

@@ -1,5 +1,5 @@
 /** Statements on one SQLite connection, the same in the browser's worker and in Node's memory. */
-import type { Database } from '@sqlite.org/sqlite-wasm'
+import type { Database, Sqlite3Static, sqlite3_io_methods, WasmPointer } from '@sqlite.org/sqlite-wasm'
 import type { Row, SqlInput, SqlOutput } from './index'
 
 /** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
@@ -71,5 +71,50 @@ function inSavepoint(db: Database, work: () => void): void {
       // A full device has ended the whole transaction, and the savepoint with it. What counts is the first error.
     }
     throw error
+  }
+}
+
+/** How SQLite reaches the file of a connection. */
+export function fileOf({ capi, wasm }: Sqlite3Static, db: Database) {
+  const found = wasm.allocPtr(1)
+  try {
+    db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
+    const pointer = wasm.peekPtr(found)
+    const { $pMethods } = new capi.sqlite3_file(pointer)
+    type Methods = sqlite3_io_methods & Record<'$xRead' | '$xWrite' | '$xFileSize', WasmPointer>
+    return { pointer, methods: new capi.sqlite3_io_methods($pMethods) as Methods }
+  } finally {
+    wasm.dealloc(found)
+  }
+}
+
+/** A database's file as it is, whatever SQLite thinks of it. */
+export interface RawFile {
+  size: number
+  read(position: number, length: number): DataView
+}
+
+export function rawFileOf(sqlite3: Sqlite3Static, db: Database): RawFile {
+  const { wasm } = sqlite3
+  const { pointer, methods } = fileOf(sqlite3, db)
+  const read = wasm.functionEntry(methods.$xRead)!
+  const withMemory = <T>(bytes: number, use: (memory: WasmPointer) => T): T => {
+    const memory = wasm.alloc(bytes)
+    try {
+      return use(memory)
+    } finally {
+      wasm.dealloc(memory)
+    }
+  }
+  return {
+    size: withMemory(8, (size) => {
+      wasm.functionEntry(methods.$xFileSize)!(pointer, size)
+      return Number(wasm.peek(size, 'i64'))
+    }),
+    read: (position, length) =>
+      withMemory(length, (content) => {
+        read(pointer, content, length, BigInt(position))
+        return new DataView(wasm.heap8u().slice(Number(content), Number(content) + length).buffer)
+      }),
   }
 }

@@ -1,82 +1,162 @@
-/** Gets out of a damaged database what can still be read. */
-import type { Database } from '@sqlite.org/sqlite-wasm'
-import { queryRows, toBind } from './sqlite-engine'
+/** Builds a database anew from what can still be read of a damaged one. */
+import type { Database, PreparedStatement } from '@sqlite.org/sqlite-wasm'
+import type { DatabaseStructure } from './index'
+import { queryRows, type RawFile, toBind } from './sqlite-engine'
+import { openPages, type Pages, type StoredRow, type Value } from './sqlite-pages'
 
-const CORRUPT = 11
+type Definition = DatabaseStructure['definitions'][number]
 
-/** False when the work met damage. Every other failure, as a full device, ends it all. */
-function metNoDamage(work: () => void): boolean {
+const FIRST_PAGE = 1
+/** SQLite's answer to a statement that makes no sense. */
+const NOT_UNDERSTOOD = 1
+
+const quote = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`
+
+/** Where a table begins is known best by the file itself, how it is defined by what was kept of a sound one. */
+function combine(own: Definition[], kept: readonly Definition[]): Definition[] {
+  const placeOf = new Map(own.map(({ name, rootPage }) => [name, rootPage]))
+  const names = new Set(kept.map(({ name }) => name))
+  return [
+    ...kept.map((one) => ({ ...one, rootPage: placeOf.get(one.name) ?? one.rootPage })),
+    ...own.filter(({ name }) => !names.has(name)),
+  ]
+}
+
+/** False for a definition that is damaged. Every other failure, as a full device, ends it all. */
+function create(db: Database, { sql }: Definition): boolean {
   try {
-    work()
+    db.exec(sql)
     return true
   } catch (error) {
-    const code = error instanceof Error && 'resultCode' in error ? Number(error.resultCode) : 0
-    // The lower byte tells the kind of an error.
-    if ((code & 0xff) === CORRUPT) return false
+    if (error instanceof Error && 'resultCode' in error && error.resultCode === NOT_UNDERSTOOD) return false
     throw error
   }
 }
 
-type Value = Parameters<typeof toBind>[0]
+function openTable(db: Database, { name, rootPage }: Definition) {
+  const columns = queryRows(db, 'SELECT name, type, pk FROM pragma_table_info(?)', [name]).map((column) => ({
+    name: quote(column.name),
+    isText: /char|text/i.test(String(column.type)),
+    isRowId: column.pk === 1 && column.type === 'INTEGER',
+  }))
+  /** Rows from before a table got its last columns lack them. */
+  const inserts = new Map<number, PreparedStatement>()
+  const insertOf = (width: number) => {
+    const known = inserts.get(width)
+    if (known) return known
+    const names = [...columns.slice(0, width).map((column) => column.name), 'rowid']
+    const places = names.map(() => '?').join()
+    const insert = db.prepare(`INSERT OR IGNORE INTO ${quote(name)} (${names}) VALUES (${places})`)
+    inserts.set(width, insert)
+    return insert
+  }
+  const table = {
+    rootPage,
+    /** How many values are unusual in their columns. No row of this table has one that its column can't hold. */
+    oddities(values: Value[]): number {
+      if (values.length > columns.length) return Infinity
+      let odd = columns.length - values.length
+      for (const [i, value] of values.entries()) {
+        const { isText, isRowId } = columns[i]!
+        const isNumber = typeof value === 'number' || typeof value === 'bigint'
+        if (isRowId ? value !== null : isText && isNumber) return Infinity
+        if (!isText && typeof value === 'string') odd++
+      }
+      return odd
+    },
+    /** False for a row that damage has made up. */
+    add({ id, values }: StoredRow): boolean {
+      if (table.oddities(values) === Infinity) return false
+      insertOf(values.length)
+        .bind([...values, id].map(toBind))
+        .stepReset()
+      return true
+    },
+    close() {
+      for (const insert of inserts.values()) insert.finalize()
+    },
+  }
+  return table
+}
 
-const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
+type Table = ReturnType<typeof openTable>
 
-/** Hands over row after row, until the last or the first that is damaged. */
-function readRows(db: Database, sql: string, values: Value[], use: (row: Value[]) => void): boolean {
-  return metNoDamage(() => {
-    const statement = db.prepare(sql)
-    try {
-      if (values.length) statement.bind(values.map(toBind))
-      while (statement.step()) use(statement.get([]) as Value[])
-    } finally {
-      statement.finalize()
+/** Which pages hold rows, and where the table of each begins. */
+function mapPages(pages: Pages) {
+  const unused = pages.unused()
+  const kinds = Array.from({ length: pages.count + 1 }, (_, page) =>
+    page && !unused.has(page) ? pages.kindOf(page) : undefined,
+  )
+  const pagesOf = (kind: 'inner' | 'leaf') => [...kinds.keys()].filter((page) => kinds[page] === kind)
+  const above = new Map<number, number>()
+  const withGap: number[] = []
+  for (const page of pagesOf('inner')) {
+    for (const child of pages.childrenOf(page)) {
+      if (kinds[child]) above.set(child, page)
+      else withGap.push(page)
     }
-  })
-}
-
-/** From both ends up to the damage. Between two damages the indexes know which rows there are. */
-function copyRows(from: Database, to: Database, table: string): number {
-  const source = `main.${quote(table)}`
-  const width = queryRows(from, 'SELECT name FROM pragma_table_info(?)', [table]).length
-  const insert = to.prepare(`INSERT OR IGNORE INTO ${quote(table)} VALUES (${Array(width).fill('?').join()})`)
-  const copied = new Set<Value>()
-  const copy = (which: string, values: Value[] = []) =>
-    readRows(from, `SELECT rowid, * FROM ${source} NOT INDEXED ${which}`, values, ([id, ...row]) => {
-      if (!copied.has(id)) insert.bind(row.map(toBind)).stepReset()
-      copied.add(id)
-    })
-  try {
-    if (copy('ORDER BY rowid')) return copied.size
-    copy('ORDER BY rowid DESC')
-    const known = new Set<Value>()
-    for (const { name } of queryRows(from, 'SELECT name FROM pragma_index_list(?)', [table]))
-      readRows(from, `SELECT rowid FROM ${source} INDEXED BY ${quote(String(name))}`, [], ([id]) =>
-        known.add(id),
-      )
-    for (const id of known) if (!copied.has(id)) copy('WHERE rowid = ?', [id])
-    return copied.size
-  } finally {
-    insert.finalize()
+  }
+  const rootOf = (page: number) => {
+    const way = new Set([page])
+    for (let next = above.get(page); next && !way.has(next); next = above.get(next)) way.add(next)
+    return [...way].at(-1)!
+  }
+  const damaged = new Set(withGap.map(rootOf))
+  return {
+    leaves: pagesOf('leaf').map((page) => ({ page, root: rootOf(page) })),
+    isWhole: (root: number) => !!kinds[root] && !above.has(root) && !damaged.has(root),
   }
 }
 
-/** All or nothing, into an empty database, with the indexes and triggers made anew. Answers how many rows could be read. */
-export function copyReadable(from: Database, to: Database): number {
-  // Some tables can be read though the definitions of others are damaged.
-  from.exec('PRAGMA writable_schema = ON')
-  const definitions = (type: string) =>
-    queryRows(
-      from,
-      `SELECT name, sql FROM sqlite_schema WHERE type = ? AND sql != '' AND name NOT LIKE 'sqlite%'`,
-      [type],
+/** What the file says of its own tables and indexes. */
+const readDefinition = ({ values: [type, name, , rootPage, sql] }: StoredRow): Definition => ({
+  type: String(type),
+  name: String(name),
+  rootPage: Number(rootPage),
+  sql: String(sql ?? ''),
+})
+
+/** A page to which no way leads any more tells by its rows whose it is. */
+function recognise(rows: StoredRow[], tables: Table[]): Table | undefined {
+  const oddities = (table: Table) => rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
+  const [best] = tables
+    .map((table) => ({ table, odd: oddities(table) }))
+    .filter(({ odd }) => odd < Infinity)
+    .sort((a, b) => a.odd - b.odd)
+  return best?.table
+}
+
+/**
+ * All or nothing, into an empty database, with the indexes and triggers made anew. Answers how many rows could be read.
+ * Of the damaged file only the pages are read: SQLite would refuse to work with one that has a damaged definition.
+ */
+export function copyReadable(from: RawFile, to: Database, kept?: DatabaseStructure): number {
+  const pages = openPages(from, kept?.pageSize)
+  const { leaves, isWhole } = mapPages(pages)
+  const own = leaves.filter(({ root }) => root === FIRST_PAGE).flatMap(({ page }) => pages.rowsOf(page))
+  const definitions = combine(own.map(readDefinition), kept?.definitions ?? [])
+  const createAll = (type: string) =>
+    definitions.filter(
+      (one) => one.type === type && one.sql && !one.name.startsWith('sqlite') && create(to, one),
     )
-  let rows = 0
+
+  let count = 0
   to.exec('BEGIN')
-  for (const { name, sql } of definitions('table')) {
-    to.exec(String(sql))
-    rows += copyRows(from, to, String(name))
+  const tables = createAll('table').map((definition) => openTable(to, definition))
+  const tableAt = new Map(tables.map((table) => [table.rootPage, table]))
+  const incomplete = tables.filter(({ rootPage }) => !isWhole(rootPage))
+  try {
+    for (const { page, root } of leaves) {
+      if (root === FIRST_PAGE) continue
+      const rows = pages.rowsOf(page)
+      const table = tableAt.get(root) ?? recognise(rows, incomplete)
+      for (const row of rows) if (table?.add(row)) count++
+    }
+  } finally {
+    for (const table of tables) table.close()
   }
-  for (const { sql } of [...definitions('index'), ...definitions('trigger')]) to.exec(String(sql))
+  createAll('index')
+  createAll('trigger')
   to.exec('COMMIT')
-  return rows
+  return count
 }

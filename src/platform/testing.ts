@@ -18,7 +18,7 @@ import {
   type SqliteService,
   type StorageService,
 } from './index'
-import { queryRows, runStatement } from './sqlite-engine'
+import { queryRows, rawFileOf, runStatement } from './sqlite-engine'
 import { copyReadable } from './sqlite-salvage'
 import { createScriptedBluetooth } from './testing-bluetooth'
 
@@ -67,13 +67,13 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
         db.close()
       }
     },
-    async salvage(from, to) {
+    async salvage(from, to, structure) {
       if (!files.has(from)) throw new Error(`${from} is missing`)
       files.delete(to)
       const databases = [new sqlite3.oo1.DB(fileName(from)), new sqlite3.oo1.DB(fileName(to), 'c')] as const
       let rows = 0
       try {
-        rows = copyReadable(...databases)
+        rows = copyReadable(rawFileOf(sqlite3, databases[0]), databases[1], structure)
         return rows
       } finally {
         for (const db of databases) db.close()

@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { close, connect } from '../connection'
+import { execSql } from '../operations'
 import { checkDatabaseFile, journalDaysToCheck } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
+import { keepStructure } from './kept-structure'
 import { BACKUP_PATH } from './vacuum'
 
 const MAIN = '_doc/korvel.db'
@@ -39,6 +42,8 @@ const mixUpIndexes = () =>
     'PRAGMA writable_schema = ON',
     "UPDATE sqlite_schema SET rootpage = 7 - rootpage WHERE type = 'index'",
   )
+const loseRows = () =>
+  run(MAIN, 'UPDATE sqlite_dbpage SET data = zeroblob(page_size) FROM pragma_page_size WHERE pgno > 1')
 const markDamage = () => platform.storage.set('__db_corruption_detected__', '{"count":1}')
 
 const [one, both] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
@@ -58,7 +63,12 @@ it.each([
     left: both,
     told: '能读出的数据',
   },
-  { name: 'begins anew when nothing can be read', damage: loseTable, left: 'no table', told: '已新建数据库' },
+  {
+    name: 'begins anew when nothing can be read',
+    damage: loseRows,
+    left: 'no table',
+    told: '已新建数据库',
+  },
 ])('$name', async ({ backup, damage, left, told }) => {
   await run(
     MAIN,
@@ -86,26 +96,38 @@ it.each([
   )
 })
 
+const losePage = (page: string) =>
+  `UPDATE sqlite_dbpage SET data = zeroblob(512) WHERE pgno = (
+     SELECT pageno FROM dbstat WHERE ${page} ORDER BY pageno DESC LIMIT 1
+   )`
+
 it.each([
-  ['of an index', "name = 'i' AND pagetype = 'leaf'", 2_000],
-  ['of a table', "name = 't' AND pagetype = 'leaf'", 1_990],
-  ['that leads to a part of a table', "name = 't' AND pagetype = 'internal' AND path != '/'", 1_000],
-])('loses little with one damaged page %s', async (_, page, least) => {
-  await run(
-    MAIN,
+  ['a page of an index', losePage("name = 'i'"), 2_000],
+  ['a page of rows', losePage("name = 't' AND pagetype = 'leaf'"), 1_990],
+  ['a page that leads to a part of a table', losePage("name = 't' AND pagetype = 'internal'"), 2_000],
+  ['the page at which a table begins', losePage("name = 't' AND path = '/'"), 2_000],
+  ['the page at which everything begins', losePage('pageno = 1'), 2_000],
+  ['a letter of a definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
+])('loses nothing that is intact with %s', async (_, damage, least) => {
+  await connect()
+  for (const sql of [
     'PRAGMA page_size = 512',
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    'CREATE TABLE other (id INTEGER PRIMARY KEY, a TEXT, b)',
     'CREATE INDEX i ON t (a)',
-    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 2000)
-     INSERT INTO t SELECT n, n || ' ${'x'.repeat(200)}' FROM numbers`,
-    `UPDATE sqlite_dbpage SET data = zeroblob(512) WHERE pgno = (
-       SELECT pageno FROM dbstat WHERE ${page} ORDER BY pageno LIMIT 1 OFFSET 3
-     )`,
-  )
+    `WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n <= 3000)
+     INSERT INTO t SELECT n, n || ' ${'x'.repeat(700)}' FROM numbers`,
+    'DELETE FROM t WHERE id > 2000',
+  ])
+    await execSql(sql)
+  await keepStructure()
+  await close()
+  await run(MAIN, 'PRAGMA writable_schema = ON', damage)
   markDamage()
   await checkDatabaseFile()
   const left = await rows()
   expect(Array.isArray(left) && left.length).toBeGreaterThanOrEqual(least)
+  expect(Array.isArray(left) && left.length).toBeLessThanOrEqual(2_000)
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('能读出的数据') }])
 })
 

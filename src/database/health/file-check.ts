@@ -2,6 +2,7 @@
 import { NAMELESS_DATABASE, platform } from '@/platform'
 import { connection } from '../operations'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
+import { keptStructure } from './kept-structure'
 import { removePartialCopies, setAside } from './set-aside'
 import { BACKUP_PATH } from './vacuum'
 
@@ -49,7 +50,7 @@ const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) ==
 
 async function prepareReplacement(damaged: string): Promise<Outcome> {
   if (await isBackupSound()) return 'restored'
-  const rows = await platform.sqlite.salvage(damaged, BACKUP_PATH).catch((error) => {
+  const rows = await platform.sqlite.salvage(damaged, BACKUP_PATH, keptStructure()).catch((error) => {
     if (isCorruption(error)) return 0
     throw error
   })

@@ -5,6 +5,7 @@ import { platform } from '@/platform'
 import { sqlModel } from '../connection'
 import { connection } from '../operations'
 import { enqueueSqliteWriteTask } from '../write-queue'
+import { keepStructure } from './kept-structure'
 
 /** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
 export const BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
@@ -80,6 +81,7 @@ async function compact(): Promise<boolean> {
     return false
   }
   storage.set(LAST_DONE_KEY, Date.now())
+  await keepStructure()
   await sqlite.remove(BACKUP_PATH)
   return true
 }

@@ -1,12 +1,7 @@
 /** Holds the database files. */
-import sqlite3InitModule, {
-  type Database,
-  type Sqlite3Static,
-  type sqlite3_io_methods,
-  type WasmPointer,
-} from '@sqlite.org/sqlite-wasm'
+import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import { NAMELESS_DATABASE, type SqliteService } from '../index'
-import { queryRows, runStatement } from '../sqlite-engine'
+import { fileOf, queryRows, rawFileOf, runStatement } from '../sqlite-engine'
 import { copyReadable } from '../sqlite-salvage'
 import { writeFile } from './documents'
 import { answerCalls } from './worker-calls'
@@ -83,43 +78,48 @@ async function openPool() {
  * transaction alone, and a database whose writer was killed stays half written. With one connection a file, nobody
  * else can be writing. And a full device is an "I/O error" to them, which reads like a damaged file.
  */
-function correctFiles({ capi, wasm, vfs }: Sqlite3Static, db: Database): void {
-  const found = wasm.allocPtr(1)
-  try {
-    db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
-    const { $pMethods } = new capi.sqlite3_file(wasm.peekPtr(found))
-    const struct = new capi.sqlite3_io_methods($pMethods) as sqlite3_io_methods & { $xWrite: WasmPointer }
-    const write = wasm.functionEntry(struct.$xWrite)!
-    vfs.installVfs({
-      io: {
-        struct,
-        methods: {
-          xCheckReservedLock(_file, answer) {
-            wasm.poke32(answer, 0)
-            return 0
-          },
-          xWrite: (file, content, size, position) =>
-            write(file, content, size, position) === 0 ? 0 : capi.SQLITE_FULL,
+function correctFiles(sqlite3: Sqlite3Static, db: Database): void {
+  const { capi, wasm, vfs } = sqlite3
+  const { methods: struct } = fileOf(sqlite3, db)
+  const write = wasm.functionEntry(struct.$xWrite)!
+  vfs.installVfs({
+    io: {
+      struct,
+      methods: {
+        xCheckReservedLock(_file, answer) {
+          wasm.poke32(answer, 0)
+          return 0
         },
+        xWrite: (file, content, size, position) =>
+          write(file, content, size, position) === 0 ? 0 : capi.SQLITE_FULL,
       },
-    })
-  } finally {
-    wasm.dealloc(found)
-  }
+    },
+  })
 }
 
 const ready = openPool()
 const connections = new Map<string, { path: string; db: Database }>()
 let filesCorrected = false
 
-async function connect(path: string): Promise<Database> {
+/** Reads nothing yet, so it works with a damaged file, too. */
+async function openFile(path: string): Promise<Database> {
   const { sqlite3, pool } = await ready
   const db = new pool.OpfsSAHPoolDb(fileName(path))
   if (!filesCorrected) correctFiles(sqlite3, db)
   filesCorrected = true
-  // Nobody else has the file open, so nothing need be read again, and the journal can stay in its place.
-  db.exec(`PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`)
   return db
+}
+
+async function connect(path: string): Promise<Database> {
+  const db = await openFile(path)
+  try {
+    // Nobody else has the file open, so nothing need be read again, and the journal can stay in its place.
+    db.exec(`PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
 }
 
 function connected(name: string): Database {
@@ -167,13 +167,14 @@ const service: SqliteService = {
       if (!open) db.close()
     }
   },
-  async salvage(fromPath, toPath) {
+  async salvage(fromPath, toPath, structure) {
     await mustExist(fromPath)
     await service.remove(toPath)
-    const [from, to] = [await connect(fromPath), await connect(toPath)]
+    const { sqlite3 } = await ready
+    const [from, to] = [await openFile(fromPath), await connect(toPath)]
     let rows = 0
     try {
-      rows = copyReadable(from, to)
+      rows = copyReadable(rawFileOf(sqlite3, from), to, structure)
       return rows
     } finally {
       from.close()

@@ -12,7 +12,7 @@ export function createSqlite(): SqliteService {
     runMany: (name, sql, valueLists) => call('runMany', name, sql, valueLists),
     exists: (path) => call('exists', path),
     copy: (fromPath, toPath) => call('copy', fromPath, toPath),
-    salvage: (fromPath, toPath) => call('salvage', fromPath, toPath),
+    salvage: (fromPath, toPath, structure) => call('salvage', fromPath, toPath, structure),
     remove: (path) => call('remove', path),
     saveToDocuments: (path, documentPath) => call('saveToDocuments', path, documentPath),
   }
