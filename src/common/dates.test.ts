@@ -1,5 +1,14 @@
 import { expect, it, vi } from 'vitest'
-import { addMonths, dayToTime, formatDate, formatTime, getQuarterRange, timeToDay } from './dates'
+import {
+  addMonths,
+  dayToTime,
+  formatDate,
+  formatTime,
+  getQuarterRange,
+  readDay,
+  readTime,
+  timeToDay,
+} from './dates'
 
 const sunday = new Date(2024, 4, 5, 9, 3, 8)
 
@@ -40,6 +49,25 @@ it('keeps a day in UTC and on the device apart', () => {
   expect([timeToDay(utc, 'utc'), timeToDay(utc, 'local')]).toEqual(['2024-03-05', '2024-03-04'])
   expect(timeToDay(local, 'local')).toBe('2024-03-05')
   expect(dayToTime('', 'utc') ?? dayToTime('', 'local')).toBeUndefined()
+  vi.unstubAllEnvs()
+})
+
+it.each([
+  ['2026-5-1', '2026-05-01', '00:00Z'],
+  ['2026/05/01 9:30', '2026-05-01', '01:30Z'],
+  ['20260501', '2026-05-01', '00:00Z'],
+  ['2026-04-30T16:00:00.000+0000', '2026-05-01', '2026-04-30T16:00Z'],
+  ['1777564800000', '2026-05-01', '2026-04-30T16:00Z'],
+  [Date.UTC(2026, 4, 1), '2026-05-01', '00:00Z'],
+  ['2024-13-45', '', ''],
+  ['2023-02-29', '', ''],
+  [-1, '', '1969-12-31T23:59:59.999Z'],
+  [null, '', ''],
+])('reads %j of a server', (written, day, time) => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  expect(readDay(written)).toBe(day)
+  const moment = time && Date.parse(time.length < 8 ? `${day}T${time}` : time)
+  expect(readTime(written, 'utc')).toBe(moment || undefined)
   vi.unstubAllEnvs()
 })
 

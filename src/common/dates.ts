@@ -58,16 +58,55 @@ export type Zone = 'utc' | 'local'
 
 export const today = (): string => dayjs().format('YYYY-MM-DD')
 
-/** Undefined for what is no day; a time that follows the day is left aside. */
-export function dayToTime(text: string, zone: Zone): number | undefined {
-  const day = text.slice(0, 10)
-  const time = Date.parse(zone === 'utc' ? day : `${day}T00:00`)
-  return Number.isNaN(time) ? undefined : time
-}
-
 export const timeToDay = (time: number, zone: Zone): string =>
   zone === 'utc' ? new Date(time).toISOString().slice(0, 10) : dayjs(time).format('YYYY-MM-DD')
 
+const DAY_MS = 86_400_000
+
+/** Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. */
+export const dayOf = (time: unknown): string =>
+  timeToDay(Number(time), Number(time) % DAY_MS ? 'local' : 'utc')
+
+/** Year, month and day as servers write them, and what follows: "2026-5-1", "2026/05/01 9:30", "20260501". */
+const WRITTEN = /^(\d{4})(?:\D(\d{1,2})\D(\d{1,2})|(\d\d)(\d\d))日?(?!\d)(.*)$/s
+const CLOCK = /\d+:\d\d.*/s
+const OFFSET = /(Z|[+-]\d\d:?\d\d)$/i
+
+/** Nothing for a day that isn't in the calendar: 30 February would pass for one in March. */
+function readWritten(text: string): { day: string; clock?: string } | undefined {
+  const [, year, ...parts] = WRITTEN.exec(text) ?? []
+  const [month = '', date = '', rest = ''] = parts.filter((part) => part !== undefined)
+  const day = `${year}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`
+  const begins = Date.parse(day)
+  if (Number.isNaN(begins) || timeToDay(begins, 'utc') !== day) return undefined
+  return { day, clock: CLOCK.exec(rest)?.[0] }
+}
+
+/**
+ * The moment that a server means, whichever way it writes it: in milliseconds, or as a date. A day without a time
+ * begins in the given zone. Undefined for what is no moment.
+ */
+export function readTime(value: unknown, zone: Zone): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
+  const text = String(value ?? '').trim()
+  const { day, clock } = readWritten(text) ?? {}
+  if (day) return Date.parse(clock ? `${day} ${clock}` : zone === 'utc' ? day : `${day}T00:00`) || undefined
+  // A shorter number is part of a date.
+  return /^\d{10,}$/.test(text) ? Number(text) : undefined
+}
+
+/** The day that a server means, as forms hold it; the empty text for what is none. */
+export function readDay(value: unknown): string {
+  const { day, clock = '' } = readWritten(String(value ?? '').trim()) ?? {}
+  if (day && !OFFSET.test(clock)) return day
+  const time = readTime(value, 'local')
+  // Where no date was given, some records have a 0 or a -1.
+  return time && time > 0 ? dayOf(time) : ''
+}
+
+/** A time that follows the day is left aside. */
+export const dayToTime = (text: unknown, zone: Zone): number | undefined => readTime(readDay(text), zone)
+
 /** The same day of a later month, or the last one of a month that is shorter. */
 export const addMonths = (day: string, months: number): string =>
-  day && dayjs(day).add(months, 'month').format('YYYY-MM-DD')
+  readDay(day) && dayjs(readDay(day)).add(months, 'month').format('YYYY-MM-DD')

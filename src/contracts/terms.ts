@@ -1,11 +1,12 @@
 /** How long a contract runs. */
 import dayjs from 'dayjs'
+import { readDay } from '@/common/dates'
 import type { OptionItem } from '@/dictionary'
 import type { DateField } from '@/forms/types'
 
 /** The same day that many years later; 29 February becomes the 28th where there is none. */
 export const addYears = (day: unknown, years: unknown): string => {
-  const date = dayjs(String(day ?? '').slice(0, 10) || null)
+  const date = dayjs(readDay(day) || null)
   return date.isValid() ? date.add(Number(years) || 0, 'year').format('YYYY-MM-DD') : ''
 }
 

@@ -1,4 +1,5 @@
 /** What a form demands of its fields before it is saved. */
+import { readDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import type { OptionItem } from '@/dictionary'
 import type { Form } from './types'
@@ -16,6 +17,13 @@ export type Rules = Record<string, Check | readonly Check[] | false>
 export const required = (message: string): Check => ({
   message,
   fails: isEmptyFor.required,
+  required: true,
+})
+
+/** What can't be read as a day is none. */
+export const requiredDay = (message: string): Check => ({
+  message,
+  fails: (value) => !readDay(value),
   required: true,
 })
 

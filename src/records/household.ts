@@ -2,6 +2,7 @@
  * A household: its people and its contracts with the family doctors. The row's column `data` holds the whole record;
  * fields that are not named here came from the server and go back to it as they are.
  */
+import { readTime } from '@/common/dates'
 import { recordsOf } from '@/common/values'
 import { texts } from './blank'
 import { readRecord, type StoredRecord } from './stored'
@@ -113,7 +114,7 @@ export const parseFamilySignMemberText = (
 /** Signed or corrected here, and unknown to the server. */
 export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean => modStat === CHANGED_HERE && !no
 
-const timeOf = (value: unknown) => (value ? new Date(String(value)).getTime() : Number.NaN)
+const timeOf = (value: unknown) => readTime(value, 'utc') ?? Number.NaN
 
 /** The contract that was signed last; the first one when nobody knows when they were signed. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {

@@ -1,5 +1,5 @@
 /** A resident's visits of one kind, as they are stored on this device. */
-import { timeToDay } from '@/common/dates'
+import { dayOf } from '@/common/dates'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -48,12 +48,6 @@ export function formOf(
     ...(!record.residentName && { residentName }),
   }
 }
-
-const DAY_MS = 86_400_000
-
-/** Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. */
-export const dayOf = (time: unknown): string =>
-  timeToDay(Number(time), Number(time) % DAY_MS ? 'local' : 'utc')
 
 export interface HistoryItem {
   id: number

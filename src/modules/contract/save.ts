@@ -1,4 +1,4 @@
-import { today } from '@/common/dates'
+import { readTime, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import {
@@ -12,10 +12,7 @@ import { type Edit, joinEdit, type StoredRow, storeRecord } from '@/records/stor
 import type { StoredRecord } from '@/records/stored'
 
 /** A day alone counts from its beginning in UTC, a time of day where the device is. */
-const toTime = (value: unknown) => {
-  const time = Date.parse(text(value))
-  return Number.isNaN(time) ? null : time
-}
+const toTime = (value: unknown) => readTime(value, 'utc') ?? null
 
 /** What follows from the choices, as the server wants it beside them. */
 async function complete(form: StoredRecord): Promise<StoredRecord> {

@@ -39,7 +39,8 @@ it.each([
   ],
 ])('says what is wrong with %j', async (faults, toasts, questions) => {
   const pressure = { systolicPressure: '120', diastolicPressure: '80' }
-  const form = open({ ...complete, ...pressure, ...faults })
+  const dates = { followupDate: '2026-05-01', nextFlupDate: '2026-08-01' }
+  const form = open({ ...complete, ...pressure, ...dates, ...faults })
   const failures = checkForm(form, generalVisit.rules(form))
   await generalVisit.tellFailures?.(form, failures)
   expect(feedback.toasts).toEqual(toasts)

@@ -1,9 +1,8 @@
 /** Sends the visit that stands in the form, at once and without the list. */
+import { readDay } from '@/common/dates'
 import type { StoredRecord } from '@/records/stored'
 import { pickGiven } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-
-const day = (value: unknown) => String(value ?? '').slice(0, 10)
 
 /** The fields that the server takes from the form, under its names; empty texts where there is nothing. */
 export function mapToUploadDTO(visit: StoredRecord): StoredRecord {
@@ -24,8 +23,8 @@ export function mapToUploadDTO(visit: StoredRecord): StoredRecord {
   ]
   return {
     idcard: visit.certNumId ?? '',
-    followupDate: day(visit.followupDate),
-    nextFollowupDate: day(visit.nextFlupDate),
+    followupDate: readDay(visit.followupDate),
+    nextFollowupDate: readDay(visit.nextFlupDate),
     ...Object.fromEntries(keys.map((key) => [key, visit[key] ?? ''])),
   }
 }

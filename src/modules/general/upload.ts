@@ -1,12 +1,12 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
+import { readDay } from '@/common/dates'
 import type { StoredRecord } from '@/records/stored'
-import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { byResidentAndDay, takeFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server takes the days of general visits without a time. */
 function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
-  const day = (value: unknown) => formatLocalSyncDateKey(value) || value
+  const day = (value: unknown) => readDay(value) || value
   return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
 }
 

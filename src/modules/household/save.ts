@@ -1,4 +1,4 @@
-import { formatTime } from '@/common/dates'
+import { formatTime, readTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -11,8 +11,6 @@ import {
   readHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
-
-const timeOf = (value: unknown) => Date.parse(text(value)) || 0
 
 /** What the server shows in its lists: only a change here makes the household wait for its upload again. */
 const SUMMARY = [
@@ -50,7 +48,7 @@ export function saveHousehold(
     if (id !== undefined && !row) throw new Error('该家庭档案已删除或不存在')
     const stored = row && readHousehold(row.data)
     // The merge with the server's households takes the later version, whatever this device's clock says.
-    const now = Math.max(Date.now(), timeOf(household.updateTime) + 1000)
+    const now = Math.max(Date.now(), (readTime(household.updateTime, 'local') ?? 0) + 1000)
     const saved: Household = {
       ...household,
       id: stored?.id ?? household.id,

@@ -1,4 +1,5 @@
 /** Turns the server's records, once they have our names, into rows of the local tables. */
+import { readTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
@@ -15,11 +16,8 @@ export interface LocalArchive {
 
 export type ToRow = (record: ServerRecord, archive?: LocalArchive) => ServerRow
 
-/** Milliseconds. A day without a time begins in UTC, as everywhere in these columns. */
-function toTime(value: unknown): number | null {
-  const time = typeof value === 'number' ? value : new Date(String(value)).getTime()
-  return Number.isFinite(time) ? time : null
-}
+/** A day without a time begins in UTC, as everywhere in these columns. */
+const toTime = (value: unknown): number | null => readTime(value, 'utc') ?? null
 
 const toTimeOrBlank = (value: unknown) => (isBlank(value) ? '' : toTime(value))
 const toTimeOrNow = (value: unknown) => (isBlank(value) ? undefined : toTime(value)) ?? Date.now()

@@ -1,8 +1,8 @@
 /** Households get special care: most edits leave an uploaded one "已上传", and losing a member is easily missed. */
-import dayjs from 'dayjs'
+import { readTime } from '@/common/dates'
 import type { StoredRecord } from '@/records/stored'
 
-const time = (text: unknown) => dayjs(text ? String(text) : Number.NaN).valueOf()
+const time = (value: unknown) => readTime(value, 'local') ?? Number.NaN
 
 const listOf = (household: StoredRecord, name: string): StoredRecord[] | undefined => {
   const list = household[name]

@@ -1,5 +1,6 @@
 /** How downloaded records and stored rows recognise each other. */
 import dayjs from 'dayjs'
+import { readTime, timeToDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { SyncedTable } from './types'
 
@@ -13,13 +14,11 @@ interface Key {
 
 const DAY_MS = 86_400_000
 
-/** The local day of a time in milliseconds, as a number or a text, or of a date text; else the empty text. */
+/** The local day of a time or a date; else the empty text. */
 export function formatLocalSyncDateKey(value: unknown): string {
-  const time = Number(value)
+  const time = readTime(value, 'local') ?? 0
   // Where no date was given, some rows have a 0 or a -1.
-  if (time <= 0) return ''
-  const date = dayjs(time || String(value))
-  return date.isValid() ? date.format('YYYY-MM-DD') : ''
+  return time > 0 ? timeToDay(time, 'local') : ''
 }
 
 /**

@@ -2,7 +2,7 @@
 import { isBlank } from '@/common/values'
 import type { SettingName } from '@/config/settings'
 import type { OptionListName } from '@/dictionary'
-import { type Rules, required } from '@/forms/checks'
+import { type Rules, required, requiredDay } from '@/forms/checks'
 import { isOn, settingAt } from '@/forms/conditions'
 import type { Form } from '@/forms/types'
 import { INTERMITTENT } from './codes'
@@ -10,11 +10,11 @@ import { INTERMITTENT } from './codes'
 export const EVERY_VISIT: Rules = {
   residentName: required('姓名不能为空'),
   certNumId: required('身份证不能为空'),
-  followupDate: required('请选择随访日期'),
+  followupDate: requiredDay('请选择随访日期'),
   followupMeth: required('请选择随访方式'),
   visitEffect: required('请选择转归'),
   flupDocId: required('随访医生不能为空'),
-  nextFlupDate: required('下次随访时间不能为空'),
+  nextFlupDate: requiredDay('下次随访时间不能为空'),
 }
 
 /** A setting can spare the doctor a field. */

@@ -1,6 +1,6 @@
 /** When a visit took place and when the next one is due. */
 import dayjs from 'dayjs'
-import { addMonths, today } from '@/common/dates'
+import { addMonths, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
@@ -15,8 +15,11 @@ export function getAppendFollowUpDate(
   day: string,
   { followUpNextDateInterval }: { followUpNextDateInterval?: string | number | null },
 ): string {
-  const next = dayjs(day).add(Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT), 'day')
-  return day && next.isValid() ? next.format('YYYY-MM-DD') : ''
+  const next = dayjs(readDay(day) || null).add(
+    Number(followUpNextDateInterval || DAYS_TO_ADDITIONAL_VISIT),
+    'day',
+  )
+  return next.isValid() ? next.format('YYYY-MM-DD') : ''
 }
 
 const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
@@ -27,10 +30,13 @@ export function newVisitDates(): FormRecord {
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
+/** What is no day stays as it is, for the doctor to see and to correct. */
+const asDay = (value: unknown) => readDay(value) || text(value)
+
 /** A stored visit keeps its dates; only what is missing is added. Whoever is lost or has left needs no next date. */
 export function storedVisitDates(record: FormRecord): FormRecord {
-  const followupDate = text(record.followupDate) || today()
-  const nextFlupDate = text(record.nextFlupDate)
+  const followupDate = asDay(record.followupDate) || today()
+  const nextFlupDate = asDay(record.nextFlupDate)
   if (nextFlupDate || !hasTakenPlace(record)) return { followupDate, nextFlupDate }
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }

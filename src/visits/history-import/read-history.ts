@@ -1,5 +1,5 @@
 /** A resident's earlier visits of all kinds. */
-import dayjs from 'dayjs'
+import { dayOf, readTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -7,7 +7,6 @@ import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
 import { type VisitName, type VisitTable, visitSource } from '../kind'
-import { dayOf } from '../stored-visits'
 
 /** The kinds of visits that take over from each other, in the order in which the doctor sees them. */
 export const HISTORY_KINDS: Record<VisitName, string> = {
@@ -52,8 +51,7 @@ function toTimestamp(value: unknown): number {
   if (isBlank(value)) return 0
   const number = Number(value)
   if (!Number.isNaN(number)) return number < FIRST_MILLISECONDS ? number * 1000 : number
-  const date = dayjs(String(value))
-  return date.isValid() ? date.valueOf() : 0
+  return readTime(value, 'local') ?? 0
 }
 
 function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {

@@ -1,12 +1,12 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
-import { today } from '@/common/dates'
+import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
-import { dayOf, formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
+import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { joinVisit } from './join-visits'
 import { copyOf, datesOfToday, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { VisitRefusal } from './refusal'
@@ -107,7 +107,7 @@ const convert: Opening = async (kind, query, around) => {
   if (!latest) return { record: firstVisit(kind, around, converted), isFirst: true }
 
   // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-  const followupDate = text(other.followupDate).slice(0, 10) || today()
+  const followupDate = readDay(other.followupDate) || today()
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
   if (!sameDay) {

@@ -1,6 +1,6 @@
 /** Stores a visit. A resident has one visit of a kind a day, so a second one that day adds to the first. */
 import { getCompeleteData } from '@/common/completeness'
-import { dayToTime, today } from '@/common/dates'
+import { dayOf, dayToTime, today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
@@ -12,7 +12,7 @@ import type { Form, FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
 import { type VisitKind, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { dayOf, formOf, type StoredVisit, visitWithId } from '../stored-visits'
+import { formOf, type StoredVisit, visitWithId } from '../stored-visits'
 import { joinRows, joinVisit } from './join-visits'
 import { VisitRefusal } from './refusal'
 
@@ -133,7 +133,7 @@ const columnsOf = (record: FormRecord, followupDate: number) => ({
   certNumId: text(record.certNumId),
   residentName: text(record.residentName),
   followupDate,
-  nextFlupDate: dayToTime(text(record.nextFlupDate), 'utc') ?? null,
+  nextFlupDate: dayToTime(record.nextFlupDate, 'utc') ?? null,
   compeleteRate: text(record.compeleteRate),
   reason: '',
   uploadStatus: '未上传',
@@ -145,7 +145,7 @@ const columnsOf = (record: FormRecord, followupDate: number) => ({
 export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): Promise<SavedVisit> {
   const typed = { ...form.record }
   const now = { ...typed, ...(await fromArchive(typed)) }
-  const followupDate = dayToTime(text(now.followupDate) || today(), 'utc') ?? Date.now()
+  const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
 
   const { table, type } = visitSource(kind.name)
 

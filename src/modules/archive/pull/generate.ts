@@ -1,6 +1,6 @@
 /** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
 import { getCompeleteData } from '@/common/completeness'
-import { addMonths, dayToTime } from '@/common/dates'
+import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
@@ -16,7 +16,6 @@ import { profile } from '@/records/archive'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { joinVisit } from '@/visits/page/join-visits'
-import { dayOf } from '@/visits/stored-visits'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
@@ -117,7 +116,7 @@ async function generateVisit(
     residentName: text(record.residentName),
     divisionId: text(record.divisionId),
     followupDate: dayToTime(followupDate, 'utc'),
-    nextFlupDate: dayToTime(text(record.nextFlupDate), 'utc'),
+    nextFlupDate: dayToTime(record.nextFlupDate, 'utc'),
     type: kind.type,
     ...notSent(),
     syncOrphanRevertedToNotUploadedAt: null,
@@ -142,7 +141,7 @@ const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: 
     )
     const written: string[] = []
     for (const checkup of checkups) {
-      const followupDate = day || text(checkup.followupDate).slice(0, 10)
+      const followupDate = day || readDay(checkup.followupDate)
       // Nobody knows when that was.
       if (!followupDate) continue
       const visits = known.filter(({ certNumId }) => upperCase(certNumId) === upperCase(checkup.certNumId))

@@ -168,8 +168,11 @@ it.each([
     const row = { id: 5, itemId, type: 1, certNumId: certNumId.toLowerCase(), uploadStatus: '已上传', data }
     await addModel('followUp', { ...row, ...known })
   }
-  for (let round = 0; round < 2; round++) {
-    expect(await generate([checkup(), checkup()])).toEqual(['1.更新个档', '2.新建/更新高血压'])
+  for (const followupDate of ['2026-05-01', '2026-5-1']) {
+    expect(await generate([checkup(), checkup({ followupDate })])).toEqual([
+      '1.更新个档',
+      '2.新建/更新高血压',
+    ])
     expect(await rowsOf('followUp')).toMatchObject(rows)
     expect(await rowsOf('profile')).toMatchObject([{ residentName: '王秀英', uploadStatus: '未上传' }])
   }

@@ -1,5 +1,6 @@
 /** What the server has of one resident, in parts, and how a part takes the place of what is stored here. */
 import dayjs from 'dayjs'
+import { readTime } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
@@ -47,13 +48,6 @@ export function readParts(reply: unknown): ResidentPart[] {
   })
   const byType = new Map(parts.map((part) => [part.type, part]))
   return [...byType.values()].sort((one, other) => one.type - other.type)
-}
-
-/** Milliseconds. A day begins where the device is. */
-function toLocalTime(value: unknown): number | undefined {
-  if (isBlank(value)) return undefined
-  const time = typeof value === 'number' ? value : dayjs(String(value).trim()).valueOf()
-  return Number.isNaN(time) ? undefined : time
 }
 
 interface Incoming {
@@ -122,7 +116,7 @@ async function takeVisit(
     return false
   }
   const { certNumId, id, nextFlupDate } = form
-  const followupDate = toLocalTime(form.followupDate)
+  const followupDate = readTime(form.followupDate, 'local')
   if (followupDate === undefined) {
     console.warn('随访日期无法识别', form.followupDate)
     $toast('随访日期无效，无法保存')
@@ -135,7 +129,7 @@ async function takeVisit(
     row: {
       ...toFollowUp(kind)(form, archiveOf(certNumId)),
       followupDate,
-      nextFlupDate: isBlank(nextFlupDate) ? '' : (toLocalTime(nextFlupDate) ?? null),
+      nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
     },
     where: `type = ? AND (certNumId != '' AND certNumId ${IN_LIST} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
     values: [type, anyCase(certNumId ?? ''), day.startOf('day').valueOf(), day.endOf('day').valueOf(), id],

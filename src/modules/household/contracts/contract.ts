@@ -1,6 +1,5 @@
 /** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
-import dayjs from 'dayjs'
-import { today } from '@/common/dates'
+import { readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
 import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
@@ -71,8 +70,8 @@ function linesFor(
 }
 
 export const endsInLaterYear = (end: unknown): boolean => {
-  const date = dayjs(text(end) || null)
-  return date.isValid() && date.year() > dayjs().year()
+  const year = readDay(end).slice(0, 4)
+  return year > today().slice(0, 4)
 }
 
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
@@ -88,8 +87,7 @@ export function newContract(household: Household, archives: MemberArchives): Fam
     familyPhone: text(household.familyPhone),
     phoneNum: text(head?.phoneNum),
   }
-  const ends = dayjs(text(latest?.validTermYear) || null)
-  const signaTime = ends.isAfter(dayjs()) ? text(latest?.validTermYear) : midnight(today())
+  const signaTime = midnight([today(), readDay(latest?.validTermYear)].sort().at(-1)!)
   return {
     ...start,
     // A copy must not pass for the one that it was made from.
@@ -109,7 +107,7 @@ const renewEnd: Rule = (form) => {
 
 /** The date box gives a day; contracts hold its beginning. */
 const chooseStart: Rule = (form, value) => {
-  form.fill({ signaTime: midnight(text(value).slice(0, 10)) })
+  form.fill({ signaTime: midnight(readDay(value)) })
   renewEnd(form, value)
 }
 
@@ -176,6 +174,6 @@ export function faultOfLines(lines: readonly ContractLine[]): string {
 
 /** "2024-03-01 至 2025-03-01". */
 export function formatFamilyContractSigningPeriod(start: unknown, end: unknown): string {
-  const days = [start, end].map((time) => text(time).split(' ')[0])
+  const days = [start, end].map(readDay)
   return days.some(Boolean) ? days.join(' 至 ') : ''
 }
