@@ -16,10 +16,9 @@ test.describe('on a phone', () => {
 
   test('an archive is found, corrected, uploaded and deleted, and the list stays where it was', async ({
     page,
-    sample,
   }) => {
     test.slow()
-    await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+    await openList(page, '个人档案')
     await expect(rows(page)).toHaveCount(20)
     await choose(page, '人群', '高血压')
     await expect(rows(page).first()).toContainText('高')

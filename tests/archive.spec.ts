@@ -28,7 +28,7 @@ test('an archive brings its household and first visit, and comes back from the s
   sample,
 }) => {
   test.slow()
-  await openList(page, sample, '个人档案', KINDS)
+  await openList(page, '个人档案')
 
   await top(page).getByRole('button', { name: '新建档案' }).tap()
   await field(page, '居民姓名').getByRole('combobox').fill('赵新民')
@@ -98,9 +98,8 @@ test('an archive brings its household and first visit, and comes back from the s
 
 test('a new archive that was filled from somebody’s gives nothing of it to another person', async ({
   page,
-  sample,
 }) => {
-  await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+  await openList(page, '个人档案')
   const [filed = ''] = /\d{17}[\dX]/.exec(await rows(page).first().innerText()) ?? []
   await top(page).getByRole('button', { name: '新建档案' }).tap()
   const number = field(page, '身份证号').getByRole('combobox')

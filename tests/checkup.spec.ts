@@ -1,5 +1,4 @@
 import { expect, openApp, phone, test } from './support/app'
-import { logIn, synchronise } from './support/login'
 import { field, top } from './support/page'
 
 test.use(phone)
@@ -9,8 +8,6 @@ test('one resident is examined after the other, and each check-up reaches the se
   sample,
 }) => {
   await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案'])
-  await logIn(page, sample)
   await page.getByRole('button', { name: '体检', exact: true }).tap()
 
   async function examine(position: number, height: string) {

@@ -1,8 +1,8 @@
-import { expect, openApp, phone, test } from './support/app'
+import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { runSync } from './support/login'
 
-test.use(phone)
+test.use({ ...phone, ...newDevice })
 
 interface Household {
   headCertNum: string

@@ -1,16 +1,10 @@
 import { expect, openApp, phone, test } from './support/app'
-import { logIn, synchronise } from './support/login'
 import { top } from './support/page'
 
 test.use(phone)
 
-test('a resident’s next contract begins with the last one, and leaves it as it is', async ({
-  page,
-  sample,
-}) => {
+test('a resident’s next contract begins with the last one, and leaves it as it is', async ({ page }) => {
   await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '个人签约'])
-  await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   await page.getByRole('button', { name: '个人签约', exact: true }).tap()
 

@@ -35,7 +35,7 @@ test('patients are asked between their regular visits, several times a day if ne
   sample,
 }) => {
   test.slow()
-  await openList(page, sample, '慢阻肺随访', ['系统数据', '个人档案'])
+  await openList(page, '慢阻肺随访')
   await top(page).getByRole('radio', { name: '主动随访' }).tap()
   await expect(page).toHaveTitle(/^慢阻肺主动随访列表/)
 

@@ -15,7 +15,7 @@ async function chooseResident(page: Page, text: string): Promise<string> {
 }
 
 test('special archives for COPD are written, corrected and uploaded', async ({ page, sample }) => {
-  await openList(page, sample, '慢阻肺专档', ['系统数据', '个人档案'])
+  await openList(page, '慢阻肺专档')
 
   await button(page, '慢阻肺建档').tap()
   const first = await chooseResident(page, '王')

@@ -29,7 +29,7 @@ test('two residents are screened for COPD, and the questionnaires reach the serv
   page,
   sample,
 }) => {
-  await openList(page, sample, '慢阻肺随访', ['系统数据', '个人档案'])
+  await openList(page, '慢阻肺随访')
   await top(page).getByRole('radio', { name: '筛查问卷' }).tap()
 
   await button(page, '新建筛查问卷').tap()

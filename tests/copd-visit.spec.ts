@@ -22,7 +22,7 @@ test('a resident’s first visit is made from another one, with the lungs before
   sample,
 }) => {
   test.slow()
-  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
+  await openList(page, '高血压随访')
   const spirometer = await emulateDevice(page, 'HXJ-B1', { [SERVICE]: { [VALUES]: breath('2.0', '3.2') } })
   const row = top(page).getByRole('row').filter({ hasText: '阻' }).first()
   const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!

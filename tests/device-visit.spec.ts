@@ -1,7 +1,6 @@
 import { expect, openApp, test } from './support/app'
 import { bluetooth, emulateDevice } from './support/bluetooth'
 import { openList } from './support/lists'
-import { logIn, synchronise } from './support/login'
 import { field, top } from './support/page'
 
 test.use(bluetooth)
@@ -11,9 +10,8 @@ const MEASUREMENT = '00002a35-0000-1000-8000-00805f9b34fb'
 
 test('a monitor that was bound in the header fills the open visit, and comes back after it was off', async ({
   page,
-  sample,
 }) => {
-  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
+  await openList(page, '高血压随访')
   const monitor = await emulateDevice(page, 'YE666', {
     [PRESSURE]: { [MEASUREMENT]: [4, 132, 0, 84, 0, 100, 0, 71, 0] },
   })
@@ -54,12 +52,10 @@ test('a monitor that was bound in the header fills the open visit, and comes bac
   await expect(systolic).toHaveValue('132')
 })
 
-test('a spirometer is tried where the support has its tools', async ({ page, sample }) => {
+test('a spirometer is tried where the support has its tools', async ({ page }) => {
   const SERVICE = '0000fff0-0000-1000-8000-00805f9b34fb'
   const VALUES = '0000fff1-0000-1000-8000-00805f9b34fb'
   await openApp(page)
-  await synchronise(page, sample, ['系统数据'])
-  await logIn(page, sample)
   const spirometer = await emulateDevice(page, 'HXJ-B1', {
     [SERVICE]: { [VALUES]: [0, 0, 0, 72, 97, 16, 1, 109] },
   })
@@ -81,13 +77,10 @@ test('a spirometer is tried where the support has its tools', async ({ page, sam
 
 test('the window with the devices shows what an oximeter measures, and after a new start what came last', async ({
   page,
-  sample,
 }) => {
   const SERVICE = '00001822-0000-1000-8000-00805f9b34fb'
   const VALUES = '00002a5f-0000-1000-8000-00805f9b34fb'
   await openApp(page)
-  await synchronise(page, sample, ['系统数据'])
-  await logIn(page, sample)
   const oximeter = await emulateDevice(page, 'PC-60F', { [SERVICE]: { [VALUES]: [0, 98, 0, 72, 0] } })
   const devices = page.getByRole('dialog', { name: '蓝牙设备' })
   const place = devices.getByRole('region', { name: '脉搏血氧仪' })
@@ -122,11 +115,10 @@ test('the window with the devices shows what an oximeter measures, and after a n
 
 test('an oximeter that is bound from a form fills it, and the next one says what came before it', async ({
   page,
-  sample,
 }) => {
   const SERVICE = '0000fff0-0000-1000-8000-00805f9b34fb'
   const VALUES = '0000fff2-0000-1000-8000-00805f9b34fb'
-  await openList(page, sample, '慢阻肺随访', ['系统数据', '个人档案'])
+  await openList(page, '慢阻肺随访')
   const oximeter = await emulateDevice(page, 'PC-60F', {
     [SERVICE]: { [VALUES]: [0xaa, 0x55, 1, 6, 1, 97, 72, 0, 13, 0] },
   })

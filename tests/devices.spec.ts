@@ -1,8 +1,8 @@
 import { buildIfNeeded } from '../scripts/build'
-import { expect, test } from './support/app'
+import { expect, newDevice, test } from './support/app'
 import { bluetooth, emulateDevice } from './support/bluetooth'
 
-test.use(bluetooth)
+test.use({ ...bluetooth, ...newDevice })
 
 const PRESSURE = '00001810-0000-1000-8000-00805f9b34fb'
 const MEASUREMENT = '00002a35-0000-1000-8000-00805f9b34fb'

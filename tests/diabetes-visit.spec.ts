@@ -8,8 +8,8 @@ const button = (page: Page, name: string) => top(page).getByRole('button', { nam
 const boxes = (page: Page, name: string) =>
   top(page).getByRole('group', { name, exact: true }).getByRole('textbox')
 
-test('one examination makes both visits of a resident with two diseases', async ({ page, sample }) => {
-  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
+test('one examination makes both visits of a resident with two diseases', async ({ page }) => {
+  await openList(page, '高血压随访')
 
   const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today }).first()
   const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!

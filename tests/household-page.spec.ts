@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, phone, test } from './support/app'
+import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 import { top } from './support/page'
@@ -8,15 +8,9 @@ test.use(phone)
 
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name, exact: true })
 
-test('a household gets a member, the member a visit, and everybody a contract', async ({
-  page,
-  sample,
-  host,
-}) => {
+test('a household gets a member, the member a visit, and everybody a contract', async ({ page, host }) => {
   test.slow()
   await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '家庭档案', '随访数据'])
-  await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
 
   // One that may be renewed this year.
@@ -89,25 +83,29 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   expect(JSON.parse(stored!.data).contractFormList[0]).toMatchObject({ signingStatus: '2', modStat: '2' })
 })
 
-test('the visits that a member still needs open one after another', async ({ page, sample }) => {
-  await openApp(page)
-  await synchronise(page, sample, ['系统数据', '个人档案', '家庭档案'])
-  await logIn(page, sample)
-  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  await top(page).getByPlaceholder('姓名或身份证').fill('吕树根')
-  await top(page).getByRole('button', { name: '查询' }).tap()
-  await top(page).getByRole('button', { name: '随访 吕树根' }).tap()
-  await popup(page, '选择随访成员').getByRole('button', { name: '随访 吕树根' }).tap()
-  const run = popup(page, '选择随访类型')
-  await run.getByRole('button', { name: '全部随访' }).tap()
+test.describe('without visits on the device', () => {
+  test.use(newDevice)
 
-  for (const visit of ['高血压', '糖尿病', '慢阻肺']) {
-    await expect(page).toHaveTitle(new RegExp(`${visit}随访`))
-    // The choice waits on the household's page.
-    await expect(run).toBeHidden()
-    await top(page).getByRole('group', { name: '随访日期', exact: true }).waitFor()
-    await page.goBack()
-  }
-  await expect(run.getByRole('status')).toContainText('0/3')
-  await expect(run.getByRole('button', { name: '全部随访' })).toBeEnabled()
+  test('the visits that a member still needs open one after another', async ({ page, sample }) => {
+    await openApp(page)
+    await synchronise(page, sample, ['系统数据', '个人档案', '家庭档案'])
+    await logIn(page, sample)
+    await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+    await top(page).getByPlaceholder('姓名或身份证').fill('吕树根')
+    await top(page).getByRole('button', { name: '查询' }).tap()
+    await top(page).getByRole('button', { name: '随访 吕树根' }).tap()
+    await popup(page, '选择随访成员').getByRole('button', { name: '随访 吕树根' }).tap()
+    const run = popup(page, '选择随访类型')
+    await run.getByRole('button', { name: '全部随访' }).tap()
+
+    for (const visit of ['高血压', '糖尿病', '慢阻肺']) {
+      await expect(page).toHaveTitle(new RegExp(`${visit}随访`))
+      // The choice waits on the household's page.
+      await expect(run).toBeHidden()
+      await top(page).getByRole('group', { name: '随访日期', exact: true }).waitFor()
+      await page.goBack()
+    }
+    await expect(run.getByRole('status')).toContainText('0/3')
+    await expect(run.getByRole('button', { name: '全部随访' })).toBeEnabled()
+  })
 })

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
-import { logIn, synchronise } from './support/login'
+import { synchronise } from './support/login'
 import { toast, top } from './support/page'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
@@ -48,8 +48,6 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       const { household, patient } = await findPatient(page, sample)
       const { headCertNum, familyMemberList } = household
       await openApp(page)
-      await synchronise(page, sample, KINDS)
-      await logIn(page, sample)
       await page.getByRole('button', { name: '家医签约', exact: true }).tap()
 
       await top(page).getByRole('searchbox').fill(headCertNum)

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, phone, type Sample, test } from './support/app'
+import { expect, phone, test } from './support/app'
 import { openList } from './support/lists'
 import { top } from './support/page'
 
@@ -12,13 +12,13 @@ const total = async (page: Page) => Number(/\d+/.exec(await top(page).getByText(
 const expectTotal = (page: Page, count: number) =>
   expect(top(page).getByText('总人数')).toHaveText(`总人数：${count} 人`)
 
-async function openVisits(page: Page, sample: Sample): Promise<void> {
-  await openList(page, sample, '高血压随访', ['系统数据', '随访数据'])
+async function openVisits(page: Page): Promise<void> {
+  await openList(page, '高血压随访')
   await expect(rows(page)).toHaveCount(20)
 }
 
-test('finds visits by name, quarter and next date, page by page', async ({ page, sample }) => {
-  await openVisits(page, sample)
+test('finds visits by name, quarter and next date, page by page', async ({ page }) => {
+  await openVisits(page)
   const all = await total(page)
   const first = await nameOf(page)
   await button(page, '下一页').tap()
@@ -51,8 +51,8 @@ test('finds visits by name, quarter and next date, page by page', async ({ page,
   await expectTotal(page, due)
 })
 
-test('deletes a visit after a question', async ({ page, sample }) => {
-  await openVisits(page, sample)
+test('deletes a visit after a question', async ({ page }) => {
+  await openVisits(page)
   await button(page, '查看历史').tap()
   await expect.poll(() => total(page)).toBeGreaterThan(100)
   const all = await total(page)
@@ -80,7 +80,7 @@ test('a late answer never shows under another resident', async ({ page, sample }
     await page.getByRole('menuitem', { name: '检查' }).tap()
     await expect(info).toBeVisible()
   }
-  await openVisits(page, sample)
+  await openVisits(page)
   await disturb({ answer: 'late', ms: 1_000, times: 1 })
   const answered = page.waitForResponse((response) => decodeURIComponent(response.url()).includes(path))
   await ask(1)
@@ -94,8 +94,8 @@ test('a late answer never shows under another resident', async ({ page, sample }
 test.describe('on a phone', () => {
   test.use(phone)
 
-  test('a changed visit waits among those to be uploaded, which go all at once', async ({ page, sample }) => {
-    await openVisits(page, sample)
+  test('a changed visit waits among those to be uploaded, which go all at once', async ({ page }) => {
+    await openVisits(page)
     const name = await nameOf(page)
     await button(page, '编辑').first().tap()
     await button(page, '保存').tap()

@@ -1,6 +1,8 @@
-import { expect, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, runSync, syncForm, synchronise } from './support/login'
+
+test.use(newDevice)
 
 const COUNT_ROWS = `SELECT (SELECT count(*) FROM profile) AS archives, (SELECT count(*) FROM followUp) AS visits,
   (SELECT count(DISTINCT itemId) FROM followUp) AS differentVisits, (SELECT count(*) FROM familyFile) AS families`

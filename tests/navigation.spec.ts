@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { compressFiles } from '../scripts/compress'
 import { startHost } from '../server/host'
-import { expect, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
+import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { goToList, openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
 
@@ -12,7 +12,7 @@ const cards = (page: Page) => shown(page).locator('.module')
 const button = (page: Page, name: string) => shown(page).getByRole('button', { name, exact: true })
 
 test.describe('on a phone', () => {
-  test.use(phone)
+  test.use({ ...phone, ...newDevice })
 
   test('the way through a module, back and out again', async ({ page, context, sample }) => {
     const ecg = 'http://ecg.example'
@@ -66,8 +66,8 @@ test.describe('on a phone', () => {
   })
 })
 
-test('the header knows whom the open record is about, and leads back to it', async ({ page, sample }) => {
-  await openList(page, sample, '高血压随访', ['系统数据', '个人档案', '随访数据'])
+test('the header knows whom the open record is about, and leads back to it', async ({ page }) => {
+  await openList(page, '高血压随访')
 
   // A visit that was begun for one resident becomes that of another.
   const rows = shown(page).getByRole('row')
@@ -106,10 +106,8 @@ test('the header knows whom the open record is about, and leads back to it', asy
   await expect(page).toHaveTitle('高血压随访列表 - Wendril')
 })
 
-test('whoever supports the doctors sees what the device holds, but no password', async ({ page, sample }) => {
+test('whoever supports the doctors sees what the device holds, but no password', async ({ page }) => {
   await openApp(page)
-  await synchronise(page, sample, ['系统数据'])
-  await logIn(page, sample)
   await expect(shown(page)).toContainText('demo')
   await shown(page).getByRole('button', { name: '设置', exact: true }).tap()
   await shown(page).getByRole('switch', { name: '调试工具' }).tap()

@@ -1,7 +1,10 @@
-import { expect, openApp, test } from './support/app'
+import { expect, newDevice, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 import { toast } from './support/page'
+
+// The visits that are fetched here must not be there already.
+test.use(newDevice)
 
 test("takes over one resident's records and a day's check-ups from the list of archives", async ({
   page,

@@ -1,7 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { goToList, openList } from './support/lists'
-import { logIn, synchronise } from './support/login'
 import { top } from './support/page'
 
 test.use(phone)
@@ -9,10 +8,8 @@ test.use(phone)
 const dialog = (page: Page, text: string) => page.getByRole('dialog').filter({ hasText: text })
 const card = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
-test('a deleted visit comes back, and the journal has nothing to add', async ({ page, sample }) => {
+test('a deleted visit comes back, and the journal has nothing to add', async ({ page }) => {
   await openApp(page)
-  await synchronise(page, sample, ['系统数据', '随访数据'])
-  await logIn(page, sample)
 
   await card(page, '设置').tap()
   await top(page).getByRole('button', { name: '恢复已删数据' }).tap()
@@ -48,10 +45,8 @@ test('a deleted visit comes back, and the journal has nothing to add', async ({ 
   await expect(total).toHaveText(before)
 })
 
-test('a damaged database file that was set aside can be exported, and removed', async ({ page, sample }) => {
+test('a damaged database file that was set aside can be exported, and removed', async ({ page }) => {
   await openApp(page)
-  await synchronise(page, sample, ['系统数据'])
-  await logIn(page, sample)
   await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory()
     const documents = await root.getDirectoryHandle('documents', { create: true })
@@ -78,7 +73,7 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   sample,
 }) => {
   test.slow()
-  await openList(page, sample, '个人档案', ['系统数据', '个人档案'])
+  await openList(page, '个人档案')
   const [certNumId] = /\d{17}[\dX]/.exec(await top(page).getByRole('row').nth(1).innerText())!
   const archives = top(page).getByRole('row').filter({ hasText: certNumId })
   await archives.getByRole('button', { name: '编辑' }).tap()

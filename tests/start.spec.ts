@@ -1,4 +1,6 @@
-import { expect, openApp, test, waitUntilStoredForOffline } from './support/app'
+import { expect, newDevice, openApp, test, waitUntilStoredForOffline } from './support/app'
+
+test.use(newDevice)
 
 test('opens without its host, and breaks no rule of its own', async ({ page, host }) => {
   const complaints: string[] = []

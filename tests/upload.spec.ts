@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
-import { logIn, synchronise } from './support/login'
+import { synchronise } from './support/login'
 import { rowOf, toast, top } from './support/page'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
@@ -12,7 +12,7 @@ const dayBefore = (days: number) =>
 const today = dayBefore(0)
 const yesterday = dayBefore(1)
 
-const openVisits = (page: Page, sample: Sample) => openList(page, sample, '高血压随访', KINDS)
+const openVisits = (page: Page) => openList(page, '高血压随访')
 
 /** Records today's visit of somebody who had none since yesterday, and answers the ID number. */
 async function visitSomebody(page: Page): Promise<string> {
@@ -49,7 +49,7 @@ test('a visit reaches the server once, however often the connection breaks', asy
   sample,
 }) => {
   test.slow()
-  await openVisits(page, sample)
+  await openVisits(page)
   const certNumId = await visitSomebody(page)
 
   await host.stop()
@@ -81,7 +81,7 @@ test('a visit reaches the server once, however often the connection breaks', asy
 
 test('each visit gets its own answer, whatever their order', async ({ page, sample }) => {
   test.slow()
-  await openVisits(page, sample)
+  await openVisits(page)
   const accepted = await visitSomebody(page)
   const refused = await visitSomebody(page)
   await disturb(
@@ -117,7 +117,7 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
     const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
     return reply.json()
   }
-  await openVisits(page, sample)
+  await openVisits(page)
 
   const corrected = await visitSomebody(page)
   const before = await visitsOf(corrected)
@@ -155,7 +155,7 @@ test('all that waits is sent from the list of archives, and who was refused is n
   sample,
 }) => {
   test.slow()
-  await openVisits(page, sample)
+  await openVisits(page)
   await visitSomebody(page)
   const refused = await visitSomebody(page)
   await disturb(page, sample, { answer: 'refuse', certNumId: refused, msg: '居民已迁出' })
@@ -174,8 +174,6 @@ test('all that waits is sent from the list of archives, and who was refused is n
 test('a doctor decides about people whom the server lacks in a household', async ({ page, sample }) => {
   test.slow()
   await openApp(page)
-  await synchronise(page, sample, ['系统数据', '家庭档案'])
-  await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   const row = top(page).getByRole('row').nth(1)
   const [head] = /\d{17}[\dX]/.exec(await row.innerText())!

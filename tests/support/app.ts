@@ -1,15 +1,16 @@
 /**
- * What a browser test starts from. Each test has a browser context of its own, a host of its own, which it may
- * stop to take the network away, and a sample server of its own.
+ * What a browser test starts from: a device on which a doctor has synchronised and logged in, or a new one. Each test
+ * has a device of its own, a host of its own, which it may stop to take the network away, and a sample server of its own.
  */
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { test as base, expect, type Page } from '@playwright/test'
 import { startSample } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
+import { copyOf, discard, makeReadyDevice, newProfile, type ReadyDevice } from './ready-device'
 
 export { expect }
+
+/** For `test.use(newDevice)`: nothing was synchronised, and nobody is logged in. */
+export const newDevice = { isNew: true }
 
 /** For `test.use(phone)`; without it a test runs on a tablet. */
 export const phone = { viewport: { width: 390, height: 844 }, isMobile: true }
@@ -23,16 +24,39 @@ export interface TestHost {
 
 export type Sample = Awaited<ReturnType<typeof startSample>>
 
-export const test = base.extend<{ host: TestHost; sample: Sample }>({
-  // biome-ignore lint/correctness/noEmptyPattern: Playwright reads from it that this needs nothing else
-  sample: async ({}, use) => {
-    const sample = await startSample({ port: 0 })
+interface TestParts {
+  isNew: boolean
+  /** What the test's device is a copy of. */
+  original: ReadyDevice | undefined
+  sample: Sample
+  host: TestHost
+}
+
+export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDevice> }>({
+  isNew: [false, { option: true }],
+  readyDevice: [
+    async ({ playwright, launchOptions }, use) => {
+      let made: Promise<ReadyDevice> | undefined
+      await use(() => {
+        made ??= makeReadyDevice(playwright.chromium, launchOptions)
+        return made
+      })
+      if (made) await discard((await made).profile)
+    },
+    { scope: 'worker', timeout: 120_000 },
+  ],
+  original: [
+    async ({ isNew, readyDevice }, use) => use(isNew ? undefined : await readyDevice()),
+    { timeout: 120_000 },
+  ],
+  sample: async ({ original }, use) => {
+    const sample = await startSample({ port: original?.samplePort ?? 0 })
     await use(sample)
     await sample.close()
   },
-  host: async ({ sample }, use) => {
+  host: async ({ original, sample }, use) => {
     const settings = { folder: 'dist', allowedOrigins: [sample.url], addresses: { platform: sample.url } }
-    let running: Host | undefined = await startHost({ ...settings, port: 0 })
+    let running: Host | undefined = await startHost({ ...settings, port: original?.hostPort ?? 0 })
     const { url, port } = running
     const stop = async () => {
       await running?.close()
@@ -50,10 +74,10 @@ export const test = base.extend<{ host: TestHost; sample: Sample }>({
   baseURL: ({ host }, use) => use(host.url),
   // On a disk of its own, as on a device: what a private window keeps is ten times slower to write.
   context: async (
-    { playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
+    { original, playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
     use,
   ) => {
-    const profile = await mkdtemp(join(tmpdir(), 'wendril-'))
+    const profile = await (original ? copyOf(original) : newProfile())
     const context = await playwright.chromium.launchPersistentContext(profile, {
       ...launchOptions,
       baseURL,
@@ -65,7 +89,7 @@ export const test = base.extend<{ host: TestHost; sample: Sample }>({
     })
     await use(context)
     await context.close()
-    await rm(profile, { recursive: true, force: true })
+    await discard(profile)
   },
 })
 

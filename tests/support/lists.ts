@@ -1,6 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, openApp, type Sample } from './app'
-import { logIn, synchronise } from './login'
+import { expect, openApp } from './app'
 
 /** From the home page to one of the lists of residents, by its name in the menu. */
 export async function goToList(page: Page, name: string): Promise<void> {
@@ -15,10 +14,8 @@ export async function changeList(page: Page, name: string): Promise<void> {
   await expect(page).toHaveTitle(new RegExp(`^${name}列表`))
 }
 
-/** From a new device to one of the lists. */
-export async function openList(page: Page, sample: Sample, name: string, kinds?: string[]): Promise<void> {
+/** From a start of the application to one of the lists. */
+export async function openList(page: Page, name: string): Promise<void> {
   await openApp(page)
-  await synchronise(page, sample, kinds)
-  await logIn(page, sample)
   await goToList(page, name)
 }

@@ -1,6 +1,5 @@
 /** The way of a doctor from a new device to the home page. */
-import type { Page } from '@playwright/test'
-import { expect } from './app'
+import { expect, type Page } from '@playwright/test'
 
 interface Login {
   account: string
