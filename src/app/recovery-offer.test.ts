@@ -1,17 +1,15 @@
 import { expect, it, vi } from 'vitest'
 import { journalDaysToCheck } from '@/database/health/file-check'
 import { findMissingSnapshotRecords, restoreFromLogs } from '@/database/recovery'
-import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { offerLostRecords } from './recovery-offer'
 
 vi.mock('@/database/recovery')
 
-it('looks as far back again at the next start when the recovery after a damage has failed', async () => {
+it('looks as far back again at the next start when a recovery has failed', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers()
   const { feedback } = installTestPlatform()
-  platform.storage.set('journalDueForNewDatabase', true)
   vi.mocked(findMissingSnapshotRecords).mockResolvedValue([{ table: 'profile' }] as never)
   vi.mocked(restoreFromLogs)
     .mockRejectedValueOnce(new Error('disk is full'))

@@ -1,6 +1,6 @@
 import type { SetOptions } from '@/config/types'
 import type { BusinessTableName } from '@/database/business-tables'
-import type { SpecialArchiveKey } from './special-archives'
+import type { SpecialArchiveKey } from '@/database/special-archives'
 
 export interface Disease {
   /** In the history of a resident's archive. */

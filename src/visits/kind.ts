@@ -1,9 +1,9 @@
 import type { SetOptions } from '@/config/types'
+import type { SpecialArchiveKey } from '@/database/special-archives'
 import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import { type Disease, type KindWith, type RecordKind, recordKinds } from '@/records/kinds'
-import type { SpecialArchiveKey } from '@/records/special-archives'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 

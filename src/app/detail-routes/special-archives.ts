@@ -1,6 +1,6 @@
+import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/database/special-archives'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/records/special-archives'
 import type { DetailResolver } from './types'
 
 /** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */

@@ -3,7 +3,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { close, connect } from '../connection'
 import { execSql } from '../operations'
-import { checkDatabaseFile, journalDaysToCheck } from './file-check'
+import { checkDatabaseFile, journalDaysToCheck, journalWasChecked } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
 import { keepStructure } from './kept-structure'
 import { BACKUP_PATH } from './vacuum'
@@ -14,6 +14,7 @@ let device: ReturnType<typeof installTestPlatform>
 
 beforeEach(() => {
   device = installTestPlatform()
+  journalWasChecked()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 

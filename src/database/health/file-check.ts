@@ -17,8 +17,8 @@ interface Replacement {
   outcome: Outcome
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
-/** Set until the person has answered what the journal has for the new file. */
-const JOURNAL_DUE_KEY = 'journalDueForNewDatabase'
+/** Missing until the person has answered what the journal has: for a new file, and after the storage was lost. */
+const JOURNAL_CHECKED_KEY = 'journalCheckedForDatabase'
 const USUAL_JOURNAL_DAYS = 3
 const ALL_JOURNAL_DAYS = 30
 
@@ -85,7 +85,7 @@ async function mend(damaged: string): Promise<void> {
   }
   // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
   storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? { original, outcome })
-  storage.set(JOURNAL_DUE_KEY, true)
+  storage.remove(JOURNAL_CHECKED_KEY)
   await storage.flush().catch(() => {})
   if (outcome === 'new') await sqlite.remove(connection.path)
   else await sqlite.copy(BACKUP_PATH, connection.path)
@@ -109,8 +109,8 @@ export async function checkDatabaseFile(): Promise<void> {
   void tellPerson()
 }
 
-/** How far back the journal may hold what the database lacks: a new file lacks more than what a crash cost. */
+/** How far back the journal may hold what is missing: damage costs more than a crash. */
 export const journalDaysToCheck = (): number =>
-  platform.storage.get(JOURNAL_DUE_KEY) ? ALL_JOURNAL_DAYS : USUAL_JOURNAL_DAYS
+  platform.storage.get(JOURNAL_CHECKED_KEY) ? USUAL_JOURNAL_DAYS : ALL_JOURNAL_DAYS
 
-export const journalWasChecked = (): void => platform.storage.remove(JOURNAL_DUE_KEY)
+export const journalWasChecked = (): void => platform.storage.set(JOURNAL_CHECKED_KEY, true)

@@ -12,6 +12,7 @@ import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
 import { fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './lost-rows'
+import { hasSpecialArchive, isSpecialArchive, restoreSpecialArchive } from './lost-special-archives'
 
 export { aggregateByRecord, type JournaledRecord }
 
@@ -54,6 +55,7 @@ export async function getRecoverablePreview(
 async function isMissing(record: JournaledRecord): Promise<boolean> {
   if (isDeleted(record)) return false
   try {
+    if (isSpecialArchive(record)) return !hasSpecialArchive(record)
     const lost = await readRecord({ sqlModel }, record)
     return !!lost && isRestorable(lost) && (await findRow({ sqlModel }, lost)) === undefined
   } catch (error) {
@@ -82,6 +84,7 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   const { table, recordId } = record
   if (isDeleted(record)) return { recordId, status: 'skipped', reason: '已被删除' }
   try {
+    if (isSpecialArchive(record)) return { recordId, ...restoreSpecialArchive(record) }
     // One step, so that a record which is saved meanwhile doesn't come twice.
     const outcome = await runInTransaction(async (tx): Promise<Outcome> => {
       const lost = await readRecord(tx, record)

@@ -8,6 +8,11 @@ import { addModel, close, connect, delModel, editModel, editRow, findModel, init
 import { getDataVersion } from '../data-version'
 import { journal } from '../journal'
 import { softDeleteModel } from '../soft-delete'
+import {
+  deleteSpecialArchive,
+  readSpecialArchives,
+  upsertSpecialArchiveStorageEntry,
+} from '../special-archives'
 import { restoreDeletedRowsWithProgress } from '../upkeep/restore'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 import { findMissingSnapshotRecords, restoreFromLogs } from './index'
@@ -231,6 +236,20 @@ it.each<[what: string, write: () => Promise<unknown>, names: string[]]>([
   await runQueuedSqliteWriteStatement('DELETE FROM followUp')
   await restoreFromLogs()
   expect((await findModel('followUp')).map(({ residentName }) => residentName)).toEqual(names)
+})
+
+it('brings back the special archives that a damaged storage has lost, and none that left it before', async () => {
+  const key = 'gxyMindList'
+  const archive = { ...zhang, documentDate: '2026-05-01', uploadStatus: '2' }
+  upsertSpecialArchiveStorageEntry(key, { ...archive, documentDate: '' })
+  upsertSpecialArchiveStorageEntry(key, archive)
+  upsertSpecialArchiveStorageEntry(key, li)
+  deleteSpecialArchive(key, li.certNumId)
+  expect(await findMissingSnapshotRecords()).toEqual([])
+  platform.storage.remove(key)
+  expect(await findMissingSnapshotRecords()).toMatchObject([{ table: key, recordId: zhang.certNumId }])
+  expect(await restoreFromLogs()).toMatchObject({ recovered: 1, skipped: 1 })
+  expect(readSpecialArchives(key)).toEqual([archive])
 })
 
 it('reports a failed look-up instead of taking the record for lost', async () => {

@@ -2,16 +2,16 @@
 import { errorText } from '@/common/errors'
 import { findBusinessTable } from '@/database/business-tables'
 import { getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
+import { isSpecialArchiveKey } from '@/database/special-archives'
 import { platform } from '@/platform'
 
 const JOURNAL_DAYS = 30
 
 /** "· 随访记录：3 条" for each kind of record. */
 export function describeCounts(counts: readonly (readonly [table: string, count: number])[]): string {
-  const lines = counts.map(
-    ([table, count]) => `· ${findBusinessTable(table)?.label ?? '其他记录'}：${count} 条`,
-  )
-  return lines.join('\n')
+  const labelOf = (table: string) =>
+    isSpecialArchiveKey(table) ? '专档' : (findBusinessTable(table)?.label ?? '其他记录')
+  return counts.map(([table, count]) => `· ${labelOf(table)}：${count} 条`).join('\n')
 }
 
 interface Wording {

@@ -2,6 +2,11 @@
 import { getAnalysisIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
+import {
+  deleteSpecialArchive,
+  readSpecialArchives,
+  type SpecialArchiveEntry,
+} from '@/database/special-archives'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import { deletionOf } from '@/lists/delete-records'
@@ -11,11 +16,6 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import {
-  deleteSpecialArchive,
-  readSpecialArchives,
-  type SpecialArchiveEntry,
-} from '@/records/special-archives'
 import { uploadKind } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
 import type { SpecialArchiveForm } from './forms'

@@ -1,8 +1,8 @@
 import { formatTime } from '@/common/dates'
 import { isBlank, text } from '@/common/values'
+import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database/special-archives'
 import { recordKinds } from '@/records/kinds'
 import { Refusal } from '@/records/refusal'
-import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/records/special-archives'
 import { type Edit, joinEdit, type StoredEdit } from '@/records/store-record'
 import type { SpecialArchiveForm } from './forms'
 

@@ -1,8 +1,8 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
 import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
-import { readSpecialArchives, type SpecialArchiveKey } from '@/records/special-archives'
 import { findOlder } from '../prepare'
 import { supersededCondition } from '../stores/table-rows'
 import type { StoredRow } from '../types'

@@ -1,10 +1,9 @@
 /** Special archives wait in lists in storage until the server has taken them. */
-import { platform } from '@/platform'
 import {
+  changeSpecialArchives,
   readSpecialArchives,
-  type SpecialArchiveEntry,
   type SpecialArchiveKey,
-} from '@/records/special-archives'
+} from '@/database/special-archives'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
 import type { RecordStore } from './store'
@@ -13,12 +12,6 @@ import type { RecordStore } from './store'
 const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content
 
 export function listInStorage(key: SpecialArchiveKey): RecordStore {
-  /** The list may have changed since it was read. Whoever answers nothing takes an entry out. */
-  function change(toEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined): void {
-    const stored = readSpecialArchives(key)
-    if (stored.length) platform.storage.set(key, JSON.stringify(stored.flatMap((one) => toEntry(one) ?? [])))
-  }
-
   return {
     async read(ids) {
       const wanted = new Set(ids.map(String))
@@ -29,7 +22,7 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
 
     async setReasons(rows) {
       const reasons = new Map(rows.map(({ row, reason }) => [row.id, reason]))
-      change((entry) => {
+      changeSpecialArchives(key, (entry) => {
         const reason = reasons.get(String(entry.certNumId))
         return reason === undefined ? entry : { ...entry, reason }
       })
@@ -38,7 +31,7 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
     /** Accepted archives leave the list, except those that were changed since they were sent. */
     async write(_kind, answers) {
       const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
-      change((entry) => {
+      changeSpecialArchives(key, (entry) => {
         const answer = byId.get(String(entry.certNumId))
         if (!answer || !deepEqual(contentOf(answer.sent.form), contentOf(entry))) return entry
         if (!isFailItem(answer.result)) return undefined

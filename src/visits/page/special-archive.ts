@@ -2,15 +2,15 @@
 import { formatTime, today } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/types'
-import { mapRecord } from '@/forms/map-record'
-import type { FormRecord } from '@/forms/types'
-import { findArchive } from '@/records/archive'
-import { recordKinds } from '@/records/kinds'
 import {
   findSpecialArchive,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
-} from '@/records/special-archives'
+} from '@/database/special-archives'
+import { mapRecord } from '@/forms/map-record'
+import type { FormRecord } from '@/forms/types'
+import { findArchive } from '@/records/archive'
+import { recordKinds } from '@/records/kinds'
 import type { VisitKind } from '../kind'
 
 type Archive = NonNullable<VisitKind['archive']>

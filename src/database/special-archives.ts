@@ -1,13 +1,19 @@
 /**
  * The special archives of one disease: a list in key-value storage, newest first, one entry a resident. A stored
- * value that can't be read as a list is never written over, because that would lose every archive in it.
+ * value that can't be read as a list is never written over, because that would lose every archive in it. What waits
+ * here is journaled like the records in tables, so that it outlives a damaged storage, too.
  */
 import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
+import { logDataOp } from './journal'
 
 /** For hypertension, diabetes and COPD. */
-export type SpecialArchiveKey = 'gxyMindList' | 'tnbMindList' | 'copdMindList'
+const KEYS = ['gxyMindList', 'tnbMindList', 'copdMindList'] as const
+export type SpecialArchiveKey = (typeof KEYS)[number]
+
+export const isSpecialArchiveKey = (text: string): text is SpecialArchiveKey =>
+  KEYS.some((key) => key === text)
 
 export interface SpecialArchiveEntry {
   certNumId: string | number
@@ -45,11 +51,22 @@ export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry
   })
 }
 
-/** All that the resident has in the list, for good. */
+/** Changes the list as it is now. Whoever answers nothing takes an archive out, for good. */
+export function changeSpecialArchives(
+  key: SpecialArchiveKey,
+  toEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined,
+): void {
+  const kept = readSpecialArchives(key).flatMap((entry) => {
+    const changed = toEntry(entry)
+    if (!changed) logDataOp(key, 'physical_delete', { id: entry.certNumId })
+    return changed ?? []
+  })
+  platform.storage.set(key, JSON.stringify(kept))
+}
+
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
   const isSame = isOf(certNumId)
-  const rows = rowsOf(key).filter((row) => !isSame(row))
-  platform.storage.set(key, JSON.stringify(rows))
+  changeSpecialArchives(key, (entry) => (isSame(entry) ? undefined : entry))
 }
 
 export const findSpecialArchive = (
@@ -57,20 +74,26 @@ export const findSpecialArchive = (
   certNumId: string | number,
 ): SpecialArchiveEntry | undefined => rowsOf(key).find(isOf(certNumId))
 
-/** Puts the resident's archive first in the list, in place of an earlier one; answers the new list. */
-export function upsertSpecialArchiveStorageEntry(
-  key: SpecialArchiveKey,
-  entry: SpecialArchiveEntry,
-): SpecialArchiveEntry[] {
+function putFirst(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
   const isSame = isOf(entry.certNumId)
   const rows = [entry, ...rowsOf(key).filter((row) => !isSame(row))]
   platform.storage.set(key, JSON.stringify(rows))
   return rows
 }
 
+/** Puts the resident's archive first in the list, in place of an earlier one; answers the new list. */
+export function upsertSpecialArchiveStorageEntry(
+  key: SpecialArchiveKey,
+  entry: SpecialArchiveEntry,
+): SpecialArchiveEntry[] {
+  // The journal cuts long records short, but no text that holds JSON.
+  logDataOp(key, 'update', { id: entry.certNumId, data: JSON.stringify(entry) })
+  return putFirst(key, entry)
+}
+
 /** False when the resident has no such archive. */
 export function touchSpecialArchiveEntryToTop(key: SpecialArchiveKey, certNumId: string | number): boolean {
   const entry = findSpecialArchive(key, certNumId)
-  if (entry) upsertSpecialArchiveStorageEntry(key, entry)
+  if (entry) putFirst(key, entry)
   return !!entry
 }
