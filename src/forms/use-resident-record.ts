@@ -12,12 +12,13 @@ import type { Edit, RecordId, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
 import { showFirstError } from './show-first-error'
-import { type Form, type FormRecord, fieldWith } from './types'
+import { type Form, type FormRecord, fieldWith, type Origins } from './types'
 import { useRecordPage } from './use-record-page'
 import { type Person, useResidentChange } from './use-resident-change'
 
 export interface OpenedRecord {
   record: FormRecord
+  origins?: Origins
   /** What a save changes; none yet for a new record. */
   id?: RecordId
   /** It begins with values of the resident's earlier records. */
@@ -35,10 +36,10 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   /** There is nothing that the page could show. */
   notOpened?: () => void
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
-  beginFor?: (person: Person) => Promise<Opened>
+  beginFor?: (person: Person) => Promise<Opened> | Opened
   /** What the record notes about the person beside name and ID number. */
   about?: readonly string[]
-  /** Whatever else has to be certain before a save. Answers false when the doctor thinks better of it. */
+  /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
   rules?: (form: Form) => Rules
   save: (edit: Edit) => Promise<StoredEdit> | StoredEdit
@@ -71,11 +72,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     useResidentChange(form, {
       name,
       about,
-      async beginFor(person) {
-        // What is being measured now is still the former resident's.
-        form.state.residentSince = Date.now()
-        await begin(await beginFor(person))
-      },
+      beginFor: async (person) => begin(await beginFor(person)),
     })
 
   const page = useRecordPage({
@@ -95,7 +92,9 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   async function begin(found: Opened): Promise<void> {
     form.state.locked = true
     form.state.editing = found.id !== undefined
-    form.load(found.record)
+    // What is being measured now is still the former resident's, if there was one.
+    if (!loading.value) form.state.residentSince = Date.now()
+    form.load(found.record, found.origins)
     await opened?.(found)
     await nextTick()
     goOnWith(found.id, found.record, found.isCopied)
@@ -123,7 +122,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   async function store(): Promise<boolean> {
-    if ((change && !(await change.settleResident())) || (settle && !(await settle()))) return false
+    if ((settle && !(await settle())) || (change && !(await change.settleResident()))) return false
     const failures = rules ? checkForm(form, rules(form)) : []
     if (failures.length) {
       show(failures)

@@ -13,7 +13,7 @@ export const HEADER = 'header'
 type Box = 'residentName' | 'certNumId'
 
 /** Typing in one box leaves the resident who was chosen before, of whom nothing may stay in the other one. */
-const resident = (label: string, key: Box, other: Box, settle: () => void): ResidentField<CheckupKey> => ({
+const resident = (label: string, key: Box, other: Box): ResidentField<CheckupKey> => ({
   kind: 'resident',
   label,
   key,
@@ -30,19 +30,18 @@ const resident = (label: string, key: Box, other: Box, settle: () => void): Resi
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
     }
-    settle()
+    form.state.named = { found }
   },
 })
 
-/** `settle` is told when it is certain whom the header names. */
-export const checkupForm = (settle: () => void): FormTable<CheckupKey> => ({
+export const checkupForm: FormTable<CheckupKey> = {
   cards: [
     {
       title: '居民',
       tab: HEADER,
       fields: [
-        resident('居民姓名', 'residentName', 'certNumId', settle),
-        resident('身份证号码', 'certNumId', 'residentName', settle),
+        resident('居民姓名', 'residentName', 'certNumId'),
+        resident('身份证号码', 'certNumId', 'residentName'),
         { kind: 'number', label: '体检编号', key: 'barcodeNum', enable: { not: { state: 'editing' } } },
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'comData.comCheck.assesDocId' },
       ],
@@ -54,4 +53,4 @@ export const checkupForm = (settle: () => void): FormTable<CheckupKey> => ({
     ...treatment,
     ...evaluation,
   ],
-})
+}

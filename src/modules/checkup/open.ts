@@ -8,6 +8,7 @@ import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
+import type { OpenedRecord } from '@/forms/use-resident-record'
 import { navigationState } from '@/navigation/shared-state'
 import { type PageQuery, platform } from '@/platform'
 import { blankCheckup, blankDrug, checkupSections } from '@/records/checkup'
@@ -100,7 +101,7 @@ function handedOver(): FormRecord {
   return { certNumId: text(data.certNumId), residentName: text(data.residentName) }
 }
 
-function fromRow(row: TableRow<'pushDatas'>): FormRecord {
+export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   const sections = checkupSections.map((section) => {
     const stored = readRecord(row[section])
     if (!stored && row[section]) console.error('JSON解析失败', section)
@@ -115,15 +116,7 @@ function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   }
 }
 
-export interface OpenedCheckup {
-  record: FormRecord
-  /** Of the row, for one that is stored. */
-  id?: number
-  /** It begins with the values of a visit. */
-  isCopied?: boolean
-}
-
-export async function openCheckup({ id, type }: PageQuery): Promise<OpenedCheckup> {
+export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {
   if (id) {
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])

@@ -1,39 +1,38 @@
 import { formatTime } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
-import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
-import { addModel, editModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { checkupSections } from '@/records/checkup'
+import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { fromRow } from './open'
 
-/** Stored whole, and to be uploaded again. Answers its row's id. */
-export async function saveCheckup(record: FormRecord, stored?: number): Promise<number> {
+function columnsOf(record: FormRecord) {
   const parts = unflatten(record)
-  const row = {
+  return {
     certNumId: text(record.certNumId),
     residentName: text(record.residentName),
-    reason: '',
-    statusName: '未上传',
     ...Object.fromEntries(checkupSections.map((section) => [section, JSON.stringify(parts[section])])),
   }
-  if (stored !== undefined) {
-    const found = await editModel('pushDatas', `id = ? AND ${notDeletedCondition()}`, row, [stored])
-    if (!found) throw new Error('这份体检已不存在，可能已被删除')
-    return stored
-  }
-  const id = generateLocalRowId()
+}
+
+/** Of the day on which it was begun. Later saves change nothing of it. */
+function columnsOfNew({ barcodeNum }: FormRecord) {
   const now = Math.floor(Date.now() / 1000) * 1000
-  await addModel('pushDatas', {
-    id,
-    ...row,
+  return {
     examDate: formatTime(now),
     examDateTamp: now,
-    barcodeNum: text(record.barcodeNum),
-    hx: null,
-    sex: '',
-    age: '',
-    infoNum: '',
-  })
-  return id
+    barcodeNum: text(barcodeNum),
+    ...{ hx: null, sex: '', age: '', infoNum: '' },
+  }
 }
+
+/** The arm that the monitor is put on is a matter of the page. */
+const withoutArm = ({ measuredArm: _, ...record }: FormRecord) => record
+
+export const saveCheckup = ({ id, read, shown, now }: Edit): Promise<StoredRow> =>
+  storeRecord({
+    table: 'pushDatas',
+    edit: { id, read, shown: withoutArm(shown), now: withoutArm(now) },
+    toRecord: fromRow,
+    columns: (record) => ({ ...columnsOf(record), ...(id === undefined && columnsOfNew(record)) }),
+  })
