@@ -1,16 +1,15 @@
 /** Makes the records that are to be sent, and holds back what would do harm on the server. */
 import { isBlank } from '@/common/values'
+import { FORM_LOST } from '@/database/recovery'
 import type { StoredEntry } from './stores/store'
 import { SUPERSEDED } from './stores/table-rows'
 import type { FailedRow, RowId, SentRecord, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'
-const INCOMPLETE = '表单内容不完整，请补填并保存后再上传'
 
-function whyHeld({ form, refusal }: StoredEntry): string | undefined {
+function whyHeld({ row, form, refusal }: StoredEntry): string | undefined {
   if (!form) return UNREADABLE
-  // Nobody has filled in what a recovery could not bring back.
-  if (form.compeleteRate === '0') return INCOMPLETE
+  if (row.reason === FORM_LOST) return FORM_LOST
   return refusal
 }
 

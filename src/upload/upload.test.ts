@@ -5,6 +5,7 @@ import { generateLocalRowId } from '@/common/row-id'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
+import { FORM_LOST } from '@/database/recovery'
 import type { StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
@@ -167,11 +168,11 @@ it('sends a known visit under its exact identifier, wherever that is kept', asyn
 })
 
 it.each([
-  ['damaged', '{"certNumId":"33', '记录的内容已损坏，无法上传'],
-  ['empty', null, '记录的内容已损坏，无法上传'],
-  ['recovered without its form', '{"compeleteRate":"0"}', '表单内容不完整，请补填并保存后再上传'],
-])('holds back a visit that is %s', async (_what, data, reason) => {
-  await record(first, {}, { data })
+  ['damaged', { data: '{"certNumId":"33' }, '记录的内容已损坏，无法上传'],
+  ['empty', { data: null }, '记录的内容已损坏，无法上传'],
+  ['recovered without its form', { data: '{}', reason: FORM_LOST }, FORM_LOST],
+])('holds back a visit that is %s', async (_what, columns, reason) => {
+  await record(first, {}, columns)
   await record(second)
   expect(await upload()).toMatchObject({
     success: 1,
@@ -179,7 +180,10 @@ it.each([
     message: `成功：1条，失败：1条，失败原因：${reason}`,
   })
   expect(sent()).toMatchObject([{ certNumId: second }])
-  expect(await stored()).toMatchObject([{ data, reason, uploadStatus: '未上传' }, { uploadStatus: '已上传' }])
+  expect(await stored()).toMatchObject([
+    { ...columns, reason, uploadStatus: '未上传' },
+    { uploadStatus: '已上传' },
+  ])
 })
 
 it('asks for a synchronisation when nobody can tell whether a visit arrived', async () => {

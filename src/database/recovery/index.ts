@@ -11,10 +11,10 @@ import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
-import { fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './lost-rows'
+import { FORM_LOST, fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './lost-rows'
 import { hasSpecialArchive, isSpecialArchive, restoreSpecialArchive } from './lost-special-archives'
 
-export { aggregateByRecord, type JournaledRecord }
+export { aggregateByRecord, FORM_LOST, type JournaledRecord }
 
 const LOOKUPS_PER_BATCH = 5
 const LOOKUP_PAUSE_MS = 25

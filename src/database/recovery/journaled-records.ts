@@ -58,16 +58,14 @@ export interface Remains {
   values: DataRecord
   /** Columns whose last value found no room in the journal. */
   lost: Set<string>
+  /** The journal keeps no photographs and signatures, neither as values nor inside a form. */
+  lacksPictures: boolean
   /** The ID number in capitals, and those from before a correction. */
   owners: string[]
 }
 
-/** The journal keeps no pictures, neither as values nor inside a form. */
-const withoutPictures = (value: unknown) =>
-  typeof value === 'string' ? value.replaceAll(LARGE_DATA_PLACEHOLDER, '') : value
-
 export function mergeVersions({ table, versions }: JournaledRecord): Remains {
-  const remains: Remains = { values: {}, lost: new Set(), owners: [] }
+  const remains: Remains = { values: {}, lost: new Set(), lacksPictures: false, owners: [] }
   const isRecovery = ({ source }: JournalOp) => source === 'restore'
   // What a recovery wrote completes the doctor's versions and never counts more than they do.
   const recoveriesFirst = versions.toSorted((a, b) => Number(isRecovery(b)) - Number(isRecovery(a)))
@@ -75,13 +73,18 @@ export function mergeVersions({ table, versions }: JournaledRecord): Remains {
     if (!isRecord(snapshotObj)) continue
     const { __omitted: omitted, ...version } = snapshotObj
     for (const [column, value] of Object.entries(version)) {
-      remains.values[column] = withoutPictures(value)
+      remains.values[column] = value
       remains.lost.delete(column)
     }
     if (Array.isArray(omitted)) for (const column of omitted) remains.lost.add(String(column))
     if (degraded && !('data' in version)) remains.lost.add('data')
     const owner = version[ownerColumnOf(table)]
     if (owner) remains.owners.push(String(owner).toUpperCase())
+  }
+  for (const [column, value] of Object.entries(remains.values)) {
+    if (typeof value !== 'string' || !value.includes(LARGE_DATA_PLACEHOLDER)) continue
+    remains.values[column] = value.replaceAll(LARGE_DATA_PLACEHOLDER, '')
+    remains.lacksPictures = true
   }
   return remains
 }

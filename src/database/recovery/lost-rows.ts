@@ -16,8 +16,8 @@ export interface LostRow {
   table: string
   columns: readonly string[]
   values: DataRecord
-  /** Whether the journal had no room for some of it. */
-  isIncomplete: boolean
+  /** What the doctor has to fill in again. */
+  missing?: string
   owners: readonly string[]
 }
 
@@ -29,7 +29,9 @@ export interface Outcome {
 /** They tell what happened to a row, not what the doctor wrote. */
 const FATE = ['is_deleted', 'delete_time', 'log_data', 'reason', 'syncOrphanRevertedToNotUploadedAt']
 
-const INCOMPLETE = '表单内容未能从日志完整找回，请核对补填后保存'
+/** Stands as the reason of a row until it is saved again. What it lacks must not replace what the server has. */
+export const FORM_LOST = '表单内容未能从日志完整找回，请补填并保存后再上传'
+const PICTURES_LOST = '照片和签名未能从日志找回，请核对补填后保存'
 
 /** Undefined when the table doesn't exist. */
 export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): Promise<LostRow | undefined> {
@@ -37,13 +39,14 @@ export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): 
   const info = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   if (!info.length) return undefined
   const columns = info.map(({ name }) => name)
-  const { values, lost, owners } = mergeVersions(record)
+  const { values, lost, lacksPictures, owners } = mergeVersions(record)
   const known = columns.filter((column) => column in values && !FATE.includes(column))
+  const isFormLost = columns.some((column) => lost.has(column) || (column === 'data' && isBlank(values.data)))
   return {
     table,
     columns,
     values: Object.fromEntries(known.map((column) => [column, values[column]])),
-    isIncomplete: columns.some((column) => lost.has(column) || (column === 'data' && isBlank(values.data))),
+    missing: isFormLost ? FORM_LOST : lacksPictures ? PICTURES_LOST : undefined,
     owners,
   }
 }
@@ -92,10 +95,7 @@ export async function fillRow(tx: Tx, key: number, { table, values }: LostRow): 
   return { status: 'patched', reason: `补全 ${open.length} 个字段` }
 }
 
-/**
- * Stands in for a form that was lost. A page can open it, so that the doctor can fill it in again, and because it
- * says that it isn't complete no list uploads it meanwhile.
- */
+/** Stands in for a form that was lost. A page can open it, so that the doctor can fill it in again. */
 function beginForm(values: DataRecord): string {
   const fields = Object.entries(values).flatMap(([column, value]) => {
     if (column === 'itemId') return [['id', value]]
@@ -103,11 +103,11 @@ function beginForm(values: DataRecord): string {
     const isDay = column.endsWith('Date') && typeof value === 'number' && value > 0
     return isDay ? [[column, timeToDay(value, 'local')]] : []
   })
-  return JSON.stringify({ ...Object.fromEntries(fields), compeleteRate: '0' })
+  return JSON.stringify(Object.fromEntries(fields))
 }
 
 export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
-  const { table, columns, isIncomplete } = lost
+  const { table, columns, missing } = lost
   if (!isRestorable(lost)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lost.values, is_deleted: 0 }
   const key = keyOf(table)
@@ -116,10 +116,10 @@ export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
   if (columns.includes('data') && isBlank(row.data)) {
     Object.assign(row, { data: beginForm(row), compeleteRate: '0' })
   }
-  if (isIncomplete) row.reason = INCOMPLETE
+  if (missing) row.reason = missing
   await tx.addModel(
     table,
     Object.fromEntries(Object.entries(row).filter(([column]) => columns.includes(column))),
   )
-  return isIncomplete ? { status: 'incomplete', reason: INCOMPLETE } : { status: 'inserted' }
+  return missing ? { status: 'incomplete', reason: missing } : { status: 'inserted' }
 }

@@ -175,8 +175,8 @@ it.each<Case>([
   {
     what: 'a form without its pictures',
     journaled: [{ id: 1, ...visit, data: JSON.stringify({ photo: 'data:image/png;base64,AA', rate: '70' }) }],
-    result: inserted,
-    rows: [{ data: '{"photo":"","rate":"70"}' }],
+    result: { status: 'incomplete', reason: expect.stringContaining('照片和签名') },
+    rows: [{ data: '{"photo":"","rate":"70"}', reason: expect.stringContaining('照片和签名') }],
   },
   {
     what: 'a record whose form was too long for the journal',

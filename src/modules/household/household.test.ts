@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import type { FamilyContract, Household } from '@/records/household'
@@ -88,6 +89,11 @@ it('waits for its upload again only when what the server lists has changed', asy
 
   await saveHousehold({ ...sent, familyPhone: '139' }, id)
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
+
+  // Back from the journal without its people, whose names were in the row.
+  await editRow('familyFile', id, { reason: FORM_LOST })
+  await saveHousehold({ ...sent, familyPhone: '139' }, id)
+  expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
   await expect(saveHousehold(sent, id + 1)).rejects.toThrow('已删除或不存在')
 })
 

@@ -1,6 +1,7 @@
 import { formatTime, readTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
+import { FORM_LOST } from '@/database/recovery'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import {
@@ -64,7 +65,10 @@ export function saveHousehold(
       ...Object.fromEntries(SUMMARY.map((column) => [column, saved[column] ?? ''])),
       familyMembers: buildFamilySignMembersText(saved.familyMemberList),
     } as Record<(typeof SUMMARY)[number], unknown>
-    const isSame = row !== undefined && SUMMARY.every((column) => row[column] === summary[column])
+    const isSame =
+      row !== undefined &&
+      row.reason !== FORM_LOST &&
+      SUMMARY.every((column) => row[column] === summary[column])
     const columns = {
       ...summary,
       itemId: text(saved.id),
