@@ -4,7 +4,6 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
-import { registerImports } from './app/import-sources'
 import { recordComponentError, recordUncaughtErrors, watchVisibility } from './app/lifecycle'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
@@ -43,7 +42,6 @@ installNavigateToHardCap()
 installRelaunchBack()
 initInterceptor()
 registerPages(pages)
-registerImports()
 setPageSource({ find: findPage, home: HOME })
 
 const app = createApp(App)

@@ -23,10 +23,10 @@ const opens = ({ url }: MenuEntry) => findPage(url) !== undefined
 /** The lists of a module; `name1` is what an entry is called while a resident's record is open. */
 const menuOf = (module: MenuName, settings: SetOptions): MenuEntry[] =>
   kinds
-    .flatMap(({ name: name1, list: url = '', page: url1, routeKey, menus }) => {
+    .flatMap(({ name: name1, list: url = '', page: url1, way, menus }) => {
       const line = menus?.[module]
       if (!line || (line.ifSet && !settings[line.ifSet])) return []
-      return { name: line.name, name1, type: line.type, url, url1, routeKey }
+      return { name: line.name, name1, type: line.type, url, url1, routeKey: way?.key }
     })
     .filter(opens)
 

@@ -27,16 +27,21 @@ interface MenuLine {
   ifSet?: keyof SetOptions
 }
 
+/** The server's name for a field to ours. */
+type Names = Readonly<Record<string, string>>
+
 /** Fetches what belongs to the module alone, when it is needed. Whoever calls it says what it has to be. */
 type Loader = () => Promise<unknown>
 
 /**
  * What the application has to know of a kind of records, and where it finds the rest. Each module says it in its
- * `registration.ts`; pages, menus and whatever else goes over all kinds follow from there.
+ * `registration.ts`; pages, menus, uploads and whatever else goes over all kinds follow from there.
  */
 export interface RecordKind {
   /** What doctors call a record. */
   name: string
+  /** Among other visits, where "随访" goes without saying. */
+  short?: string
   /** Its table; special archives wait in a list in storage instead. */
   table?: BusinessTableName
   storedAs?: SpecialArchiveKey
@@ -57,19 +62,38 @@ export interface RecordKind {
   listTitle?: string
   /** Under which the server grants the buttons of the list. */
   buttons?: string
+  /** The address of the list with which the server allows a kind that not every doctor records. */
+  allowedWith?: string
 
   /** The card whose menu the record's page shows; that of the page it was opened from when left out. */
   menu?: MenuName
   menus?: Partial<Record<MenuName, MenuLine>>
-  /** The menus' name for the way to a resident's record of this kind. */
-  routeKey?: string
-  /** Pages and lists of the kinds with a tab stand beside each other under these names. */
-  tab?: string
-  /** In storage, where a record that isn't saved waits while the doctor is on a tab beside it. */
-  draftKey?: string
+  /** From another record of the resident to the one of this kind. Menu entries name it by the key. */
+  way?: { key: string; find: Loader }
+  /** Pages and lists of the kinds with a tab stand beside each other, in this order and under these names. */
+  tab?: {
+    place: number
+    name: string
+    /** In storage, where a record that isn't saved waits while the doctor is on a tab beside it. */
+    draftKey: string
+  }
+
+  /** Where its values stand that visits take over from each other. */
+  imports?: Loader
 
   /** How the records go to the server. */
   upload?: Loader
   /** Its place in "一键上传": the choice, the turn in which it is sent, and its title there if not its name. */
   amongAll?: { value: number; turn: number; title?: string }
+  /**
+   * What the server calls fields that have another name here. Records are translated where they arrive and where they
+   * leave, and everything between knows our name alone.
+   */
+  serverNames?: {
+    both?: Names
+    /** Names that come from the server, which takes the field under ours. */
+    given?: Names
+    /** Names under which it takes fields, which come under ours. */
+    taken?: Names
+  }
 }

@@ -1,66 +1,12 @@
-/**
- * What the server calls fields that have another name here. When it renames one, a line under `both` is all: the
- * record is translated where it arrives and where it leaves, and everything between knows our name alone.
- */
+/** Between the server's names for fields and ours, as the kinds of records tell them. */
 import { isEmptyFor } from '@/common/emptiness'
-import type { RecordKindName } from './kinds'
+import { type RecordKind, type RecordKindName, recordKinds } from './kinds'
 import type { StoredRecord } from './stored'
 
 const isEmpty = isEmptyFor.required
 
-/** The server's name to ours. */
-type Names = Readonly<Record<string, string>>
-
-interface ServerNames {
-  both?: Names
-  /** Names that come from the server, which takes the field under ours. */
-  given?: Names
-  /** Names under which it takes fields, which come under ours. */
-  taken?: Names
-}
-
-const SERVER_NAMES: Partial<Record<RecordKindName, ServerNames>> = {
-  general: {
-    both: { nextFollowupDate: 'nextFlupDate' },
-    given: {
-      smoke: 'smokingStatus',
-      drink: 'drinkingStatus',
-      exerciseFreq: 'exerciseFrequency',
-      symptom: 'discomfortSymptoms',
-      doctorName: 'flupDoc',
-      doctorCode: 'flupDocId',
-    },
-    taken: { idcard: 'certNumId' },
-  },
-  copdScreening: {
-    given: { idCard: 'certNumId', registerDate: 'followupDate', registerUser: 'registerUserId' },
-  },
-  copd: {
-    taken: {
-      visitDate: 'followupDate',
-      visitWay: 'followupMeth',
-      constriction: 'bloodPressure',
-      diastolic: 'bloodPressureTwo',
-      weight: 'currentWeight',
-      bmi: 'currentBodMasIndx',
-      symptoms: 'copdSymptoms',
-      psychologyChange: 'psychAdjst',
-      obeyDoctor: 'compliBeh',
-      medicine: 'medicCompli',
-      jtOtherFzy: 'jt_other_fzy',
-      wcOtherFzy: 'wc_other_fzy',
-      hxminTime: 'hxmin_time',
-      visitEvaluate: 'followupClass',
-      nextDate: 'nextFlupDate',
-    },
-  },
-  copdActive: {
-    both: { visitDate: 'followupDate', nextDate: 'nextFlupDate', visitDoctor: 'flupDocId' },
-  },
-}
-
 const namesOf = (kind: RecordKindName, way: 'given' | 'taken') => {
-  const names = SERVER_NAMES[kind]
+  const { serverNames: names }: RecordKind = recordKinds[kind]
   return Object.entries({ ...names?.both, ...names?.[way] })
 }
 

@@ -7,7 +7,7 @@ import { type VisitName, visitSource } from './kind'
 
 /** The routine visits for other diseases, into which one of this kind can be turned. */
 export const otherKinds = (name: VisitName) =>
-  kindsWith('table', 'disease', 'routeKey')
+  kindsWith('table', 'disease', 'way')
     .map((one) => recordKinds[one])
     .filter(({ page, disease }) => findPage(page) && disease !== visitSource(name).disease)
 

@@ -1,19 +1,8 @@
-/**
- * A form takes values over from earlier visits of any kind, but no module imports another. So the application says here
- * where each kind's map of fields is found, and it is fetched when a doctor asks for earlier visits.
- */
+import { recordKinds } from '@/records/kinds'
 import type { Places } from './history-import/place'
 import type { VisitName } from './kind'
 
-type Loaders = Record<VisitName, () => Promise<Places>>
+const kinds: Record<VisitName, { imports: () => Promise<Places> }> = recordKinds
 
-let loaders: Loaders | undefined
-
-export function registerImportSources(given: Loaders): void {
-  loaders = given
-}
-
-export async function importSource(name: VisitName): Promise<Places> {
-  if (!loaders) throw new Error('registerImportSources was not called')
-  return loaders[name]()
-}
+/** Where a kind of visit has the values that forms take over from earlier visits of any kind. */
+export const importSource = (name: VisitName): Promise<Places> => kinds[name].imports()

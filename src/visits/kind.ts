@@ -3,7 +3,7 @@ import type { SpecialArchiveKey } from '@/database/special-archives'
 import type { Failure, Rules } from '@/forms/checks'
 import type { MapRow } from '@/forms/map-record'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
-import { type Disease, type KindWith, type RecordKind, recordKinds } from '@/records/kinds'
+import { type KindWith, kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
@@ -13,6 +13,9 @@ export type VisitName = KindWith<{ table: VisitTable }>
 export interface VisitSource extends RecordKind {
   table: VisitTable
 }
+
+/** In the order in which doctors read them. */
+export const visitNames: readonly VisitName[] = kindsWith('imports')
 
 export const visitSource = (name: VisitName): VisitSource => recordKinds[name]
 

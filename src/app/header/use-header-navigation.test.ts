@@ -6,11 +6,11 @@ import { HOME, registerPages, SETTINGS } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { guardMoves, guardPage } from '@/navigation/unsaved-changes'
+import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
-import type { DetailAnswer, DetailResolver } from '../detail-routes/types'
 import { useHeaderNavigation } from './use-header-navigation'
 
 const answers = vi.hoisted(() => ({}) as Record<string, DetailResolver>)

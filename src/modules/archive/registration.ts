@@ -11,7 +11,7 @@ export const profile = {
   showList: () => import('./list.vue'),
   buttons: 'follow-01',
   menus: { followUps: { type: '1', name: '档案列表' }, contracts: { type: '1', name: '个人档案' } },
-  routeKey: 'profile',
+  way: { key: 'profile', find: async () => (await import('./way')).profileArchiveRoute },
   upload: async () => (await import('./upload')).archiveUpload,
   amongAll: { value: 1, turn: 1 },
 } as const satisfies RecordKind

@@ -1,7 +1,9 @@
+import { copd } from '@/modules/copd/registration'
 import { DISEASES, type RecordKind } from '@/records/record-kind'
 
 export const copdActive = {
   name: '慢阻肺主动随访',
+  short: '主动随访',
   table: 'followUp',
   type: 5,
   disease: DISEASES.copd,
@@ -10,8 +12,12 @@ export const copdActive = {
   list: '/pages/demo/followList/copd-activeList',
   showList: () => import('./list'),
   buttons: 'follow-05-03',
+  allowedWith: copd.list,
   menu: 'followUps',
-  tab: '主动随访',
-  draftKey: 'copdActiveVisitCache',
+  tab: { place: 3, name: '主动随访', draftKey: 'copdActiveVisitCache' },
+  imports: async () => (await import('./import')).copdActiveImport,
   upload: async () => (await import('./upload')).copdActiveUpload,
+  serverNames: {
+    both: { visitDate: 'followupDate', nextDate: 'nextFlupDate', visitDoctor: 'flupDocId' },
+  },
 } as const satisfies RecordKind

@@ -1,7 +1,9 @@
+import { copd } from '@/modules/copd/registration'
 import type { RecordKind } from '@/records/record-kind'
 
 export const copdScreening = {
   name: '慢阻肺筛查问卷',
+  short: '筛查问卷',
   table: 'followUp',
   type: 16,
   page: '/pages/demo/fang/copd-screening-form',
@@ -9,8 +11,12 @@ export const copdScreening = {
   list: '/pages/demo/followList/copd-screening-list',
   showList: () => import('./list'),
   buttons: 'follow-05-01',
+  allowedWith: copd.list,
   menu: 'followUps',
-  tab: '筛查问卷',
-  draftKey: 'copdScreeningCache',
+  tab: { place: 1, name: '筛查问卷', draftKey: 'copdScreeningCache' },
+  imports: async () => (await import('./import')).copdScreeningImport,
   upload: async () => (await import('./upload')).copdScreeningUpload,
+  serverNames: {
+    given: { idCard: 'certNumId', registerDate: 'followupDate', registerUser: 'registerUserId' },
+  },
 } as const satisfies RecordKind

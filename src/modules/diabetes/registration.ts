@@ -2,6 +2,7 @@ import { DISEASES, type RecordKind } from '@/records/record-kind'
 
 export const diabetes = {
   name: '糖尿病随访',
+  short: '糖尿病',
   table: 'followUp',
   type: 2,
   disease: DISEASES.diabetes,
@@ -12,7 +13,8 @@ export const diabetes = {
   buttons: 'follow-04',
   menu: 'followUps',
   menus: { followUps: { type: '3', name: '糖尿病列表' } },
-  routeKey: 'diabetes-followup',
+  way: { key: 'diabetes-followup', find: async () => (await import('@/visits/way')).visitRoute },
+  imports: async () => (await import('./import')).diabetesImport,
   upload: async () => (await import('./upload')).diabetesUpload,
   amongAll: { value: 3, turn: 5 },
 } as const satisfies RecordKind

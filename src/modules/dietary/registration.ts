@@ -6,5 +6,5 @@ export const dietary = {
   list: '/pages/demo/dietary/tcm-dietary-list',
   menu: 'followUps',
   menus: { followUps: { type: '11', name: '药食同源' } },
-  routeKey: 'tcm-dietary',
+  way: { key: 'tcm-dietary', find: async () => (await import('./way')).tcmDietaryRoute },
 } as const satisfies RecordKind

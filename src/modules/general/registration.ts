@@ -2,6 +2,7 @@ import type { RecordKind } from '@/records/record-kind'
 
 export const general = {
   name: '一般人群随访',
+  short: '一般人群',
   table: 'commonFollowUp',
   page: '/pages/demo/fang/commonVisit',
   showPage: () => import('./page.vue'),
@@ -10,6 +11,19 @@ export const general = {
   buttons: 'follow-12',
   menu: 'followUps',
   menus: { followUps: { type: '12', name: '一般人群列表' } },
-  routeKey: 'common-followup',
+  way: { key: 'common-followup', find: async () => (await import('@/visits/way')).visitRoute },
+  imports: async () => (await import('./import')).generalImport,
   upload: async () => (await import('./upload')).generalUpload,
+  serverNames: {
+    both: { nextFollowupDate: 'nextFlupDate' },
+    given: {
+      smoke: 'smokingStatus',
+      drink: 'drinkingStatus',
+      exerciseFreq: 'exerciseFrequency',
+      symptom: 'discomfortSymptoms',
+      doctorName: 'flupDoc',
+      doctorCode: 'flupDocId',
+    },
+    taken: { idcard: 'certNumId' },
+  },
 } as const satisfies RecordKind

@@ -1,3 +1,4 @@
+import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
 import { FORM_LOST } from '@/database/recovery'
@@ -37,6 +38,7 @@ const household = (...contractFormList: FamilyContract[]): Household => ({
 beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 10), toFake: ['Date'] })
   installTestPlatform()
+  setActivePinia(createPinia())
   await connect()
   for (const table of ['familyFile', 'profile', 'followUp', 'commonFollowUp']) await initTable(table)
 })

@@ -6,17 +6,13 @@ import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FurtherUpload } from '@/lists/types'
 import { platform } from '@/platform'
-import { type RecordKind, recordKinds } from '@/records/kinds'
+import { recordKinds } from '@/records/kinds'
 import type { FailedRecord, Inputter } from '@/upload/types'
 import { uploadKind } from '@/upload/upload'
-import type { VisitName } from '@/visits/kind'
+import { type VisitName, visitNames, visitSource } from '@/visits/kind'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
-import { hasCopdPermission } from './members/visits'
+import { mayVisit } from './members/visits'
 import { UNSENT } from './visit-status'
-
-/** Whatever counts for the status of a household. */
-const KINDS: readonly VisitName[] = ['hypertension', 'diabetes', 'general']
-const COPD_KINDS: readonly VisitName[] = ['copd', 'copdActive', 'copdScreening']
 
 interface Pending {
   kind: VisitName
@@ -27,15 +23,16 @@ interface Pending {
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
   const numbers = extractFamilyCertNumIds(rows).flatMap(anyCase)
   const read = (kind: VisitName) => {
-    const { table, type }: RecordKind = recordKinds[kind]
+    const { table, type } = visitSource(kind)
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table} WHERE certNumId ${IN_LIST} AND ${UNSENT} AND ${notDeletedCondition()}
        ${type === undefined ? '' : `AND type = ${type}`} ORDER BY id`,
       [numbers],
     )
   }
-  const kinds = [...KINDS, ...(hasCopdPermission() ? COPD_KINDS : [])]
-  const pending = await Promise.all(kinds.map(async (kind) => ({ kind, visits: await read(kind) })))
+  const pending = await Promise.all(
+    visitNames.filter(mayVisit).map(async (kind) => ({ kind, visits: await read(kind) })),
+  )
   return pending.filter(({ visits }) => visits.length > 0)
 }
 
@@ -114,7 +111,7 @@ export const visitsUpload: FurtherUpload<HouseholdRow> = {
     try {
       const pending = await collectPendingFamilyFollowUp(rows)
       if (pending.length) return undefined
-      return `所选家庭暂无待上传的随访数据${hasCopdPermission() ? '' : '（已跳过慢阻肺）'}`
+      return `所选家庭暂无待上传的随访数据${mayVisit('copd') ? '' : '（已跳过慢阻肺）'}`
     } catch (error) {
       return `查询待上传随访失败：${translateError(error)}`
     }

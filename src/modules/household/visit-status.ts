@@ -4,7 +4,8 @@ import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { Condition } from '@/lists/query/condition'
-import { recordKinds } from '@/records/kinds'
+import { visitSource } from '@/visits/kind'
+import { routineVisits } from './members/visits'
 
 /** The worst first: what holds for one of its people holds for the household. */
 export const VISIT_STATUSES = ['随访-上传失败', '随访-未上传', '随访-已上传'] as const
@@ -31,12 +32,8 @@ export interface MemberVisits {
   failures: string[]
 }
 
-const { general, hypertension, diabetes, copd } = recordKinds
 /** By the column `type`, which general visits lack. */
-const KIND_NAMES = new Map<number, string>([
-  [0, general.name],
-  ...[hypertension, diabetes, copd].map(({ type, name }) => [type, name] as const),
-])
+const kindNames = new Map(routineVisits.map(visitSource).map(({ type = 0, name }) => [type, name]))
 
 interface Refusal {
   number: string
@@ -69,7 +66,7 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
       .filter((refusal) => refusal.number === number)
       .map(
         ({ residentName, type, reason }) =>
-          `${residentName ?? ''}（${KIND_NAMES.get(Number(type)) ?? '慢病随访'}）：${reason}`,
+          `${residentName ?? ''}（${kindNames.get(Number(type)) ?? '慢病随访'}）：${reason}`,
       )
   return new Map(
     people.map(({ number, refused, unsent }) => [

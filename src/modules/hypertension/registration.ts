@@ -2,6 +2,7 @@ import { DISEASES, type RecordKind } from '@/records/record-kind'
 
 export const hypertension = {
   name: '高血压随访',
+  short: '高血压',
   table: 'followUp',
   type: 1,
   disease: DISEASES.hypertension,
@@ -12,7 +13,11 @@ export const hypertension = {
   buttons: 'follow-03',
   menu: 'followUps',
   menus: { followUps: { type: '2', name: '高血压列表' } },
-  routeKey: 'hypertension-followup',
+  way: {
+    key: 'hypertension-followup',
+    find: async () => (await import('@/visits/way')).visitRoute,
+  },
+  imports: async () => (await import('./import')).hypertensionImport,
   upload: async () => (await import('./upload')).hypertensionUpload,
   amongAll: { value: 2, turn: 3 },
 } as const satisfies RecordKind

@@ -12,7 +12,10 @@ export const hypertensionArchive = {
   showList: async () => (await import('./list')).hypertensionArchives,
   menu: 'followUps',
   menus: { followUps: { type: '4', name: '高血压专档' } },
-  routeKey: 'hypertension-archive',
+  way: {
+    key: 'hypertension-archive',
+    find: async () => (await import('./way')).specialArchiveRoute,
+  },
   upload: async () => (await import('./upload')).hypertensionArchiveUpload,
   amongAll: { value: 4, turn: 2, title: '高血压档案' },
 } as const satisfies RecordKind
@@ -28,7 +31,10 @@ export const diabetesArchive = {
   showList: async () => (await import('./list')).diabetesArchives,
   menu: 'followUps',
   menus: { followUps: { type: '5', name: '糖尿病专档' } },
-  routeKey: 'diabetes-archive',
+  way: {
+    key: 'diabetes-archive',
+    find: async () => (await import('./way')).specialArchiveRoute,
+  },
   upload: async () => (await import('./upload')).diabetesArchiveUpload,
   amongAll: { value: 5, turn: 4, title: '糖尿病档案' },
 } as const satisfies RecordKind
@@ -43,7 +49,7 @@ export const copdArchive = {
   showList: async () => (await import('./list')).copdArchives,
   menu: 'followUps',
   menus: { followUps: { type: '10', name: '慢阻肺专档' } },
-  routeKey: 'copd-archive',
+  way: { key: 'copd-archive', find: async () => (await import('./way')).specialArchiveRoute },
   upload: async () => (await import('./upload')).copdArchiveUpload,
   amongAll: { value: 7, turn: 7 },
 } as const satisfies RecordKind

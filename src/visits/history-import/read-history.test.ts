@@ -1,5 +1,4 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { registerImports } from '@/app/import-sources'
 import { addModel, connect, dropModel, initTable } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { readHistory, readHistoryData } from './read-history'
@@ -8,7 +7,6 @@ const RESIDENT = '11010519491231002X'
 const day = (date: number) => new Date(2024, 2, date).getTime()
 
 beforeEach(async () => {
-  registerImports()
   installTestPlatform()
   await connect()
   await initTable('followUp')

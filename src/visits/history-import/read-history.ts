@@ -6,19 +6,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
-import { type VisitName, type VisitTable, visitSource } from '../kind'
-
-/** The kinds of visits that take over from each other, in the order in which the doctor sees them. */
-export const HISTORY_KINDS: Record<VisitName, string> = {
-  hypertension: '高血压',
-  diabetes: '糖尿病',
-  general: '一般人群',
-  copd: '慢阻肺',
-  copdActive: '主动随访',
-  copdScreening: '筛查问卷',
-}
-
-export const HISTORY_KIND_NAMES = Object.keys(HISTORY_KINDS) as VisitName[]
+import { type VisitName, type VisitTable, visitNames, visitSource } from '../kind'
 
 export interface HistoryRecord {
   /** Unique across the tables. */
@@ -55,7 +43,7 @@ function toTimestamp(value: unknown): number {
 }
 
 function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
-  const kind = HISTORY_KIND_NAMES.find((name) => {
+  const kind = visitNames.find((name) => {
     const source = visitSource(name)
     return source.table === table && (source.type === undefined || source.type === Number(row.type))
   })
@@ -74,9 +62,9 @@ function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
 }
 
 async function readTable(table: VisitTable, certNumId: string, limit: number) {
-  const types = HISTORY_KIND_NAMES.map(visitSource).flatMap((source) =>
-    source.table === table ? (source.type ?? []) : [],
-  )
+  const types = visitNames
+    .map(visitSource)
+    .flatMap((source) => (source.table === table ? (source.type ?? []) : []))
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
       WHERE certNumId IN (?1, lower(?1)) AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}

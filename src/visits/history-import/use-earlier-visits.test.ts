@@ -1,6 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
-import { registerImports } from '@/app/import-sources'
 import { addModel, connect, initTable } from '@/database/connection'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
@@ -10,7 +9,6 @@ import { useEarlierVisits } from './use-earlier-visits'
 const RESIDENT = '11011919480315012X'
 
 beforeEach(async () => {
-  registerImports()
   installTestPlatform()
   await connect()
   await initTable('followUp')

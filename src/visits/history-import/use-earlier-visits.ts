@@ -2,9 +2,9 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import type { Form } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { importSource } from '../import-sources'
-import type { VisitName } from '../kind'
+import { type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
-import { HISTORY_KIND_NAMES, type HistoryRecord, readHistory, readHistoryData } from './read-history'
+import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
 export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () => string) {
@@ -17,7 +17,7 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
 
   /** The open form's own kind comes first. */
   const kinds = computed(() => {
-    const known = HISTORY_KIND_NAMES.filter((name) => visits.value.some(({ kind }) => kind === name))
+    const known = visitNames.filter((name) => visits.value.some(({ kind }) => kind === name))
     return known.toSorted((a, b) => Number(b === ownKind) - Number(a === ownKind))
   })
 

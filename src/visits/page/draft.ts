@@ -25,20 +25,20 @@ const keyOf = (certNumId: unknown) => text(certNumId).toUpperCase()
 const isDraft = (value: unknown): value is Draft =>
   isRecord(value) && isRecord(value.open) && isRecord(value.record)
 
-type Kept = Pick<RecordKind, 'draftKey'>
+type Kept = Pick<RecordKind, 'tab'>
 
-function read({ draftKey }: Kept): Drafts {
-  const stored = draftKey && platform.storage.get(draftKey)
+function read({ tab }: Kept): Drafts {
+  const stored = tab && platform.storage.get(tab.draftKey)
   const drafts = isRecord(stored) ? stored : {}
   return Object.fromEntries(
     Object.entries(drafts).flatMap(([key, draft]) => (isDraft(draft) ? [[key, draft]] : [])),
   )
 }
 
-function write({ draftKey }: Kept, drafts: Drafts): void {
-  if (!draftKey) return
-  if (Object.keys(drafts).length) platform.storage.set(draftKey, drafts)
-  else platform.storage.remove(draftKey)
+function write({ tab }: Kept, drafts: Drafts): void {
+  if (!tab) return
+  if (Object.keys(drafts).length) platform.storage.set(tab.draftKey, drafts)
+  else platform.storage.remove(tab.draftKey)
 }
 
 export function keepDraft(kind: Kept, draft: Draft): void {
@@ -79,7 +79,7 @@ export const unsavedDrafts = () =>
       .filter(isChanged)
       .map(({ record: { residentName, certNumId } }) => ({
         kind,
-        title: `${residentName ? `${residentName}的` : ''}${kind.tab}`,
+        title: `${residentName ? `${residentName}的` : ''}${kind.tab?.name}`,
         residentName,
         certNumId,
       })),

@@ -6,35 +6,36 @@ import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { findPage } from '@/navigation/registry'
 import type { FamilyMember } from '@/records/household'
-import { DISEASES, type RecordKind, recordKinds } from '@/records/kinds'
+import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { hasMenuPermission } from '@/store/menu'
+import { type VisitName, visitNames, visitSource } from '@/visits/kind'
 
-export const VISITS = ['hypertension', 'diabetes', 'copd', 'general'] as const
-export type MemberVisit = (typeof VISITS)[number]
+/** The routine visits, to which a resident's other records lead. */
+export const routineVisits = visitNames.filter((visit) => 'way' in recordKinds[visit])
 
-export const visitLabel = (visit: MemberVisit): string =>
-  visit === 'general' ? '一般人群' : DISEASES[visit].name
+export const visitLabel = (visit: VisitName): string => recordKinds[visit].short
 
 /** By the classes of the population; whoever has none of the diseases is visited in general. */
-export function crowdsOf(popClass: unknown): MemberVisit[] {
+export function crowdsOf(popClass: unknown): VisitName[] {
   const codes = text(popClass)
     .split(',')
     .map((code) => code.trim())
-  const found = VISITS.filter((visit) => visit !== 'general' && codes.includes(DISEASES[visit].popClass))
+  const found = routineVisits.filter((visit) => {
+    const { disease } = visitSource(visit)
+    return disease && codes.includes(disease.popClass)
+  })
   return found.length ? found : ['general']
 }
 
 /** The lung disease is followed by doctors whom the server allows it. */
-export const hasCopdPermission = (): boolean =>
-  hasMenuPermission(recordKinds.copd.list, useAppStore().menuPermission)
+export function mayVisit(visit: VisitName): boolean {
+  const { allowedWith } = visitSource(visit)
+  return !allowedWith || hasMenuPermission(allowedWith, useAppStore().menuPermission)
+}
 
-export const mayVisit = (visit: MemberVisit): boolean =>
-  visit !== 'copd' || (findPage(recordKinds.copd.page) !== undefined && hasCopdPermission())
-
-export function visitsOf(popClass: unknown): MemberVisit[] {
+export function visitsOf(popClass: unknown): VisitName[] {
   const visits = crowdsOf(popClass).filter(mayVisit)
   return visits.length ? visits : ['general']
 }
@@ -44,12 +45,12 @@ const quarterStart = (): number => {
   return getQuarterRange(Math.floor(now.month() / 3) + 1, now.year()).startTimestamp
 }
 
-const keyOf = (certNumId: unknown, visit: MemberVisit) => `${text(certNumId).toUpperCase()} ${visit}`
+const keyOf = (certNumId: unknown, visit: VisitName) => `${text(certNumId).toUpperCase()} ${visit}`
 
 /** Answers who was visited for what since the quarter began. An empty ID number names nobody. */
 export async function readQuarterVisits(
   members: readonly FamilyMember[],
-): Promise<(member: FamilyMember, visit: MemberVisit) => boolean> {
+): Promise<(member: FamilyMember, visit: VisitName) => boolean> {
   const numbers = members.flatMap(({ certNumId }) => (certNumId ? anyCase(certNumId) : []))
   const read = (table: 'followUp' | 'commonFollowUp', type: string) =>
     sqlModel<{ certNumId: string; type: number }>(
@@ -60,12 +61,11 @@ export async function readQuarterVisits(
   const [chronic, general] = numbers.length
     ? await Promise.all([read('followUp', 'type'), read('commonFollowUp', '0')])
     : [[], []]
-  const typeOf = (visit: MemberVisit) => (recordKinds[visit] as RecordKind).type
-  const visited = new Set([
-    ...chronic.flatMap(({ certNumId, type }) =>
-      VISITS.filter((visit) => typeOf(visit) === Number(type)).map((visit) => keyOf(certNumId, visit)),
-    ),
-    ...general.map(({ certNumId }) => keyOf(certNumId, 'general')),
-  ])
+  const visited = new Set(
+    [...chronic, ...general].flatMap(({ certNumId, type }) => {
+      const visit = routineVisits.find((one) => (visitSource(one).type ?? 0) === Number(type))
+      return visit ? keyOf(certNumId, visit) : []
+    }),
+  )
   return (member, visit) => Boolean(member.certNumId) && visited.has(keyOf(member.certNumId, visit))
 }

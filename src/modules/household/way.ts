@@ -2,10 +2,10 @@ import { formatDate } from '@/common/dates'
 import { editRow, findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import type { DetailResolver, DetailTarget, Resident } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 import { IS_HEAD, readHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
-import type { DetailResolver, DetailTarget, Resident } from './types'
 
 type FamilyFile = TableRow<'familyFile'>
 
@@ -72,7 +72,7 @@ async function askForDeleted(files: FamilyFile[], { ask }: Resident): Promise<Fa
 }
 
 /** The household that the resident heads; the tab is 0 for the file and 2 for its contracts. */
-export const familyRoute =
+const familyRoute =
   (index: 0 | 2): DetailResolver =>
   async (resident) => {
     const open = ({ id }: Pick<FamilyFile, 'id'>): DetailTarget => ({
@@ -103,3 +103,6 @@ export const familyRoute =
     }
     return { ...open(chosen), notice: '已恢复已删除的家庭档案' }
   }
+
+export const wayToHousehold = familyRoute(0)
+export const wayToContracts = familyRoute(2)

@@ -1,7 +1,6 @@
 import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/database/special-archives'
+import type { WayToRecord } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
-import { recordKinds } from '@/records/kinds'
-import type { DetailResolver } from './types'
 
 /** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */
 const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
@@ -25,9 +24,7 @@ function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
   return ids
 }
 
-export const specialArchiveRoute =
-  (kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'): DetailResolver =>
-  async ({ certNum }) =>
-    getArchiveIdSet(recordKinds[kind].storedAs).has(certNum.toUpperCase())
-      ? { url: recordKinds[kind].page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
-      : { error: '暂无数据' }
+export const specialArchiveRoute: WayToRecord = async ({ certNum }, { storedAs, page }) =>
+  storedAs && getArchiveIdSet(storedAs).has(certNum.toUpperCase())
+    ? { url: page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
+    : { error: '暂无数据' }

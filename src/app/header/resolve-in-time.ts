@@ -1,4 +1,4 @@
-import type { DetailAnswer, DetailResolver } from './types'
+import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
 
 const PRECHECK_TIMEOUT_MS = 3_000
 

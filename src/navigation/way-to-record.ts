@@ -1,4 +1,5 @@
 import type { PageQuery } from '@/platform'
+import type { RecordKind } from '@/records/kinds'
 
 /** Where a click on another of the resident's records leads, or why it leads nowhere. */
 export interface DetailTarget {
@@ -16,3 +17,6 @@ export interface Resident {
 }
 
 export type DetailResolver = (resident: Resident) => Promise<DetailAnswer>
+
+/** What a kind of records says of it; the kind comes along for those that several share. */
+export type WayToRecord = (resident: Resident, kind: RecordKind) => Promise<DetailAnswer>

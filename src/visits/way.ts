@@ -1,0 +1,45 @@
+import { IN_LIST } from '@/database/batches'
+import { anyCase } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { WayToRecord } from '@/navigation/way-to-record'
+import { findArchive, hasDisease } from '@/records/archive'
+
+const texts = {
+  chronic: { queryError: '查询随访记录失败', noProfile: '暂无个人档案,无法转换随访' },
+  general: { queryError: '一般人群随访查询失败', noProfile: '暂无个人档案,无法随访' },
+}
+
+/** The resident's latest visit of a kind, else a new one for the resident. */
+export const visitRoute: WayToRecord = async ({ certNum }, { table, type, page, disease, short: name }) => {
+  const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
+  try {
+    const [latest] = await sqlModel<{ id: number }>(
+      `SELECT id FROM ${table} WHERE certNumId != '' AND certNumId ${IN_LIST} AND ${notDeletedCondition()}
+         ${type === undefined ? '' : `AND type = ${type}`} ORDER BY followupDate DESC LIMIT 1`,
+      [anyCase(certNum)],
+    )
+    if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }
+  } catch (error) {
+    console.error(queryError, error)
+    return { error: queryError }
+  }
+  try {
+    const found = await findArchive(certNum)
+    if (!found) return { error: noProfile }
+    const { archive } = found
+    if (!archive) return { error: '查询个人档案失败' }
+    if (disease && !hasDisease(archive.basicInfoHistoryList, disease.code)) {
+      return { error: `该居民没有${name}` }
+    }
+    const { residentName, certNumId } = archive
+    return {
+      url: page,
+      params: { mode: 'info', type: 'switch', data: { residentName, certNumId } },
+      notice: `暂无${name}随访，跳转到新增页面`,
+    }
+  } catch (error) {
+    console.error('查询个人档案失败', error)
+    return { error: '查询个人档案失败' }
+  }
+}
