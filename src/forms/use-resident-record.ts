@@ -6,7 +6,7 @@ import { computed, nextTick, ref, shallowRef } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
-import type { PageQuery } from '@/platform'
+import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import type { Edit, RecordId, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
@@ -42,7 +42,11 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
   rules?: (form: Form) => Rules
+  /** Asked once nothing is missing. Answers false when the doctor thinks better of it. */
+  confirm?: () => Promise<boolean>
   save: (edit: Edit) => Promise<StoredEdit> | StoredEdit
+  /** What else a save brings about, each step in words for the doctor. Nothing that fails here takes the save back. */
+  follow?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] }>
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
 }
@@ -57,15 +61,19 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   about,
   settle,
   rules,
+  confirm,
   save,
+  follow,
   tabs = [],
 }: ResidentRecord<Opened>) {
   /** The element that holds the form. */
   const root = ref<HTMLElement>()
   const loading = ref(true)
   const tab = ref(tabs[0] ?? '')
-  const known = shallowRef<Omit<Edit, 'now'>>({ read: {}, shown: {} })
-  const isStored = computed(() => known.value.id !== undefined)
+  /** Nothing before the record is there. */
+  const known = shallowRef<Omit<Edit, 'now'>>()
+  const id = computed(() => known.value?.id)
+  const isStored = computed(() => id.value !== undefined)
 
   const change =
     beginFor &&
@@ -109,6 +117,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
+      loading.value = false
       notOpened?.()
     }
   }
@@ -122,12 +131,14 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   async function store(): Promise<boolean> {
+    if (!known.value) return false
     if ((settle && !(await settle())) || (change && !(await change.settleResident()))) return false
     const failures = rules ? checkForm(form, rules(form)) : []
     if (failures.length) {
       show(failures)
       return false
     }
+    if (confirm && !(await confirm())) return false
     try {
       const { id, record, read } = await save({ ...known.value, now: { ...form.record } })
       form.fill(changesOf(form.record, record))
@@ -137,11 +148,26 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       $toast(error instanceof Refusal ? error.message : `保存失败：${translateError(error)}`)
       return false
     }
-    $toast('保存成功')
-    return true
+    const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }
+    $toast([...done, ...failed, failed.length ? `${name}已保存` : '保存成功'].join('\n'))
+    if (!failed.length) return true
+    // The page stays, and the next save tries again.
+    page.captureSnapshot()
+    platform.events.emit('refresh', { refresh: true })
+    return false
   }
 
   void load()
 
-  return { ...page, root, loading, tab, id: computed(() => known.value.id), isStored, begin }
+  return {
+    ...page,
+    root,
+    loading,
+    tab,
+    id,
+    isStored,
+    /** As the row holds it. */
+    stored: computed(() => (isStored.value && known.value?.read) || {}),
+    begin,
+  }
 }

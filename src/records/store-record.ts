@@ -1,6 +1,7 @@
 /** Stores a record that was open on a page, and with it only what the doctor has changed there. */
 import { generateLocalRowId } from '@/common/row-id'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
+import type { Tx } from '@/database/operations'
 import type { TableRecord, TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -51,6 +52,8 @@ interface Storing<Table extends BusinessTableName> {
   join?: (edit: Edit, stored: StoredRecord) => StoredRecord
   /** The row's columns, but for those that say how far the record has got to the server. */
   columns: (record: StoredRecord) => TableRecord<Table>
+  /** What has to change together with a stored record, or not at all. */
+  along?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
 }
 
 /** Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has. */
@@ -60,6 +63,7 @@ export function storeRecord<Table extends BusinessTableName>({
   toRecord = (row) => readRecord('data' in row && row.data),
   join = joinEdit,
   columns,
+  along,
 }: Storing<Table>): Promise<StoredRow> {
   const { label, status, hasRevertMark, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord): TableRecord<Table> => ({
@@ -82,6 +86,7 @@ export function storeRecord<Table extends BusinessTableName>({
     const record = join(edit, stored)
     if (!isEdited(edit)) return { id, record, read: stored }
     await tx.editRow(table, id, toRow(record))
+    await along?.(tx, stored, record)
     return { id, record, read: record }
   })
 }

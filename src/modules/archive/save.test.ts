@@ -15,12 +15,14 @@ beforeEach(async () => {
 })
 
 it('keeps what the server has given the archive while its form was open', async () => {
-  const { id } = await saveArchive({ ...archive, id: 'of another archive' }, undefined)
+  const filled = { ...archive, id: 'of another archive' }
+  const { id } = await saveArchive({ read: {}, shown: {}, now: filled }, [], false)
   const [created] = await findModel<{ data: string }>('profile', 'id = ?', [id])
   expect(readRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
 
   await addModel('profile', { id: 7, data: '{"id":1234567890123456789,"versionNo":2,"infoNum":"N7"}' })
-  await saveArchive(archive, 7)
+  const corrected = { id: 7, read: archive, shown: archive, now: { ...archive, phoneNum: '138' } }
+  await saveArchive(corrected, [], false)
   const [row] = await findModel<{ data: string }>('profile', 'id = 7')
   expect(row).toMatchObject({ infoNum: 'N7', uploadStatus: '未上传', certNumId: LI.certNumId })
   expect(readRecord(row!.data)).toMatchObject({
@@ -28,7 +30,7 @@ it('keeps what the server has given the archive while its form was open', async 
     versionNo: 2,
     residentName: '李秀英',
   })
-  await expect(saveArchive(archive, 8)).rejects.toThrow('已不存在')
+  await expect(saveArchive({ ...corrected, id: 8 }, [], false)).rejects.toThrow('已不存在')
 })
 
 it('opens the household and the first visits once', async () => {

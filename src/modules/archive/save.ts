@@ -1,17 +1,17 @@
 /** Stores an archive. The household and the first visits that follow from it come after it, each by itself. */
 import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
-import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
-import { findModel } from '@/database/connection'
-import { notDeletedCondition } from '@/database/soft-delete'
-import { runInTransaction } from '@/database/write-queue'
+import type { FormRecord } from '@/forms/types'
 import { profile } from '@/records/archive'
 import { DISEASES } from '@/records/kinds'
+import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { createFirstVisit } from './first-visits'
 import type { FirstVisit } from './form'
 import { keepHousehold } from './household'
+import { toForm } from './open'
+import { type Disease, toRecord } from './record'
 
 /** By these the server knows one particular archive. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
@@ -22,47 +22,45 @@ export const completenessOf = (record: StoredRecord): string => getCompeleteData
 export const withoutServerKeys = (record: StoredRecord): StoredRecord =>
   Object.fromEntries(Object.entries(record).filter(([key]) => !SERVER_KEYS.includes(key)))
 
-/**
- * Answers the row and its record as they are stored now. An upload may have brought the server's identifiers while
- * the form was open; those of the row count.
- */
-export async function saveArchive(
-  form: StoredRecord,
-  id: number | undefined,
-): Promise<{ id: number; record: StoredRecord }> {
-  return runInTransaction(async (tx) => {
-    const [row] =
-      id === undefined
-        ? []
-        : await tx.sqlModel<{ data: string }>(
-            `SELECT data FROM profile WHERE id = ? AND ${notDeletedCondition()}`,
-            [id],
-          )
-    if (id !== undefined && !row) throw new Error('这份档案已不存在，可能已被删除')
-    const stored = row && readRecord(row.data)
-    const given = Object.fromEntries(
-      SERVER_KEYS.flatMap((key) => (stored && key in stored ? [[key, stored[key]]] : [])),
-    )
-    const record: StoredRecord = { id: '', infoNum: '', ...withoutServerKeys(form), ...given }
-    record.compeleteRate = completenessOf(record)
-    const columns = {
+/** The server's own keys don't go over to a new archive that was filled from another one. */
+const asNew = (archive: StoredRecord): StoredRecord => ({
+  ...withoutServerKeys(archive),
+  id: '',
+  infoNum: '',
+})
+
+/** `diseases` are those that the form asks about, `isHealthy` says that the resident has none. */
+export function saveArchive(
+  { id, read, shown, now }: Edit,
+  diseases: readonly Disease[],
+  isHealthy: boolean,
+): Promise<StoredRow> {
+  const complete = (form: FormRecord): FormRecord => ({
+    ...form,
+    compeleteRate: completenessOf(toRecord(form, diseases)),
+  })
+  return storeRecord({
+    table: 'profile',
+    edit: {
+      id,
+      read,
+      shown: complete(shown),
+      now: complete(id === undefined ? asNew(now) : now),
+    },
+    toRecord({ data }) {
+      const record = readRecord(data)
+      return record && toForm(record, diseases)
+    },
+    columns: (record) => ({
       infoNum: text(record.infoNum),
       certNumId: text(record.certNumId),
       barcodeNum: text(record.barcodeNum),
       residentName: text(record.residentName),
-      uploadStatus: '未上传',
-      syncOrphanRevertedToNotUploadedAt: null,
-      reason: '',
       compeleteRate: text(record.compeleteRate),
-      lastTime: Date.now(),
       divisionId: text(record.divisionId),
       specPopClass: text(record.specPopClass),
-      data: JSON.stringify(record),
-    }
-    const savedId = id ?? generateLocalRowId()
-    if (id === undefined) await tx.addModel('profile', { id: savedId, ...columns })
-    else await tx.editRow('profile', savedId, columns)
-    return { id: savedId, record }
+      data: JSON.stringify(toRecord(record, diseases, isHealthy)),
+    }),
   })
 }
 
@@ -98,9 +96,4 @@ export async function followArchive(
     }
   }
   return { done, failed }
-}
-
-export async function archiveWithId(id: unknown): Promise<StoredRecord | undefined> {
-  const [row] = await findModel<{ data: string }>('profile', `id = ? AND ${notDeletedCondition()}`, [id])
-  return row && readRecord(row.data)
 }

@@ -1,0 +1,49 @@
+/** What the page of an archive begins with: a stored one, or a new one that knows who files it. */
+import { today } from '@/common/dates'
+import { text } from '@/common/values'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import type { FormRecord } from '@/forms/types'
+import type { OpenedRecord } from '@/forms/use-resident-record'
+import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
+import { regionParts } from './addresses'
+import { baseInfoData, type Disease, toFields } from './record'
+
+/** The record as the form has it. */
+export function toForm(record: StoredRecord, diseases: readonly Disease[]): FormRecord {
+  const respDocName = record.respDocName || record.createName || ''
+  const currentAdd = record.currentAdd || record.permanentAdd || ''
+  const whole = { ...record, respDocName, currentAdd }
+  return { ...toFields(whole, diseases), ...regionParts(whole) }
+}
+
+/** Another page may have sent the doctor here with a name. */
+export function blankArchive({ item, residentName }: PageQuery): FormRecord {
+  const { userInfo, signBookData } = useAppStore()
+  const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
+  const given = readRecord(item)
+  return {
+    ...baseInfoData,
+    createName: name,
+    respDocName: name,
+    createPer: doctorNo,
+    respDoc: doctorNo,
+    orgId: signBookData.hosNameCode ?? '',
+    createInfoTime: today(),
+    residentName: text(given?.residentName || residentName),
+    certNumId: text(given?.certNumId),
+  }
+}
+
+export async function openArchive(query: PageQuery, diseases: readonly Disease[]): Promise<OpenedRecord> {
+  if (query.type !== 'edit') return { record: toForm(blankArchive(query), diseases) }
+  const where = `id = ? AND ${notDeletedCondition()}`
+  const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
+  const record = readRecord(row?.data)
+  // As a blank one it would be saved over what can't be read, or beside what was deleted.
+  if (!row || !record) throw new Refusal('未找到档案数据')
+  return { record: toForm(record, diseases), id: row.id }
+}
