@@ -1,6 +1,7 @@
 /** What of one record another one begins with, and how old it is then. */
 import dayjs from 'dayjs'
 import { isEmptyFor } from '@/common/emptiness'
+import { isSame } from '@/records/versions'
 import { type Form, type FormRecord, type FormTable, fieldWith, type Nature, type Origins } from './types'
 
 export function natureOf(table: FormTable, key: string): Nature {
@@ -10,28 +11,58 @@ export function natureOf(table: FormTable, key: string): Nature {
   return ofValue ?? field?.nature ?? card?.nature ?? 'lasting'
 }
 
-/** "12月20日"; with the year when that day isn't within the last twelve months. */
-function sayDay(day: string, now: string): string {
-  const date = dayjs(day)
-  if (!day || !date.isValid()) return ''
-  return date.format(date.add(1, 'year').isAfter(now) ? 'M月D日' : 'YYYY年M月D日')
-}
-
+/** Values that came along, with the days that they are from. Without an origin they are of the record's own day. */
 export interface Carried {
   record: FormRecord
   origins: Origins
 }
 
-/** Hands the values of one day, in the keys of this form, on to a record of another day. */
+const DAY = /^\d{4}-\d\d-\d\d$/
+
+/** "12月20日"; with the year when that day isn't within the last twelve months. */
+const sayDay = (day: string, now: string) =>
+  dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YYYY年M月D日')
+
+/**
+ * Hands values in the keys of this form on to a record of another day. `from` is their day, or what they are from: an
+ * archive, a template.
+ */
 export function carryOver(table: FormTable, source: FormRecord, from: string, to: string): Carried {
-  const values = Object.entries(source).filter(([key]) => natureOf(table, key) !== 'own')
+  const isDay = DAY.test(from)
+  const belongs = (key: string) => {
+    const { field } = fieldWith(table, key) ?? {}
+    const dated = field?.kind === 'date' ? field.dates : undefined
+    return dated ? !isEmptyFor.required(source[dated]) : natureOf(table, key) !== 'own'
+  }
+  const values = Object.entries(source).filter(([key]) => belongs(key))
   const older = from === to ? [] : values.filter(([, value]) => !isEmptyFor.required(value))
-  const text = sayDay(from, to)
+  // Something lasting is as true today, whatever it is from.
+  const isSaid = (key: string) =>
+    isDay ? natureOf(table, key) === 'measured' : natureOf(table, key) !== 'lasting'
+  const text = isDay ? sayDay(from, to) : from
   return {
     record: Object.fromEntries(values),
     origins: Object.fromEntries(
-      older.map(([key]) => [key, { text: natureOf(table, key) === 'measured' ? text : '', day: from }]),
+      older.map(([key]) => [key, { text: isSaid(key) ? text : '', day: isDay ? from : '' }]),
     ),
+  }
+}
+
+/** Of two values for one key the later one stays. */
+export function layOver(lower: Carried, upper: Carried): Carried {
+  const isOlder = (key: string) => {
+    const { day } = upper.origins[key] ?? {}
+    if (day === undefined || isEmptyFor.required(lower.record[key])) return false
+    const below = lower.origins[key]?.day
+    return below === undefined || below > day
+  }
+  const keys = Object.keys(upper.record).filter((key) => !isOlder(key))
+  const origins = { ...lower.origins }
+  for (const key of keys) delete origins[key]
+  for (const key of keys) if (upper.origins[key]) origins[key] = upper.origins[key]
+  return {
+    record: { ...lower.record, ...Object.fromEntries(keys.map((key) => [key, upper.record[key]])) },
+    origins,
   }
 }
 
@@ -40,4 +71,15 @@ export function fillFrom(form: Form, sources: readonly string[], values: FormRec
   const origin = sources.map((key) => form.origins[key]).find((one) => one?.text && one.day !== undefined)
   const origins = origin && Object.fromEntries(Object.keys(values).map((key) => [key, origin]))
   form.fill(values, origins)
+}
+
+/** What was typed, chosen or measured in a form since it was opened, also when it says the same as before. */
+export function enteredIn({ table, record, origins }: Form, opened: Carried): FormRecord {
+  const isEntered = (key: string) => {
+    const differs = !isSame(opened.record[key], record[key])
+    // What the doctor takes over from another visit counts, but not as a measurement of this one.
+    if (origins[key]?.day !== undefined) return differs && natureOf(table, key) !== 'measured'
+    return differs || opened.origins[key]?.day !== undefined
+  }
+  return Object.fromEntries(Object.entries(record).filter(([key]) => isEntered(key)))
 }

@@ -94,6 +94,8 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
 export interface DateField<K extends string = string> extends FieldBase<K> {
   kind: 'date'
   key: K
+  /** The value that it is the day of, and with which it goes over to another record. */
+  dates?: K
   /** A button beside the date. */
   action?: { label: string; run: Rule; show?: Condition<K> }
 }

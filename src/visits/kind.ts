@@ -32,8 +32,6 @@ export interface VisitKind {
   rules: (form: Form) => Rules
   /** How the doctor is told what is wrong; usually by the messages of the checks. */
   tellFailures?: (form: Form, failures: readonly Failure[]) => Promise<void>
-  /** Measured anew at every visit, so a copy doesn't take it over. */
-  measured: readonly string[]
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
   drugs?: { list: string; type: string }
   /** The key of the resident's signature. */
@@ -42,9 +40,9 @@ export interface VisitKind {
   convert?: (source: FormRecord, settings: SetOptions) => FormRecord
   /** What follows from the values that a conversion brought. */
   afterConversion?: (form: Form) => void
-  afterSave?: (record: FormRecord) => void
+  afterSave?: (form: Form) => void
   /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
-  measuredLately?: (certNumId: string) => FormRecord
+  measuredLately?: (certNumId: string) => { record: FormRecord; day: string } | undefined
   /** What the device can say of a resident by itself, once a new visit is about them. */
   knownOf?: (certNumId: string) => Promise<FormRecord>
   /**

@@ -1,19 +1,23 @@
 /** What a hypertension visit has measured, for the diabetes visit of the same resident that follows at once. */
+import { today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
-import { isRecord } from '@/common/values'
-import type { FormRecord } from '@/forms/types'
+import { isRecord, text } from '@/common/values'
+import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 
 const KEY = 'lastFollowupSigns'
 const FRESH_MS = 30 * 60_000
 
-export function rememberSigns(record: FormRecord): void {
+export function rememberSigns({ record, origins }: Pick<Form, 'record' | 'origins'>): void {
   const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
-  platform.storage.set(KEY, { certNumId, height, weight, bodyMassIndex, time: Date.now() })
+  // That visit may have begun with the weight of an earlier one.
+  const day = origins.weight?.day ?? today()
+  platform.storage.set(KEY, { certNumId, height, weight, bodyMassIndex, day, time: Date.now() })
 }
 
-export function recentSigns(certNumId: string): FormRecord {
+export function recentSigns(certNumId: string): { record: FormRecord; day: string } | undefined {
   const signs = platform.storage.get(KEY)
   const isFresh = isRecord(signs) && Date.now() - Number(signs.time ?? 0) <= FRESH_MS
-  return isFresh && isSameIdNumber(certNumId, signs.certNumId) ? signs : {}
+  if (!isFresh || !isSameIdNumber(certNumId, signs.certNumId)) return undefined
+  return { record: signs, day: text(signs.day) || today() }
 }

@@ -13,7 +13,6 @@ export const copdActiveVisit: VisitKind = {
   completeness: [],
   form: copdActiveForm,
   rules: () => copdActiveRules,
-  measured: ['heartRate', 'sp'],
   unscheduled: true,
   fromStored: (record) => ({ ...blankVisit, ...withAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
@@ -34,8 +33,9 @@ export const copdActiveVisit: VisitKind = {
   },
   turnsIntoNothing: '居民没有高血压或糖尿病，无法转换',
   /** Codes and reasons mean something else in visits of other kinds. */
-  handsOver: ({ residentName, certNumId, specPopClass, followupDate, visitWay, flupDoc, flupDocId }) => ({
-    ...{ residentName, certNumId, specPopClass, followupDate, flupDoc, flupDocId },
+  handsOver: ({ visitWay, residentName, certNumId, specPopClass, followupDate, ...visit }) => ({
+    ...{ residentName, certNumId, specPopClass, followupDate },
+    ...{ flupDoc: visit.flupDoc, flupDocId: visit.flupDocId, heartRate: visit.heartRate, sp: visit.sp },
     followupMeth: translateCodes(visitWay, visitWayList, partten.sfTypeList),
   }),
 }

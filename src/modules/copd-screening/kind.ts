@@ -22,7 +22,6 @@ export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
   completeness: [],
   form: screeningForm(questionnaire),
   rules: () => ({ residentName: person, certNumId: person }),
-  measured: [],
   unscheduled: true,
   knownOf,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {

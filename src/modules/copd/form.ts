@@ -30,40 +30,18 @@ import {
   yesNoList,
 } from './options'
 
-/** The lungs before and after the drug, and what the comparison says. */
-export const LUNG_FUNCTION = [
-  'fev1',
-  'fvc1',
-  'fev1Fvc',
-  'fev1Yjz',
-  'pefYjz',
-  'szhFev1',
-  'szhFev1Fvc',
-  'szhFev1Yjz',
-  'zqgjg',
-] as const
-
-export const VITAL_SIGNS = [
-  'bloodPressure',
-  'bloodPressureTwo',
-  'heartRate',
-  'heartRateText',
-  'sp',
-  'spText',
-  'temperature',
-  'temperatureText',
-  'respiratoryFrequency',
-] as const
-
 export const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
 
 export const blankVisit = {
   ...followUpData4,
   ...texts('cat', ...CAT_ANSWERS, 'mmrc'),
-  ...texts(...VITAL_SIGNS, 'kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
+  ...texts('bloodPressure', 'bloodPressureTwo', 'heartRate', 'heartRateText', 'sp', 'spText'),
+  ...texts('temperature', 'temperatureText', 'respiratoryFrequency'),
+  ...texts('kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
   ...texts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
   ...texts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
-  ...texts(...LUNG_FUNCTION, 'drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),
+  ...texts('fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz', 'szhFev1', 'szhFev1Fvc', 'szhFev1Yjz', 'zqgjg'),
+  ...texts('drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),
   ...texts('medicCompli', 'medicineNot', 'medicineOtherNot', 'treatmentOther'),
   ...texts('hxyyblfy', 'hxyyblfy_other', 'ywbgyy', 'ywbgyy_other', 'removeMedicineRecordIds'),
   ...texts('jtyltime', 'yll', 'jtfzy', 'jt_other_fzy', 'wcyltime', 'wcfzy', 'wc_other_fzy'),
@@ -308,6 +286,16 @@ export const copdForm: FormTable<VisitKey> = {
         choice('转诊方式', 'reasonWay', referralWayList, { clearable: true }),
         { kind: 'text', label: '转诊具体原因', key: 'referralReason' },
         { kind: 'text', label: '转诊机构及科别', key: 'referralOffice' },
+      ],
+    },
+    {
+      // A glucose meter fills them in, though the paper form doesn't ask for them.
+      title: '血糖',
+      show: { any: [] },
+      nature: 'measured',
+      fields: [
+        number('空腹血糖值', 'fasBdGluMg', 'mmol/L', { anew: true }),
+        number('餐后血糖值', 'posBdGluMg', 'mmol/L', { anew: true }),
       ],
     },
     { title: '因急性加重住院', fields: [choice('因急性加重住院', 'acute', hospitalizedList)] },

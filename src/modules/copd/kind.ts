@@ -3,7 +3,7 @@ import { copdItemData, followUp4 } from '@/records/copd'
 import { DmToCopd, HbpToCopd } from '@/visits/conversions'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
-import { blankVisit, copdForm, LUNG_FUNCTION, VITAL_SIGNS } from './form'
+import { blankVisit, copdForm } from './form'
 
 const DIABETES = String(visitSource('diabetes').type)
 
@@ -13,7 +13,6 @@ export const copdVisit: VisitKind = {
   completeness: followUp4,
   form: copdForm,
   rules: getCopdVisitRules,
-  measured: ['fasBdGluMg', 'posBdGluMg', ...VITAL_SIGNS, ...LUNG_FUNCTION],
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
   notesUnit: true,
   signature: 'residentSignaImg',

@@ -12,13 +12,13 @@ beforeEach(async () => {
   installTestPlatform()
   await connect()
   await initTable('followUp')
-  const data = JSON.stringify({ ...LI, followupDate: '2026-09-01', mmrc: 2, fev1: 1.3 })
+  const data = JSON.stringify({ ...LI, followupDate: '2026-09-01', mmrc: 2, fev1: 1.3, fasBdGluMg: 7 })
   await addModel('followUp', { id: 1, type: 4, certNumId: LI.certNumId, followupDate: 1, data })
 })
 
 it.each<[what: string, query: PageQuery, isFirst: boolean, record: FormRecord]>([
   ['nothing but the name, whatever was before', LI, false, { ...LI, mmrc: '', followupDate: '' }],
-  ['a copy of the chosen visit', { id: 1 }, false, { ...LI, mmrc: 2, fev1: '' }],
+  ['a copy of the chosen visit', { id: 1 }, false, { ...LI, mmrc: 2, fev1: 1.3, fasBdGluMg: '' }],
   ['nothing when the chosen visit is gone', { id: 2 }, true, { certNumId: '', followupDate: '' }],
 ])('begins with %s', async (_, query, isFirst, record) => {
   const around = { settings: {}, signBookData: {}, userInfo: {} }

@@ -45,11 +45,11 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
 
 it.each([
   ['A', 20, { height: '170', currentWeight: '65', currentBodMasIndx: '22.49' }],
-  ['A', 31, { height: '', currentWeight: '' }],
-  ['B', 20, { height: '', currentWeight: '' }],
+  ['A', 31, undefined],
+  ['B', 20, undefined],
 ])('begins the first visit of %s, %i minutes after one of A, with %j', (certNumId, minutes, signs) => {
-  rememberSigns({ certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' })
+  rememberSigns({ record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' }, origins: {} })
   const kept = platform.storage.get('lastFollowupSigns') as object
   platform.storage.set('lastFollowupSigns', { ...kept, time: Date.now() - minutes * 60_000 })
-  expect(diabetesVisit.measuredLately?.(certNumId)).toMatchObject(signs)
+  expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(signs)
 })

@@ -47,6 +47,11 @@ export function getFollowupClass(form: Form): void {
 
 const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
 
+/** Together with the value an earlier day came along. */
+const dateAnew: Rule = (form) => {
+  if (form.origins.checkDate) form.fill({ checkDate: form.record.followupDate })
+}
+
 const REQUIRED = 'true'
 const demands = () => [
   { text: '必填', value: REQUIRED },
@@ -182,8 +187,9 @@ export const diabetesForm: FormTable<VisitKey> = {
           unit: '%',
           nature: 'measured',
           hideable: true,
+          on: { input: dateAnew },
         },
-        { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own', hideable: true },
+        { kind: 'date', label: '检查日期', key: 'checkDate', dates: 'glyHemo', hideable: true },
         {
           kind: 'text',
           label: '其他检查',

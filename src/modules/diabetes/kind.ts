@@ -16,7 +16,6 @@ export const diabetesVisit: VisitKind = {
   completeness: followUp2,
   form: diabetesForm,
   rules: getDiabetesVisitRules,
-  measured: ['fasBdGluMg', 'posBdGluMg'],
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
   notesUnit: true,
   copiesLatest: true,
@@ -25,8 +24,11 @@ export const diabetesVisit: VisitKind = {
   convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {
-    const { height = '', weight = '', bodyMassIndex: known = '' } = recentSigns(certNumId)
-    return { height, currentWeight: weight, currentBodMasIndx: bodyMassIndex(weight, height) || known }
+    const signs = recentSigns(certNumId)
+    if (!signs) return undefined
+    const { height, weight, bodyMassIndex: known } = signs.record
+    const currentBodMasIndx = bodyMassIndex(weight, height) || known
+    return { record: { height, currentWeight: weight, currentBodMasIndx }, day: signs.day }
   },
   archive: {
     name: 'diabetesArchive',

@@ -16,7 +16,6 @@ export const generalVisit: VisitKind = {
   state: BACKEND_SUPPORT,
   rules: getCommonVisitRules,
   tellFailures,
-  measured: [],
   signature: 'residentSigna',
   copiesLatest: true,
   datesNewcomers: true,

@@ -12,7 +12,6 @@ export const hypertensionVisit: VisitKind = {
   completeness: followUp1,
   form: hypertensionForm,
   rules: getHeightVisitRules,
-  measured: ['systolicPress', 'diastolicPress'],
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
   notesUnit: true,
   copiesLatest: true,

@@ -110,6 +110,27 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       false,
       { followupDate: '2024-02-02', nextFlupDate: '2024-05-02', systolicPress: '150', weight: '66' },
     ],
+    [
+      'what a general visit has just measured',
+      {
+        ...glucoseVisit({
+          followupDate: '2024-03-05',
+          systolicPressure: '151',
+          heartRate: '88',
+          weight: '66',
+        }),
+        kind: 'general',
+      },
+      false,
+      {
+        ...TODAY,
+        systolicPress: '151',
+        diastolicPress: '',
+        rate: '88',
+        weight: '66',
+        checkDate: '2024-03-05',
+      },
+    ],
     ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
     [
       'a diabetes visit of a resident without others',
@@ -181,6 +202,24 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     await visit.save()
     expect((await rows()).at(-1)!.form).toMatchObject({
       ...{ waistline: '', hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,89,' },
+    })
+  })
+
+  it('adds to the visit of that day nothing with which the second one began', async () => {
+    const known = { weight: '72', nextFlupDate: '2024-03-18', flupDocId: 'D9', visitEffect: '' }
+    await addVisit(3, {
+      ...{ ...lastVisit, ...TODAY, ...known, hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }] },
+    })
+    const visit = await open({ type: 'create', id: 2 })
+    expect(visit.form.origins).toMatchObject({ weight: { text: '2月1日' }, flupDocId: { text: '' } })
+    visit.form.fill({ systolicPress: '142', diastolicPress: '88', rate: '1' })
+    await visit.save()
+    expect((await rows()).at(-1)).toMatchObject({
+      id: 3,
+      form: {
+        ...{ ...known, visitEffect: '1', systolicPress: '142' },
+        hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
+      },
     })
   })
 

@@ -22,13 +22,7 @@ export function getAppendFollowUpDate(
   return next.isValid() ? next.format('YYYY-MM-DD') : ''
 }
 
-const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
-
-/** A new visit takes place today. */
-export function newVisitDates(): FormRecord {
-  const followupDate = today()
-  return { followupDate, nextFlupDate: usualNextDate(followupDate) }
-}
+export const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 
 /** What is no day stays as it is, for the doctor to see and to correct. */
 const asDay = (value: unknown) => readDay(value) || text(value)

@@ -38,6 +38,13 @@ export function transfer(source: FormRecord, from: Places[ImportField], to: Plac
   return Object.assign({}, ...partsOf(to).map((part, i) => parts[i] && transferPart(source, parts[i], part)))
 }
 
+/** All that two kinds of visits have in common. */
+export const transferAll = (source: FormRecord, from: Places, to: Places): FormRecord =>
+  Object.assign(
+    {},
+    ...(Object.keys(to) as ImportField[]).map((name) => transfer(source, from[name], to[name])),
+  )
+
 /** The keys that the form shows for a place. */
 export const shownKeys = (place: Places[ImportField]): string[] =>
   partsOf(place).flatMap(({ keys }) => keys.slice(0, 1))

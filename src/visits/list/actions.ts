@@ -25,7 +25,7 @@ export async function handleSwitch(name: VisitName, { id, certNumId }: VisitRow)
   const form = readRecord(visit?.data)
   if (!form) return $toast('数据解析失败')
   const data = type === undefined ? form : { ...form, type: String(type) }
-  await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data })
+  await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data, kind: name })
 }
 
 /** Opens the contracts of the resident's household. An ID number that is empty or cut short names nobody. */

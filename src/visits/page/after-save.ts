@@ -1,22 +1,22 @@
 /** What follows once a visit is stored. Nothing that fails here takes the save back. */
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
-import type { FormRecord } from '@/forms/types'
+import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'
 import { openSpecialArchive, touchSpecialArchive } from './special-archive'
 
 export async function afterSave(
   { archive, ...kind }: VisitKind,
-  record: FormRecord,
+  form: Form,
   isFirst: boolean,
   user: UserInfo,
 ): Promise<void> {
   const steps = [
-    () => kind.afterSave?.(record),
+    () => kind.afterSave?.(form),
     () =>
       archive &&
       !kind.unscheduled &&
-      (isFirst ? openSpecialArchive(archive, record, user) : touchSpecialArchive(archive, record)),
+      (isFirst ? openSpecialArchive(archive, form.record, user) : touchSpecialArchive(archive, form.record)),
   ]
   for (const step of steps) {
     try {

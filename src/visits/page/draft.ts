@@ -4,7 +4,7 @@
  */
 import { buildChangeSignature } from '@/common/change-signature'
 import { isRecord, text } from '@/common/values'
-import type { FormRecord } from '@/forms/types'
+import type { FormRecord, Origins } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { VisitSource } from '../kind'
@@ -15,6 +15,7 @@ interface Draft {
   open: OpenVisit
   /** As the doctor left it. */
   record: FormRecord
+  origins?: Origins
 }
 
 /** By ID number; that of a visit without a name is empty. */
@@ -61,10 +62,10 @@ export async function takeDraft(source: VisitSource, query: PageQuery): Promise<
     ? Object.values(drafts).find(({ open }) => open.id === Number(id))
     : drafts[keyOf(certNumId)]
   if (!draft) return undefined
-  const { open, record } = draft
+  const { open, record, origins } = draft
   dropDraft(source, record.certNumId)
   const isStored = open.id !== undefined && (await visitWithId(source, open.id))
-  return { open: { ...open, id: isStored ? open.id : undefined }, record }
+  return { open: { ...open, id: isStored ? open.id : undefined }, record, origins }
 }
 
 const isChanged = ({ open, record }: Draft) =>

@@ -2,6 +2,7 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { isRecord } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
+import { isSame } from '@/records/versions'
 
 const rowsOf = (list: unknown): FormRecord[] => (Array.isArray(list) ? list.filter(isRecord) : [])
 
@@ -33,19 +34,20 @@ export function joinRows({ stored, seen, now }: Lists): { rows: FormRecord[]; re
   return { rows: [...kept, ...left.filter((row) => !removed.includes(row))], removed }
 }
 
+/** The stored list with what was changed in another one since that was opened. */
+export function joinChanges({ stored, seen, now }: Lists): ReturnType<typeof joinRows> {
+  const before = rowsOf(seen)
+  const left = rowsOf(now)
+  const changed = left.filter((row) => !before.some((one) => isSame(one, row)))
+  return joinRows({ stored, seen: before.filter((row) => !takeSame(left, row)), now: changed })
+}
+
 /**
- * The stored visit with what another one has to say: what is empty there leaves the stored value alone, and so does what
- * a blank visit holds, too. The rows of the named lists are joined.
+ * The stored visit with what another source of that day has to say: what is empty there leaves the stored value alone.
+ * The rows of the named lists are joined.
  */
-export function joinVisit(
-  stored: FormRecord,
-  values: FormRecord,
-  lists: readonly string[],
-  blank: FormRecord = {},
-): FormRecord {
-  const given = Object.entries(values).filter(
-    ([key, value]) => !isEmptyFor.required(value) && value !== blank[key],
-  )
+export function joinVisit(stored: FormRecord, values: FormRecord, lists: readonly string[]): FormRecord {
+  const given = Object.entries(values).filter(([, value]) => !isEmptyFor.required(value))
   const joined = lists.map((key) => [key, joinRows({ stored: stored[key], seen: [], now: values[key] }).rows])
   return { ...values, ...stored, ...Object.fromEntries(given), ...Object.fromEntries(joined) }
 }

@@ -3,8 +3,9 @@ import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
+import { type Carried, carryOver } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
-import { newVisitDates } from '../form/dates'
+import { usualNextDate } from '../form/dates'
 import { newMedicationRows } from '../form/medication/copied-rows'
 import type { VisitKind } from '../kind'
 
@@ -14,27 +15,32 @@ export interface Surroundings {
   userInfo: UserInfo
 }
 
+/** What a visit says, and the day on which it was true. */
+export interface Earlier {
+  record: FormRecord
+  day: string
+}
+
 const hiddenFields = ({ form }: VisitKind, { settings }: Surroundings) =>
   (settingAt(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>
-
-const emptied = ({ blank }: VisitKind, keys: readonly string[]): FormRecord =>
-  Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 
 /** The institution at which it is recorded, for kinds that note it. */
 export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings): FormRecord =>
   notesUnit ? { visitUnit: text(signBookData.hosNameCode) } : {}
 
-export function datesOfToday(kind: VisitKind, around: Surroundings): FormRecord {
-  if (kind.unscheduled) return { followupDate: today(), nextFlupDate: '' }
-  const dates = newVisitDates()
+export function datesOf(kind: VisitKind, around: Surroundings, followupDate = today()): FormRecord {
+  if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
+  const dates = { followupDate, nextFlupDate: usualNextDate(followupDate) }
   if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
-  return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : dates.followupDate }
+  return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : followupDate }
 }
 
-export function firstVisit(kind: VisitKind, around: Surroundings, values: FormRecord): FormRecord {
+/** Of somebody without earlier visits. */
+export function firstVisit(kind: VisitKind, around: Surroundings, { record, origins }: Carried): Carried {
   const { name, doctorNo } = around.userInfo.doctorInfo ?? {}
   const doctor = { flupDoc: text(name), flupDocId: text(doctorNo) }
-  return { ...kind.blank, ...doctor, ...unitOf(kind, around), ...values, ...datesOfToday(kind, around) }
+  const visit = { ...kind.blank, ...doctor, ...unitOf(kind, around), ...datesOf(kind, around), ...record }
+  return { record: visit, origins }
 }
 
 /** What a form hides is not handed on from one visit to the next. */
@@ -44,18 +50,27 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
-/** What stays true of the resident from one visit to the next. */
-export function copyOf(kind: VisitKind, around: Surroundings, form: FormRecord): FormRecord {
-  const { blank, measured, signature, drugs } = kind
+/** A new visit begins with what an earlier one says. What every visit measures anew waits to be measured. */
+export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, day = today()): Carried {
+  const { blank, drugs, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hidden[key] === true ? keys : [],
   )
+  const known = Object.entries(earlier.record).filter(
+    ([key]) => !unseen.includes(key) && !fieldWith(form, key)?.field.anew,
+  )
+  const { record, origins } = carryOver(form, Object.fromEntries(known), earlier.day, day)
+  const emptied = Object.keys(earlier.record).map((key) => [key, blank[key] ?? ''])
   return {
-    ...blank,
-    ...form,
-    ...emptied(kind, [...measured, 'photo', ...(signature ? [signature] : []), ...unseen]),
-    ...(drugs && { [drugs.list]: newMedicationRows(form[drugs.list]) }),
-    ...unitOf(kind, around),
+    record: {
+      ...blank,
+      ...Object.fromEntries(emptied),
+      ...datesOf(kind, around, day),
+      ...record,
+      ...(drugs && { [drugs.list]: newMedicationRows(record[drugs.list]) }),
+      ...unitOf(kind, around),
+    },
+    origins,
   }
 }

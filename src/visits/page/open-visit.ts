@@ -1,18 +1,22 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import type { FormRecord } from '@/forms/types'
+import { type Carried, carryOver, layOver } from '@/forms/natures'
+import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
+import { convertVisit } from './convert-visit'
 import { joinVisit } from './join-visits'
-import { copyOf, datesOfToday, firstVisit, type Surroundings, unitOf } from './new-visit'
+import { copyOf, datesOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { VisitRefusal } from './refusal'
 
 export interface OpenedVisit {
   record: FormRecord
+  /** Of what came along from another visit. */
+  origins?: Origins
   /** The row that a save changes; none yet for a new visit. */
   id?: number
   /** The resident's first visit of this kind, whose save opens the special archive. */
@@ -22,6 +26,9 @@ export interface OpenedVisit {
 }
 
 type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Promise<OpenedVisit>
+
+/** What the doctor reads beside a value that is from there. */
+const ARCHIVE = '个人档案'
 
 const unreadable = () => new VisitRefusal('数据解析失败')
 
@@ -40,18 +47,19 @@ function readForm(kind: VisitKind, visit: StoredVisit) {
 }
 
 /** Who was named by the page before, and what is known of somebody without earlier visits. */
-async function newcomer({ measuredLately, knownOf }: VisitKind, query: PageQuery): Promise<FormRecord> {
+async function newcomer(kind: VisitKind, query: PageQuery): Promise<Carried> {
   const certNumId = text(query.certNumId)
-  return {
-    residentName: text(query.residentName),
-    certNumId,
-    ...measuredLately?.(certNumId),
-    ...(certNumId && (await knownOf?.(certNumId))),
-  }
+  const named = { record: { residentName: text(query.residentName), certNumId }, origins: {} }
+  const lately = kind.measuredLately?.(certNumId)
+  const known = certNumId ? await kind.knownOf?.(certNumId) : undefined
+  return [
+    ...(lately ? [carryOver(kind.form, lately.record, lately.day, today())] : []),
+    ...(known ? [carryOver(kind.form, known, ARCHIVE, today())] : []),
+  ].reduce(layOver, named)
 }
 
 const blank: Opening = async (kind, query, around) => ({
-  record: firstVisit(kind, around, await newcomer(kind, query)),
+  ...firstVisit(kind, around, await newcomer(kind, query)),
   isFirst: true,
 })
 
@@ -68,7 +76,7 @@ const edit: Opening = async (kind, query, around) => {
 
 function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
   const { record, isFirst } = readForm(kind, visit)
-  return { record: { ...copyOf(kind, around, record), ...datesOfToday(kind, around) }, isFirst }
+  return { ...copyOf(kind, around, { record, day: dayOf(visit.followupDate) }), isFirst }
 }
 
 async function latestOf({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
@@ -82,9 +90,11 @@ const create: Opening = async (kind, query, around) => {
   const template = chosen ?? (kind.copiesLatest && (await latestOf(kind, query)))
   if (template) return copy(kind, template, around)
   if (kind.unscheduled) return blank(kind, query, around)
-  const dates = kind.datesNewcomers && datesOfToday(kind, around)
+  const { record, origins } = await newcomer(kind, query)
+  const dates = kind.datesNewcomers && datesOf(kind, around)
   return {
-    record: { ...kind.blank, ...unitOf(kind, around), ...(await newcomer(kind, query)), ...dates },
+    record: { ...kind.blank, ...unitOf(kind, around), ...record, ...dates },
+    origins,
     // Where nobody has looked for earlier visits, there may be some.
     isFirst: Boolean(query.id || (kind.copiesLatest && query.certNumId)),
   }
@@ -100,24 +110,27 @@ const beginAgain: Opening = async (kind, query, around) => {
 const convert: Opening = async (kind, query, around) => {
   const other = readRecord(query.data)
   if (!other) throw unreadable()
-  const { residentName = '', certNumId = '' } = other
-  const converted = kind.convert?.(other, around.settings) ?? { residentName, certNumId }
-  const visits = kind.convert ? await visitsOf(visitSource(kind.name), text(certNumId)) : []
+  const visits = kind.convert ? await visitsOf(visitSource(kind.name), text(other.certNumId)) : []
   const [latest] = visits
-  if (!latest) return { record: firstVisit(kind, around, converted), isFirst: true }
-
   // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-  const followupDate = readDay(other.followupDate) || today()
-  const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
+  const day = readDay(other.followupDate) || today()
+  const converted = await convertVisit(kind, query, around.settings, {
+    from: day,
+    to: latest ? day : today(),
+  })
+  if (!latest) return { ...firstVisit(kind, around, converted), isFirst: true }
+
+  const sameDay = visits.find((visit) => dayOf(visit.followupDate) === day)
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
   if (!sameDay) {
-    const copy = copyOf(kind, around, record)
-    return { record: { ...copy, followupDate, ...converted }, isFirst, isConverted: true }
+    const copied = copyOf(kind, around, { record, day: dayOf(latest.followupDate) }, day)
+    return { ...layOver(copied, converted), isFirst, isConverted: true }
   }
   const lists = [...(kind.drugs ? [kind.drugs.list] : []), 'dietaryList']
-  const joined = joinVisit(record, converted, lists)
+  const { record: values, origins } = layOver({ record, origins: {} }, converted)
   return {
-    record: { ...kind.blank, ...joined, ...unitOf(kind, around) },
+    record: { ...kind.blank, ...joinVisit(record, values, lists), ...unitOf(kind, around) },
+    origins,
     id: Number(sameDay.id),
     isFirst,
     isConverted: true,

@@ -1,6 +1,7 @@
 /** Stores a visit. A resident has one visit of a kind a day, so a second one that day adds to the first. */
 import { getCompeleteData } from '@/common/completeness'
 import { dayOf, dayToTime, today } from '@/common/dates'
+import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
@@ -8,13 +9,14 @@ import { text } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import type { Form, FormRecord } from '@/forms/types'
+import type { Form, FormRecord, Origins } from '@/forms/types'
 import { findArchive } from '@/records/archive'
 import { type VisitKind, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, type StoredVisit, visitWithId } from '../stored-visits'
-import { joinRows, joinVisit } from './join-visits'
+import { joinChanges, joinRows } from './join-visits'
 import { VisitRefusal } from './refusal'
+import { addToVisit } from './second-visit'
 
 export interface OpenVisit {
   /** The row that a save changes; none yet for a new visit. */
@@ -23,6 +25,7 @@ export interface OpenVisit {
   isFirst: boolean
   /** The visit as it was opened or last saved. */
   record: FormRecord
+  origins?: Origins
 }
 
 export interface SavedVisit {
@@ -50,8 +53,11 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
   )
 
 /** The server deletes its rows for the drugs that are gone when it hears of them with the next upload. */
-function drugRows(list: string, now: FormRecord, stored: FormRecord, seen: FormRecord): FormRecord {
-  const { rows, removed } = joinRows({ stored: stored[list], seen: seen[list], now: now[list] })
+function drugRows(
+  list: string,
+  { rows, removed }: ReturnType<typeof joinRows>,
+  stored: FormRecord,
+): FormRecord {
   const ids = removed.flatMap(({ medicineId }) => (medicineId ? `${medicineId},` : []))
   return {
     [list]: rows,
@@ -162,9 +168,13 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const before = visit ?? deleted
     const { firstFollowUp, ...stored } = (before && formOf(kind, before)) ?? {}
     const seen = deleted ? stored : open.record
+    const join = isMerged ? joinChanges : joinRows
+    const rowsOf = (list: string) => join({ stored: stored[list], seen: seen[list], now: now[list] })
+    const opened = { record: open.record, origins: open.origins ?? {} }
     const record: FormRecord = {
-      ...(isMerged ? joinVisit(stored, now, ['dietaryList'], kind.blank) : now),
-      ...(kind.drugs && drugRows(kind.drugs.list, now, stored, isMerged ? {} : seen)),
+      ...(isMerged ? addToVisit(kind, { ...form, record: now }, opened, stored) : now),
+      ...(isMerged && { dietaryList: rowsOf('dietaryList').rows }),
+      ...(kind.drugs && drugRows(kind.drugs.list, rowsOf(kind.drugs.list), stored)),
       ...serverValues(kind, now, stored, open.record),
     }
     if (kind.completeness.length) {
@@ -180,7 +190,8 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const savedId = visit ? Number(visit.id) : generateLocalRowId()
     if (visit) await tx.editRow(table, savedId, row)
     else await tx.addModel(table, { id: savedId, ...row })
-    const given = Object.entries(record).filter(([key, value]) => value !== typed[key])
+    const isTheirs = (key: string) => isMerged && !isEmptyFor.required(stored[key])
+    const given = Object.entries(record).filter(([key, value]) => value !== typed[key] || isTheirs(key))
     return {
       id: savedId,
       isFirst: open.isFirst || firstFollowUp === true,

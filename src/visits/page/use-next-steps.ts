@@ -39,7 +39,8 @@ export function useNextSteps(
     const goOn = () => {
       const record = kind.handsOver?.(form.record) ?? form.record
       const data = { ...record, ...(type !== undefined && { type: String(type) }) }
-      void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data })
+      const from = { kind: kind.name, origins: { ...form.origins } }
+      void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data, ...from })
     }
     void leave(goOn)
   }

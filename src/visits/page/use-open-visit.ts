@@ -32,7 +32,7 @@ export function useOpenVisit(kind: VisitKind) {
 
   /** After the form was filled from the row with this id, or stored there. */
   function goOnWith({ id, isFirst }: Pick<OpenVisit, 'id' | 'isFirst'>): void {
-    open.value = { id, isFirst, record: { ...form.record } }
+    open.value = { id, isFirst, record: { ...form.record }, origins: { ...form.origins } }
     form.state.editing = id !== undefined
   }
 
@@ -54,7 +54,7 @@ export function useOpenVisit(kind: VisitKind) {
     form.state.locked = true
     const draft = await takeDraft(visitSource(kind.name), query)
     const opened: OpenedVisit = draft?.open ?? (await read(query))
-    form.load(opened.record)
+    form.load(opened.record, opened.origins)
     form.state.editing = opened.id !== undefined
     if (opened.isConverted) kind.afterConversion?.(form)
     // A stored visit keeps its next date; that of a new one can depend on its class.
@@ -68,7 +68,7 @@ export function useOpenVisit(kind: VisitKind) {
     loaded()
     if (draft) {
       // Over the visit as it was opened, so that it counts as changed.
-      form.load(draft.record)
+      form.load(draft.record, draft.origins)
       await nextTick()
     }
     form.state.locked = false

@@ -60,7 +60,7 @@ export function useSaving(
       $toast(reasonOf(error))
       return false
     }
-    await afterSave(kind, form.record, open.value.isFirst, app.userInfo)
+    await afterSave(kind, form, open.value.isFirst, app.userInfo)
     await history.read()
     return true
   }

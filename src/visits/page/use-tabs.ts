@@ -18,7 +18,7 @@ export function useTabs(
 
   /** For the same resident, unless another one is given. */
   async function goBeside(address: string, resident = history.written()): Promise<void> {
-    keepDraft(visitSource(name), { open: open.value, record: history.written() })
+    keepDraft(visitSource(name), { open: open.value, ...history.draft() })
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident

@@ -2,7 +2,8 @@
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import type { Form, FormRecord } from '@/forms/types'
+import type { Carried } from '@/forms/natures'
+import type { Form } from '@/forms/types'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, type HistoryItem, readVisitDates, visitWithId } from '../stored-visits'
 
@@ -10,9 +11,10 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   const source = visitSource(kind.name)
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
-  let setAside: FormRecord | undefined
+  let setAside: Carried | undefined
 
   const certNumId = () => String(form.record.certNumId ?? '')
+  const asItStands = (): Carried => ({ record: { ...form.record }, origins: { ...form.origins } })
 
   async function read(): Promise<void> {
     const resident = certNumId()
@@ -25,7 +27,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
 
   async function returnToOpenVisit(): Promise<void> {
     if (!setAside) return
-    form.load(setAside)
+    form.load(setAside.record, setAside.origins)
     // Whatever watches the record runs now, while the form still counts as locked.
     await nextTick()
     setAside = undefined
@@ -39,7 +41,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     const visit = await visitWithId(source, id).catch(() => undefined)
     const record = visit && formOf(kind, visit)
     if (!record) return $toast('数据解析失败')
-    setAside ??= { ...form.record }
+    setAside ??= asItStands()
     form.load(record)
     viewedId.value = id
     form.state.locked = true
@@ -54,6 +56,8 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     view,
     read,
     /** The record that is being written, whatever the form shows. */
-    written: () => setAside ?? form.record,
+    written: () => setAside?.record ?? form.record,
+    /** The same with where its values come from, as it stands now. */
+    draft: () => setAside ?? asItStands(),
   }
 }
