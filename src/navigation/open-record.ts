@@ -30,7 +30,19 @@ export interface OpenRecord {
 /** By the page's key on the stack: the same page may be open for two residents at once. */
 const shownBy = shallowReactive(new Map<OpenPage['key'], Shown>())
 
-const say = (key: OpenPage['key'], shown: Shown) => shownBy.set(key, { ...shownBy.get(key), ...shown })
+let latestResident = ''
+
+function say(key: OpenPage['key'], shown: Shown): void {
+  shownBy.set(key, { ...shownBy.get(key), ...shown })
+  latestResident = shownBy.get(key)?.certNum ?? ''
+}
+
+/** Whose record was open last; it is told once, to the list that the doctor comes back to. */
+export function takeLatestResident(): string {
+  const certNum = latestResident
+  latestResident = ''
+  return certNum
+}
 
 export function showsResident(
   { key }: Pick<OpenPage, 'key'>,
