@@ -9,6 +9,7 @@ import { guardMoves, guardPage } from '@/navigation/unsaved-changes'
 import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { useHeaderNavigation } from './use-header-navigation'
@@ -171,11 +172,15 @@ it('asks on the way home about a record that the settings cover, and shows it', 
   expect([route(), feedback.questions.length, outcomes(1)]).toEqual(['record/visit', 1, ['confirm-popup']])
 })
 
-it('goes home from a record, and back to the list, which loads again', async () => {
+it('goes home from a record, and back to the list below all records, which loads again', async () => {
   const refresh = vi.fn()
   platform.events.on('refresh', refresh)
+  await platform.navigation.relaunch(recordKinds.household.list)
+  await $goLevel2(recordKinds.household.page, 'A')
+  await $goLevel2(recordKinds.general.page, 'A')
   await header.gotoBack()
-  expect([route(), refresh.mock.calls]).toEqual(['list/visit', [[{ refresh: true }]]])
+  expect(platform.navigation.pages()).toMatchObject([{ route: recordKinds.household.list.slice(1) }])
+  expect(refresh.mock.calls).toEqual([[{ refresh: true }]])
 
   await vi.advanceTimersByTimeAsync(400)
   await header.gotoPage('home')

@@ -1,11 +1,12 @@
 /** What the entries of the header do: to a list, to another of the resident's records, home, or back. */
 import { computed, onScopeDispose } from 'vue'
 import { errorText } from '@/common/errors'
-import { openRecord } from '@/navigation/open-record'
+import { type OpenRecord, openRecord, returnTo } from '@/navigation/open-record'
 import { HOME } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
-import { $goBack, $goLevel1 } from '@/navigation/shortcuts'
+import { $goLevel1 } from '@/navigation/shortcuts'
 import { hasUnsavedChanges, mayLeave } from '@/navigation/unsaved-changes'
+import { type OpenPage, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
@@ -20,6 +21,10 @@ const BACK_LOCK_MS = 400
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 /** Those with tabs between them share one entry of the menu. */
 const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
+
+const isList = ({ route }: OpenPage) => kinds.some(({ list }) => list === `/${route}`)
+const listOf = (record?: OpenRecord) =>
+  kinds.find(({ page }) => page === `/${record?.page.route}`)?.list ?? HOME
 
 const leadsTo = ({ url, url1 = url }: MenuEntry, page: string) =>
   url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
@@ -69,12 +74,17 @@ export function useHeaderNavigation() {
     return mayLeave(closing)
   }
 
+  /** A record may have been opened from another one, which isn't where the doctor wants to go. */
   async function gotoBack(): Promise<void> {
     const click = begin('back', BACK_LOCK_MS)
     if (!click) return
     try {
-      if (!(await mayFollow(click, 1))) return
-      await $goBack({ refresh: true })
+      const pages = platform.navigation.pages()
+      const list = pages.findLast(isList)
+      if (!(await mayFollow(click, list && pages.length - 1 - pages.indexOf(list)))) return
+      if (list) await returnTo(list)
+      else await $goLevel1(listOf(record.value))
+      platform.events.emit('refresh', { refresh: true })
       click.settle('back')
     } catch (error) {
       console.error('返回失败', error)
