@@ -18,6 +18,8 @@ export type Filters = Readonly<Record<string, FilterValue>>
 export interface FilterOption {
   value: string
   text: string
+  /** What the filter is called while this is chosen, where the text alone says too little. */
+  chosen?: string
 }
 
 /** The records that a filter counts for its choices. */

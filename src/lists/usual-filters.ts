@@ -13,6 +13,14 @@ export const options = (name: string, ...others: FilterOption[]): FilterOption[]
   ...others,
 ]
 
+/** Narrows a list to records of which something is so, "1", or isn't, "2". */
+export const yesOrNo = (name: string): FilterOption[] =>
+  options(
+    name,
+    { value: '1', text: '是', chosen: `${name}：是` },
+    { value: '2', text: '否', chosen: `${name}：否` },
+  )
+
 const statuses = ['已上传', '未上传', '上传失败']
 export const uploadStatusList = options('上传状态', ...statuses.map((text) => ({ value: text, text })))
 

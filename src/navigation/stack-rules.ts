@@ -6,7 +6,7 @@ import { MISSING } from './registry'
 
 const NAV_STACK_HARD_LIMIT = 9
 
-/** Going back from the first page to the second builds the second anew. */
+/** Going back from the first page to the second builds the second anew, unless the first was opened for one errand. */
 const RELAUNCH_BACK_PAIRS: Readonly<Record<string, string>> = {
   '/pages/demo/fang/familyInfo': '/pages/demo/fang/familyList',
 }
@@ -42,7 +42,7 @@ export function installRelaunchBack(): boolean {
   const { back } = navigation
   navigation.back = async (delta = 1) => {
     const [below, top] = navigation.pages().slice(-2)
-    const target = delta === 1 && top && RELAUNCH_BACK_PAIRS[`/${top.route}`]
+    const target = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
     return target && target === `/${below?.route}` ? navigation.relaunch(target) : back(delta)
   }
   return true

@@ -3,7 +3,7 @@ import { $toast } from '@/common/toast'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
-import { options } from '@/lists/usual-filters'
+import { yesOrNo } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
@@ -23,7 +23,7 @@ const { page, table, name } = recordKinds.household
 const toOptions = (statuses: readonly string[], prefix = '') =>
   statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
 
-const renewalList = options('本月度需签约/续约', { value: '1', text: '是' }, { value: '2', text: '否' })
+const renewalList = yesOrNo('本月度需签约/续约')
 
 const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
   $goLevel2(page, row.certNumId ?? '', 'navigateTo', {
@@ -39,7 +39,7 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
   const latest = findLatestFamilyContractForm(row.form.contractFormList)
   if (endsInLaterYear(latest?.validTermYear)) $toast('当前时间内不可签约')
   // Back here once it is signed.
-  else await open(row, 2, { mode: '' })
+  else await open(row, 2, { mode: '', keepsList: true })
 }
 
 /** The server takes a household in by its number, so one without is linked first. */

@@ -14,6 +14,7 @@ import {
   isNamed,
   isWithin,
   options,
+  yesOrNo,
 } from '@/lists/usual-filters'
 
 const NO_RANGE: DayRange = []
@@ -38,7 +39,7 @@ export const visitFilters = {
 }
 export type VisitFilters = typeof visitFilters
 
-export const appendList = options('追加随访', { value: '1', text: '是' }, { value: '2', text: '否' })
+export const appendList = yesOrNo('追加随访')
 export const quarterStatusList = options(
   '随访情况',
   { value: '1', text: '已随访-本季度' },

@@ -134,7 +134,10 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
         { kind: 'slot', label: '乙方确认', name: 'partyB', key: 'partybName', marked: true },
       ],
     },
-    { title: '家庭成员', fields: [{ kind: 'slot', label: '签约成员', name: 'lines', wide: true }] },
+    {
+      title: '家庭成员',
+      fields: [{ kind: 'slot', label: '签约成员', name: 'lines', key: 'contractItemList', wide: true }],
+    },
     {
       title: '签署情况',
       fields: [
