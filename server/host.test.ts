@@ -42,13 +42,13 @@ beforeAll(async () => {
       const pouring = setInterval(pour, 1)
       return response.on('close', () => clearInterval(pouring))
     }
-    if (path === '/unfinished') return request.socket.write('HTTP/1.1 200 OK\r\n\r\n{"records":')
+    if (path === '/unfinished') return request.socket.write(`HTTP/1.1 200 OK\r\n\r\n${'x'.repeat(900)}`)
     if (path === '/large') return response.end(Buffer.alloc(2000))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
     if (path === '/loop') return response.writeHead(302, { location: '/loop' }).end()
-    let body = ''
-    for await (const chunk of request) body += chunk
+    const body = await text(request).catch(() => '')
+    if (path === '/length') return response.end(String(body.length))
     const { 'content-type': type, cookie } = request.headers
     response.writeHead(201, { 'content-type': 'application/json', 'set-cookie': 'a=1' })
     response.end(JSON.stringify({ method: request.method, path, type, cookie, body }))
@@ -148,14 +148,20 @@ it('lets the browser keep only what can never change under its name', async () =
   expect((await fetch(`${host.url}/..%2f..%2fetc/passwd`)).status).toBe(404)
 })
 
-it('holds no more than so much at a time', async () => {
-  const waiting = relay(`${platformUrl}/silent`, { method: 'POST', body: 'x'.repeat(900) })
+it('lets any number of requests flow through', async () => {
+  const upload = async () =>
+    (await relay(`${platformUrl}/length`, { method: 'POST', body: 'x'.repeat(900) })).text()
+  expect(await Promise.all(Array.from({ length: 20 }, upload))).toEqual(Array(20).fill('900'))
+})
+
+it('holds no more of what servers answer than so much at a time', async () => {
+  const waiting = relay(`${platformUrl}/unfinished`)
   await expect
     .poll(async () => {
       const reply = await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) })
       return reply.headers.get('x-relay-error')
     })
-    .toBe('busy')
+    .toBe('reply-too-large')
   await waiting
   expect((await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(300) })).status).toBe(201)
 })

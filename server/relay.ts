@@ -13,7 +13,7 @@ export interface RelaySettings {
   timeout?: number
   /** Bytes of a request's or a reply's body. */
   sizeLimit?: number
-  /** Bytes of all the bodies that are held at a time. */
+  /** Bytes of all replies that are held at a time. Requests flow through. */
   totalLimit?: number
 }
 
@@ -21,7 +21,6 @@ export interface RelaySettings {
 const statuses = {
   refused: 403,
   'too-large': 413,
-  busy: 503,
   unreachable: 502,
   'no-reply': 502,
   moved: 502,
@@ -77,18 +76,18 @@ export function createRelay({
       if (method !== 'GET' && method !== 'POST') throw new RelayError('refused', `不转发 ${method} 请求`)
       const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
       const url = allowedUrl(target, allowedOrigins)
-      // A device that is out of reach must not keep its half of a request in memory.
-      const sent = method === 'POST' && addAbortSignal(timeLimit, request)
-      const body = sent ? await readBody(sent, sizeLimit, hold, requestFailures) : undefined
+      if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
       const reply = await callServer({
         url,
         method,
         headers: pick(request.headers, passedToServer),
-        body,
+        // A device that went out of reach must not keep the server waiting for the rest.
+        source: method === 'POST' ? addAbortSignal(timeLimit, request) : undefined,
+        sizeLimit,
         allowedOrigins,
         signal: AbortSignal.any([finished.signal, timeLimit]),
       })
-      const data = await readBody(reply, sizeLimit, hold, replyFailures)
+      const data = await readReply(reply, sizeLimit, hold)
       // Without a length, a reply that is cut off looks whole.
       timeLimit.throwIfAborted()
       response.writeHead(reply.statusCode ?? 502, pick(reply.headers, passedToApplication)).end(data)
@@ -104,9 +103,10 @@ export function createRelay({
         'x-relay-error': failure.reason,
       })
       response.end(JSON.stringify({ message: failure.message }))
-      request.resume()
     } finally {
       finished.abort()
+      // Who is still sending hears the answer only afterwards.
+      request.resume()
     }
   }
 }
@@ -123,8 +123,9 @@ interface ServerCall {
   url: URL
   method: string
   headers: Record<string, string>
-  /** Of a POST. */
-  body?: Buffer
+  /** Of the body of a POST. */
+  source?: IncomingMessage
+  sizeLimit: number
   /** The server has answered already, with this address. */
   isMoved?: boolean
   allowedOrigins: readonly string[]
@@ -132,11 +133,21 @@ interface ServerCall {
 }
 
 /** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({ url, method, headers, body, isMoved, signal }: ServerCall): Promise<IncomingMessage> {
+function send({
+  url,
+  method,
+  headers,
+  source,
+  sizeLimit,
+  isMoved,
+  signal,
+}: ServerCall): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { request } = url.protocol === 'https:' ? https : http
     let wasReached = isMoved
-    const call = request(url, { method, headers, signal, agent: false })
+    // Not every server takes a body whose length it doesn't know.
+    const length = source && pick(source.headers, ['content-length'])
+    const call = request(url, { method, headers: { ...headers, ...length }, signal, agent: false })
     call.on('socket', (socket) => {
       socket.on('connect', () => {
         wasReached = true
@@ -147,11 +158,20 @@ function send({ url, method, headers, body, isMoved, signal }: ServerCall): Prom
       else call.destroy()
     })
     call.on('error', (error) => {
-      reject(wasReached || signal.aborted ? error : new RelayError('unreachable', '连接不上平台'))
+      const isKnown = wasReached || signal.aborted || error instanceof RelayError
+      reject(isKnown ? error : new RelayError('unreachable', '连接不上平台'))
     })
     // A server that wants to change to another protocol never answers the request.
     call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
-    call.end(body)
+    if (!source) return call.end()
+    let size = 0
+    source.on('data', (chunk: Buffer) => {
+      size += chunk.length
+      if (size > sizeLimit) call.destroy(tooLarge(sizeLimit))
+    })
+    // A body that isn't whole is nothing to the server.
+    source.on('error', (error) => call.destroy(error))
+    source.pipe(call)
   })
 }
 
@@ -167,7 +187,9 @@ async function callServer(first: ServerCall): Promise<IncomingMessage> {
     if (!call.allowedOrigins.includes(url.origin)) {
       throw new RelayError('moved', `平台转到了 ${url.origin}，这个地址不在允许的范围内，请联系管理员添加`)
     }
-    call = { ...call, url, isMoved: true, ...(status < 307 && { method: 'GET', body: undefined }) }
+    // What has flowed through can't be sent again.
+    if (status >= 307 && call.source) throw new RelayError('moved', `平台转到了 ${url}，请改用这个地址`)
+    call = { ...call, url, isMoved: true, method: 'GET', source: undefined }
   }
   throw new RelayError('moved', '平台的转向次数太多，请联系管理员')
 }
@@ -183,37 +205,24 @@ function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
   return url
 }
 
-interface Failures {
-  tooLarge(megabytes: number): RelayError
-  busy(): RelayError
-}
+const inMegabytes = (bytes: number) => `${Math.ceil(bytes / MB)} MB`
 
-const requestFailures: Failures = {
-  tooLarge: (limit) => new RelayError('too-large', `要上传的数据超过 ${limit} MB，请减少每次上传的条数`),
-  busy: () => new RelayError('busy', '服务器繁忙，请稍后再试'),
-}
-
-const replyFailures: Failures = {
-  tooLarge: (limit) => new RelayError('reply-too-large', `平台返回的数据超过 ${limit} MB，请联系管理员`),
-  busy: () => new RelayError('reply-too-large', '服务器繁忙，请稍后再试'),
-}
+const tooLarge = (limit: number) =>
+  new RelayError('too-large', `要上传的数据超过 ${inMegabytes(limit)}，请减少每次上传的条数`)
 
 /** `hold` answers whether there is room for so many bytes more. */
-async function readBody(
-  message: IncomingMessage,
+async function readReply(
+  reply: IncomingMessage,
   limit: number,
   hold: (bytes: number) => boolean,
-  failures: Failures,
 ): Promise<Buffer> {
-  const tooLarge = () => failures.tooLarge(Math.ceil(limit / MB))
-  if (Number(message.headers['content-length']) > limit) throw tooLarge()
   const chunks: Buffer[] = []
   let size = 0
-  // A sender whose connection is destroyed wouldn't hear the reason.
-  for await (const chunk of message.iterator({ destroyOnReturn: false })) {
+  for await (const chunk of reply) {
     size += chunk.length
-    if (size > limit) throw tooLarge()
-    if (!hold(chunk.length)) throw failures.busy()
+    if (size > limit)
+      throw new RelayError('reply-too-large', `平台返回的数据超过 ${inMegabytes(limit)}，请联系管理员`)
+    if (!hold(chunk.length)) throw new RelayError('reply-too-large', '服务器繁忙，请稍后再试')
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

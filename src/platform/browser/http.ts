@@ -15,7 +15,7 @@ function addressOf(url: string): string {
 }
 
 /** By the host's reason. */
-const NOT_SENT = ['refused', 'too-large', 'busy', 'unreachable']
+const NOT_SENT = ['refused', 'too-large', 'unreachable']
 const NO_CONNECTION = ['unreachable', 'no-reply', 'timeout']
 
 function relayFailure(reason: string, url: string, text: string): Error {
