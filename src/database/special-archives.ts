@@ -9,11 +9,11 @@ import { platform } from '@/platform'
 import { logDataOp } from './journal'
 
 /** For hypertension, diabetes and COPD. */
-const KEYS = ['gxyMindList', 'tnbMindList', 'copdMindList'] as const
-export type SpecialArchiveKey = (typeof KEYS)[number]
+export const SPECIAL_ARCHIVES = ['gxyMindList', 'tnbMindList', 'copdMindList'] as const
+export type SpecialArchiveKey = (typeof SPECIAL_ARCHIVES)[number]
 
 export const isSpecialArchiveKey = (text: string): text is SpecialArchiveKey =>
-  KEYS.some((key) => key === text)
+  SPECIAL_ARCHIVES.some((key) => key === text)
 
 export interface SpecialArchiveEntry {
   certNumId: string | number

@@ -139,8 +139,10 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       return false
     }
     if (confirm && !(await confirm())) return false
+    let told: string
     try {
-      const { id, record, read } = await save({ ...known.value, now: { ...form.record } })
+      const { id, record, read, ...stored } = await save({ ...known.value, now: { ...form.record } })
+      told = stored.told ?? '保存成功'
       form.fill(changesOf(form.record, record))
       goOnWith(id, read)
     } catch (error) {
@@ -149,7 +151,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       return false
     }
     const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }
-    $toast([...done, ...failed, failed.length ? `${name}已保存` : '保存成功'].join('\n'))
+    $toast([...done, ...failed, failed.length ? `${name}已保存` : told].join('\n'))
     if (!failed.length) return true
     // The page stays, and the next save tries again.
     page.captureSnapshot()

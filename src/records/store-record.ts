@@ -28,6 +28,8 @@ export interface StoredEdit {
   record: StoredRecord
   /** As the row holds it. */
   read: StoredRecord
+  /** What the doctor hears of it, when there is more to say than that it was saved. */
+  told?: string
 }
 
 export interface StoredRow extends StoredEdit {

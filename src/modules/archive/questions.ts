@@ -38,6 +38,15 @@ export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boole
     cancel: '改回原号码',
   })
 
+/** Everything that the device has of the person before would go over to the other one. */
+export const isSamePerson = (before: StoredRecord, now: StoredRecord): Promise<boolean> =>
+  platform.feedback.ask({
+    title: '姓名和身份证号都已更改',
+    content: `这份档案是${before.residentName}（${before.certNumId}）的，现在改为${now.residentName}（${now.certNumId}）。\n如果是另一位居民，请取消后新建档案。`,
+    confirm: '是同一人，更正',
+    cancel: '取消',
+  })
+
 export const savesIncomplete = (record: StoredRecord, rate: string): Promise<boolean> =>
   platform.feedback.ask({
     title: '档案不完整',

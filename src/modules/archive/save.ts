@@ -4,6 +4,7 @@ import { errorText } from '@/common/errors'
 import { text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { profile } from '@/records/archive'
+import { correctPerson } from '@/records/correct-person'
 import { DISEASES } from '@/records/kinds'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
@@ -30,7 +31,7 @@ const asNew = (archive: StoredRecord): StoredRecord => ({
 })
 
 /** `diseases` are those that the form asks about, `isHealthy` says that the resident has none. */
-export function saveArchive(
+export async function saveArchive(
   { id, read, shown, now }: Edit,
   diseases: readonly Disease[],
   isHealthy: boolean,
@@ -39,7 +40,8 @@ export function saveArchive(
     ...form,
     compeleteRate: completenessOf(toRecord(form, diseases)),
   })
-  return storeRecord({
+  let corrected = 0
+  const stored = await storeRecord({
     table: 'profile',
     edit: {
       id,
@@ -61,7 +63,12 @@ export function saveArchive(
       specPopClass: text(record.specPopClass),
       data: JSON.stringify(toRecord(record, diseases, isHealthy)),
     }),
+    async along(tx, before, record) {
+      corrected = await correctPerson(tx, before.certNumId, record.certNumId)
+    },
   })
+  if (!corrected) return stored
+  return { ...stored, told: `保存成功，该居民的其他${corrected}条记录也已更正身份证号` }
 }
 
 interface Step {
