@@ -1,13 +1,13 @@
 import { isBlank } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import type { OptionItem, OptionListName } from '@/dictionary'
-import type { Condition, FormRecord } from './types'
+import type { OptionItem } from '@/dictionary'
+import type { Condition, FormRecord, OptionSource } from './types'
 
 export interface ConditionContext {
   record: FormRecord
   settings: SetOptions
   state: Record<string, unknown>
-  options: (list: OptionListName) => readonly OptionItem[]
+  options: (source: OptionSource) => readonly OptionItem[]
 }
 
 /** The server writes a switch as true, 1 or "1". */

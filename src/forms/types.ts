@@ -16,7 +16,7 @@ export type Condition<K extends string = string> =
   /** The value, one code or several joined by commas, holds this code. */
   | { key: K; has: string }
   /** The choice with this text is made, whatever code the server gave it. */
-  | { key: K; chosen: string; of: OptionListName }
+  | { key: K; chosen: string; of: OptionSource }
   /** A setting by its path: `followPhoto`, `appOptionConfig.medicatedDietHealth.value`. */
   | { setting: SettingPath }
   /** Something that the page knows: `editing`. */

@@ -9,6 +9,7 @@ import {
   type FormTable,
   fieldWith,
   keysOf,
+  type OptionSource,
   type Origins,
 } from './types'
 
@@ -30,7 +31,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     record,
     settings: settings(),
     state: pageState,
-    options: (list: OptionListName) => form.options(list),
+    options: (source: OptionSource) => form.options(source),
   })
 
   const hiddenBySetting = (field: Field) =>

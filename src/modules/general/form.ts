@@ -32,6 +32,9 @@ const taken = (field: keyof typeof BACKEND_SUPPORT): Condition<never> => ({ stat
 const OTHER = '其他'
 const NO_SYMPTOMS = '无症状'
 
+/** Its numbers mean other things than those that stand in for it. */
+const guidance = dictionary('health_guide', 'healthGuide')
+
 const codeOf = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
 
 /** A stored visit may name symptoms and "none" together: the symptoms count. */
@@ -221,7 +224,7 @@ export const generalForm: FormTable<VisitKey> = {
           kind: 'choices',
           label: '健康指导',
           key: 'healthGuidance',
-          options: 'healthGuide',
+          options: guidance,
           wide: true,
         },
         {
@@ -229,7 +232,7 @@ export const generalForm: FormTable<VisitKey> = {
           label: '其他指导',
           key: 'healthGuidanceOther',
           placeholder: '其他指导',
-          show: { key: 'healthGuidance', chosen: OTHER, of: 'healthGuide' },
+          show: { key: 'healthGuidance', chosen: OTHER, of: guidance },
           wide: true,
         },
       ],

@@ -1,7 +1,8 @@
 import { beforeEach, expect, it } from 'vitest'
 import { getCompeleteData } from '@/common/completeness'
+import { setCachedConfig } from '@/config/cache'
 import { checkForm } from '@/forms/checks'
-import type { FormRecord } from '@/forms/types'
+import { type ChoicesField, type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { generalForm, keepSymptomsApart } from './form'
@@ -55,6 +56,19 @@ it.each([
   const form = open({ discomfortSymptoms: stored, symptomOther: '牙痛' })
   keepSymptomsApart(form)
   expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
+})
+
+it('guides with the words of the server, under whose numbers it keeps them', () => {
+  const entry = (dictKey: string, dictValue: string) => ({ dictKey, dictValue, value: '', text: '' })
+  const children = [entry('4', '合理膳食'), entry('7', '其他')]
+  setCachedConfig('dictionaryMap', [{ code: 'health_guide', children }])
+  const form = open({ healthGuidance: '4,7' })
+  const { field } = fieldWith(form.table, 'healthGuidance')!
+  expect(form.options((field as ChoicesField).options)).toMatchObject([
+    { value: '4', text: '合理膳食' },
+    { value: '7', text: '其他' },
+  ])
+  expect(form.shownKeys()).toContain('healthGuidanceOther')
 })
 
 it('sends the sixteen fields that the server takes, and nothing else', () => {
