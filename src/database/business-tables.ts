@@ -29,7 +29,7 @@ export interface BusinessTable<
   identity?: readonly (readonly Column[])[]
   /** Finds a record whose row lacks the server's identifier; `day` counts by its calendar day. */
   linkKey?: { columns: readonly Column[]; day?: Column }
-  /** Rows that agree in these are copies of one record. */
+  /** Rows that agree in these are one record for whoever brings lost or deleted ones back. */
   duplicateKey?: readonly Column[]
   /** The ID number of a household's head. Two households of one head are copies only when their people agree. */
   headKey?: Column
@@ -104,10 +104,11 @@ export const businessTables = {
     label: '个人签约',
     key: 'id',
     status: 'uploadStatus',
+    itemId: 'text',
     hasRevertMark: false,
     hasLastTime: true,
     keepsServerData: true,
-    identity: [['certNumId', 'signaTime', 'contractDocId']],
+    identity: [['itemId'], ['certNumId', 'signaTime', 'contractDocId']],
     duplicateKey: ['certNumId', 'signaTime', 'contractDocId'],
   },
   pushDatas: {

@@ -114,7 +114,7 @@ export const model = {
   },
   personSign: {
     id: localKey,
-    ...text('residentName', 'certNumId', 'contractDocId', 'divisionId'),
+    ...text('itemId', 'residentName', 'certNumId', 'contractDocId', 'divisionId'),
     ...number('signaTime', 'validTermYear'),
     ...text('uploadStatus'),
     ...number('lastTime'),

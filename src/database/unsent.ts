@@ -8,7 +8,7 @@ export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: Busines
   if (!hasRevertMark) return 'false'
   // Without a time of the last change the mark alone says it: saving a row clears it.
   const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'serverData IS NULL'
-  return `(${status} = '未上传' AND CAST(${mark} AS INTEGER) > 0 AND ${isUnchanged})`
+  return `(${status} = '未上传' AND CAST(ifnull(${mark}, 0) AS INTEGER) > 0 AND ${isUnchanged})`
 }
 
 /**

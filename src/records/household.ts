@@ -134,13 +134,18 @@ export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown):
 const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
   [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)
 
-/** The people of the first list whom the second lacks, by name: "张三、李四". Whoever is there has the same number or name. */
-export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
+/** The people of the first list whom the second lacks. Whoever is there has the same number or name. */
+export function findMissingMembers(members: unknown, otherMembers: unknown): StoredRecord[] {
   const present = new Set(recordsOf(otherMembers).flatMap(marksOf))
-  const missing = recordsOf(members).filter((member) => {
+  return recordsOf(members).filter((member) => {
     const marks = marksOf(member)
     return marks.length > 0 && !marks.some((mark) => present.has(mark))
   })
+}
+
+/** Their names: "张三、李四". */
+export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
+  const missing = findMissingMembers(members, otherMembers)
   const names = [...new Set(missing.map(({ residentName }) => residentName || '未命名成员'))]
   const text = names.slice(0, limit).join('、')
   return names.length > limit ? `${text} 等 ${names.length} 人` : text

@@ -1,14 +1,26 @@
-/** Records that were sent to the server as new ones and never answered: it may hold them all the same. */
+/** Records that were sent to the server and never answered: it may hold them all the same. */
 import { isRecord } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
+import type { RecordKindName } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+import { isWhatWasSent } from './likeness'
 
 export interface Attempt {
+  /** The row's. */
   id: number
-  /** What was sent, because the doctor may correct it before somebody asks for it. */
-  sent: Readonly<Record<string, unknown>>
+  /** What was sent, but for the pictures, because the doctor may correct it before somebody asks for it. */
+  sent: Readonly<StoredRecord>
+  /** What a doctor fills in. By these the record is told from a colleague's. */
+  fields: readonly string[]
+  /** Earlier versions didn't note it, and sent only what every synchronisation brings back in this way. */
+  kind?: RecordKindName
 }
+
+/** Whether the server's record is the one that was sent. */
+export const isSentAs = ({ sent, fields }: Attempt, found: StoredRecord): boolean =>
+  isWhatWasSent(Object.fromEntries(fields.map((field) => [field, sent[field]])), found)
 
 /** Why a row isn't sent again before the next synchronisation, which ties it to the server's record. */
 export const UNTIL_SYNCHRONISED = {
@@ -18,9 +30,11 @@ export const UNTIL_SYNCHRONISED = {
 
 const storageKey = (table: string) => `unansweredUploads_${table}`
 
-/** Earlier versions kept the ids alone. */
-const toAttempt = (stored: unknown): Attempt =>
-  isRecord(stored) ? (stored as unknown as Attempt) : { id: Number(stored), sent: {} }
+/** Earlier versions kept the ids alone, or only what a doctor fills in. */
+function toAttempt(stored: unknown): Attempt {
+  const { id = stored, sent = {}, ...others } = isRecord(stored) ? (stored as Partial<Attempt>) : {}
+  return { id: Number(id), sent, fields: Object.keys(sent), ...others }
+}
 
 export function unansweredAttempts(table: string): Attempt[] {
   const stored = platform.storage.get(storageKey(table))

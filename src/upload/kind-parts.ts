@@ -1,4 +1,4 @@
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
 import type { StoredRow, UploadKind } from './types'
@@ -26,21 +26,11 @@ export const pickGiven = (
       .filter(([field, value]) => !isBlank(value) && canReplace(known[field], value)),
   )
 
-/** A list that is empty on the server is empty here, too, but a refusal says nothing about it. */
-const isLost = (known: unknown, given: unknown, isRefused: boolean) =>
-  isRefused && recordsOf(known).length > 0 && !recordsOf(given).length
-
 /** What the server gives a record, and who entered it there. A refusal says nothing about that. */
 export const takeFields =
   (...fields: string[]): UploadKind['takeOver'] =>
-  (server, { form }, isRefused) => ({
-    ...pickGiven(
-      server,
-      fields.filter((field) => !isLost(form[field], server[field], isRefused)),
-      form,
-    ),
-    ...(!isRefused && { inputter: '', inputterId: '', ...pickGiven(server, ['inputter', 'inputterId']) }),
-  })
+  (server, { form }, isRefused) =>
+    pickGiven(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
 
 /** What the server gives a routine visit for a disease, also to the drugs in this list. */
 export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>

@@ -65,8 +65,8 @@ async function send(
 }
 
 /** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */
-const isSettled = ({ result, sent }: Answer) =>
-  !sent.isNew || isFailItem(result) || !isBlank(getItemData(result).id)
+const isSettled = ({ ifUnanswered }: UploadKind, { result, sent }: Answer) =>
+  !sent.isNew || ifUnanswered === 'send-again' || isFailItem(result) || !isBlank(getItemData(result).id)
 
 export async function transfer(
   name: UploadKindName,
@@ -101,7 +101,9 @@ export async function transfer(
     const clashing = await storeOf(name).write(kind, pairs)
     const clashes = new Set(clashing.map(({ row }) => row.id))
     await forget(
-      pairs.filter(isSettled).flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
+      pairs
+        .filter((answer) => isSettled(kind, answer))
+        .flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
     )
     done.results.push(...results.filter((result) => !saysNothing(result)))
     done.answers.push(...pairs)

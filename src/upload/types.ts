@@ -71,8 +71,6 @@ export interface LatestRecord {
   name: string
   /** A resident may have a later one, so the day counts as well. */
   byDay: boolean
-  /** What a doctor fills in. By these our record is told from a colleague's. */
-  fields: readonly string[]
 }
 
 /** What the doctor reads after an upload. */
@@ -94,14 +92,21 @@ export interface UploadKind {
   toItem?: (form: StoredRecord, row: StoredRow) => StoredRecord
   /** The server takes one record a resident. Of several the newest is sent. */
   onePerResident?: boolean
+  /** What a doctor fills in. By these a record without an identifier is told from a colleague's. */
+  fields?: readonly string[]
   /** Tells a record from the others that are sent with it. */
   keyOf: (record: StoredRecord) => string | undefined
   /** The server answers in the order in which the records came, so results needn't name them. */
   keepsOrder?: true
   /** An empty result says nothing about the record. */
   readResult?: (result: UploadResultItem) => UploadResultItem
-  /** What the stored record takes over from the server's. An answer to a refused record says less. */
+  /**
+   * What the stored record takes over from the server's. Whatever is left out or empty there stays as it is. An answer
+   * to a refused record says less.
+   */
   takeOver: (server: StoredRecord, sent: SentRecord, isRefused: boolean) => StoredRecord
+  /** What the server has for certain of a record that it took; all of it when left out. */
+  confirmed?: (record: StoredRecord) => StoredRecord
   /** What of that has a column of its own, besides the identifier. */
   columns?: readonly string[]
   /**

@@ -151,7 +151,7 @@ it('keeps what the doctor changes while the upload is under way', async () => {
   expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '未上传' })
   const form = JSON.parse(row!.data)
   expect(form).toMatchObject({ ...edited, id: visit!.id })
-  expect(form).not.toHaveProperty('hyptensFollowUpCurdrugstatList')
+  expect(form.hyptensFollowUpCurdrugstatList).toEqual([])
 
   meanwhile = async () => {}
   await upload()

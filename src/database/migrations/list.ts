@@ -360,8 +360,15 @@ export const migrations: readonly Migration[] = [
   },
   {
     version: '1.1.9',
-    description: '标记旧版中已修改但未上传的家庭档案，避免被同步覆盖',
+    description: '个人签约按服务器标识识别；标记旧版中已修改但未上传的家庭档案，避免被同步覆盖',
     steps: [
+      {
+        update: personSign.table,
+        needs: ['itemId'],
+        set: "itemId = CAST(data ->> '$.id' AS TEXT)",
+        where: `json_valid(data) AND ${isGiven("data ->> '$.id'")}`,
+      },
+      ...indexes('1.1.9', 'itemId', { personSign: 'itemId' }),
       {
         update: familyFile.table,
         needs: ['serverData'],

@@ -22,9 +22,8 @@ export function byWorth(entry: BusinessTable): string[] {
 }
 
 /** The others are copies if they were uploaded; a row that wasn't may be all there is of a record. */
-function removeCopiesSql(entry: BusinessTable): string {
-  const { table, duplicateKey = [], headKey } = entry
-  const columns = headKey ? [headKey] : duplicateKey
+function removeCopiesSql(entry: BusinessTable, columns: readonly string[], among: string): string {
+  const { table, headKey } = entry
   const key = columns.map((column) => `upper(trim(${column}))`).join()
   const dataOf = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
   // Households that differ stay, for the doctor to decide.
@@ -37,13 +36,21 @@ function removeCopiesSql(entry: BusinessTable): string {
           ORDER BY ${byWorth(entry).join(' DESC, ')} DESC
         ) AS keptId
         FROM ${table}
-        WHERE ${columns.map(isGiven).join(' AND ')}
-          AND (${key}) IN (SELECT ${key} FROM ${table} GROUP BY ${key} HAVING count(*) > 1)
+        WHERE ${among} AND ${columns.map(isGiven).join(' AND ')}
+          AND (${key}) IN (SELECT ${key} FROM ${table} WHERE ${among} GROUP BY ${key} HAVING count(*) > 1)
       ) AS copies
       WHERE id != keptId AND NOT isUnsent AND ${isSpare}
     )`
 }
 
 /** Answers how many rows went. Inside a transaction it works with the operations of that transaction. */
-export const removeDuplicates = (entry: BusinessTable, tx?: Tx): Promise<number> =>
-  tx ? tx.execSql(removeCopiesSql(entry)) : runQueuedSqliteWriteStatement(removeCopiesSql(entry))
+export async function removeDuplicates(entry: BusinessTable, tx?: Tx): Promise<number> {
+  const { identity = [], headKey } = entry
+  let removed = 0
+  for (const [i, columns] of (headKey ? [[headKey]] : identity).entries()) {
+    // What the server has named is known by that alone.
+    const sql = removeCopiesSql(entry, columns, i ? `NOT ${isGiven('itemId')}` : 'true')
+    removed += await (tx ? tx.execSql(sql) : runQueuedSqliteWriteStatement(sql))
+  }
+  return removed
+}

@@ -89,6 +89,7 @@ export const archiveUpload: UploadKind = {
   keyOf: byResident,
   takeOver: takeFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
-  ifUnanswered: { name: 'basicInfoVO', byDay: false, fields: archiveFields },
+  fields: archiveFields,
+  ifUnanswered: { name: 'basicInfoVO', byDay: false },
   finish: keepHouseholds,
 }

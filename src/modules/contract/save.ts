@@ -33,6 +33,7 @@ async function complete(form: StoredRecord): Promise<StoredRecord> {
 }
 
 const columns = (record: StoredRecord) => ({
+  itemId: text(record.id),
   residentName: text(record.residentName),
   certNumId: text(record.certNumId),
   contractDocId: text(record.contractDocId),

@@ -23,6 +23,7 @@ export const contractUpload: UploadKind = {
       accountDoctor: getLoginInfo().account,
     }
   },
+  fields: ['signaTime', 'validTermYear', 'contractDocId', 'residentType', 'serverPackage', 'signingTeamNo'],
   keyOf: byResident,
   keepsOrder: true,
   readResult: ({ msg, failMsg, ...result }) => ({

@@ -8,5 +8,6 @@ export const diabetesUpload: UploadKind = {
   list: 'followUpList',
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('diabatesFollowUpCurdrugstatList'),
-  ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true, fields: followUp2 },
+  fields: followUp2,
+  ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true },
 }

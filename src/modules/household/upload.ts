@@ -1,7 +1,11 @@
 import { uploadHouseholds } from '@/api/endpoints'
-import { isBlank, recordsOf } from '@/common/values'
+import { isBlank } from '@/common/values'
 import { findModel } from '@/database/connection'
-import { resolveFamilyMemberMissingNames } from '@/records/household'
+import {
+  isUnsentContract,
+  normalizeFamilyContractFormList,
+  resolveFamilyMemberMissingNames,
+} from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
 import {
   markFamilyFileRowPendingReupload,
@@ -15,7 +19,7 @@ import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
-import { canReplace, pickGiven } from '@/upload/kind-parts'
+import { pickGiven } from '@/upload/kind-parts'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
 
 /** What the row alone knows, and what it knows better than the stored record when it says anything. */
@@ -79,7 +83,7 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
     if (!row) continue
     const { familyMemberList } = getItemData(result)
     if (picks?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
-      if (await markFamilyFileRowPendingReupload(row)) kept.byDevice++
+      if (await markFamilyFileRowPendingReupload(row, { familyMemberList })) kept.byDevice++
     } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList })) kept.byServer++
   }
   return [
@@ -104,17 +108,21 @@ export const householdUpload: UploadKind = {
     return { ...result, data, failMsg: extractUploadFailMsg(result) || '未返回失败原因' }
   },
   takeOver(server, { form }, isRefused) {
-    if (isRefused) return pickGiven(server, ['id'])
-    /** No contract goes because the server left it out. */
-    const isLost = (name: string, given: unknown) => {
-      if (name === 'id') return isBlank(given)
-      if (name === 'familyMemberList') return hasShrunk(form, server)
-      return Array.isArray(given) && !given.length && recordsOf(form[name]).length > 0
-    }
-    return Object.fromEntries(
-      Object.entries(server).filter(([name, given]) => canReplace(form[name], given) && !isLost(name, given)),
+    // Whether people have to go is for the doctor to say.
+    const { familyMemberList, ...others } = server
+    return pickGiven(
+      server,
+      isRefused ? ['id'] : Object.keys(hasShrunk(form, server) ? others : server),
+      form,
     )
   },
+  /** A contract has arrived once it has its number. */
+  confirmed: (household) => ({
+    ...household,
+    contractFormList: normalizeFamilyContractFormList(household.contractFormList).filter(
+      (contract) => !isUnsentContract(contract),
+    ),
+  }),
   columns: ['houseNum'],
   // The server knows a household by the number that it has given it.
   ifUnanswered: 'send-again',

@@ -8,5 +8,6 @@ export const hypertensionUpload: UploadKind = {
   list: 'followUpList',
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('hyptensFollowUpCurdrugstatList'),
-  ifUnanswered: { name: 'hyptensFollowUpVO', byDay: true, fields: followUp1 },
+  fields: followUp1,
+  ifUnanswered: { name: 'hyptensFollowUpVO', byDay: true },
 }

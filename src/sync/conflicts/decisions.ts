@@ -3,8 +3,10 @@ import { IN_LIST } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
+import { joinRecords } from '@/records/join'
 import { readRecord, type StoredRecord } from '@/records/stored'
-import { toFamilyFile } from '../download/to-rows'
+import { isSame } from '@/records/versions'
+import { toColumns } from '../download/to-rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { LocalRow } from '../merge/types'
 
@@ -18,29 +20,50 @@ async function succeeds(write: Promise<number>, failure: string): Promise<boolea
   return false
 }
 
+/** The row's own record, and what the server has by now; the server may have told only a part of that. */
+function versionsOf(row: LocalRow, server: StoredRecord) {
+  const own = readRecord(row.data) ?? {}
+  const known = readRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? own : {})
+  return { own, known, theirs: { ...known, ...server } }
+}
+
 /** The next upload brings the server what the device has. */
-export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>): Promise<boolean> =>
+export const markFamilyFileRowPendingReupload = (row: LocalRow, server?: StoredRecord): Promise<boolean> =>
   succeeds(
-    editRow('familyFile', id, { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null }),
+    editRow('familyFile', row.id, {
+      uploadStatus: '未上传',
+      syncOrphanRevertedToNotUploadedAt: null,
+      ...(server && { serverData: JSON.stringify(versionsOf(row, server).theirs) }),
+    }),
     '保留本机数据标记待回传失败',
   )
 
-/** The journal keeps the members whom the device had. */
+/**
+ * The journal keeps the members whom the device had. What else was changed here is still to be sent, and a refusal
+ * stays.
+ */
 export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { id, headResidentName, headCertNum, familyMembers } = row
-  const local = readRecord(row.data) ?? {}
+  const { own, known, theirs } = versionsOf(row, server)
   journal.appendOp('familyFile', 'update', {
     id,
     headResidentName,
     headCertNum,
     // As JSON, because the journal shortens long lists but never such a text.
-    overwrittenLocalMemberList: JSON.stringify(local.familyMemberList ?? []),
+    overwrittenLocalMemberList: JSON.stringify(own.familyMemberList ?? []),
     overwrittenLocalMembersText: familyMembers ?? '',
   })
-  // With the members, the household may have got another head.
-  const columns = toFamilyFile({ ...local, ...server })
+  const { familyMemberList } = theirs
+  const joined = joinRecords({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
+  const isSent = isSame(joined, theirs)
   return succeeds(
-    editRow('familyFile', id, { ...columns, serverData: null, syncOrphanRevertedToNotUploadedAt: null }),
+    editRow('familyFile', id, {
+      // With the members, the household may have got another head.
+      ...toColumns('familyFile', joined),
+      serverData: isSent ? null : JSON.stringify(theirs),
+      ...(isSent && row.uploadStatus !== '上传失败' && { uploadStatus: '已上传', reason: '' }),
+      syncOrphanRevertedToNotUploadedAt: null,
+    }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )
 }
@@ -60,5 +83,5 @@ export async function executeFamilyFileDedupeResolution(
     '按用户选择软删同户主重复档案失败',
   )
   if (kept.uploadStatus !== '已上传') return areGone
-  return (await markFamilyFileRowPendingReupload(kept)) && areGone
+  return (await markFamilyFileRowPendingReupload({ ...kept })) && areGone
 }

@@ -36,16 +36,16 @@ interface OpenQuestion {
 const whenKept = async (written: Promise<boolean>, outcome: Outcome) =>
   (await written) ? outcome : undefined
 
-const askAboutShrunk = (shrunk: MemberShrinkConflict, index: number): OpenQuestion => ({
-  conflict: describeMemberShrink(shrunk, index),
-  settle: (key) =>
-    key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
-      ? whenKept(
-          overwriteFamilyFileWithServerMembers(shrunk.localRow, readRecord(shrunk.serverRow.data) ?? {}),
-          BY_SERVER,
-        )
-      : whenKept(markFamilyFileRowPendingReupload(shrunk.localRow), BY_DEVICE),
-})
+function askAboutShrunk(shrunk: MemberShrinkConflict, index: number): OpenQuestion {
+  const server = readRecord(shrunk.serverRow.data) ?? {}
+  return {
+    conflict: describeMemberShrink(shrunk, index),
+    settle: (key) =>
+      key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
+        ? whenKept(overwriteFamilyFileWithServerMembers(shrunk.localRow, server), BY_SERVER)
+        : whenKept(markFamilyFileRowPendingReupload(shrunk.localRow, server), BY_DEVICE),
+  }
+}
 
 const askAboutDuplicate = (duplicate: DuplicateHouseholdConflict, index: number): OpenQuestion => ({
   conflict: describeDuplicateHouseholds(duplicate, index),

@@ -12,7 +12,7 @@ import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
 import { watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { forgetUnanswered, unansweredRows } from '../unanswered'
+import { forgetUnanswered, unansweredAttempts } from '../unanswered'
 import { findLocalArchives } from './archives'
 import type { DownloadKind } from './kinds'
 import { downloadPages, PAGE_SIZE, type Page } from './pages'
@@ -83,7 +83,9 @@ export async function downloadKind(
   /** Records that can't be placed before the last page. */
   const open: ServerRow[] = []
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
-  const unanswered = unansweredRows(entry.table)
+  const unanswered = unansweredAttempts(entry.table)
+    .filter(({ kind: sent }) => !sent || kind.lists.some((list) => list.kind === sent))
+    .map(({ id }) => id)
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsaved = 0
   let pagesWithoutNew = 0

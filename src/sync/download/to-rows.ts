@@ -1,6 +1,7 @@
 /** Turns the server's records, once they have our names, into rows of the local tables. */
 import { readTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
+import type { BusinessTableName } from '@/database/business-tables'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { readServerId } from '@/records/stored'
@@ -95,8 +96,23 @@ export const toFamilyFile: ToRow = (record) => ({
 export const toPersonSign: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'certNumId', 'residentName', 'contractDocId', 'divisionId', 'residentType'),
+  itemId: readServerId(record),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
   lastTime: toTimeOrNow(record.updateTime),
   reason: '',
 })
+
+const ROWS: Partial<Record<BusinessTableName, ToRow>> = {
+  profile: toProfile,
+  followUp: toFollowUp('hypertension'),
+  commonFollowUp: toCommonFollowUp,
+  familyFile: toFamilyFile,
+  personSign: toPersonSign,
+}
+
+/** The columns that say what a record says. Of which kind a visit is, only its row knows. */
+export function toColumns(table: BusinessTableName, record: ServerRecord) {
+  const { uploadStatus, reason, lastTime, createDate, type, ...columns } = ROWS[table]!(record)
+  return columns
+}

@@ -69,6 +69,7 @@ it.each([
     what: 'a contract that was never sent',
     older: household('王李', { contractFormList: [{ modStat: '2', signaTime: '2026-05-01' }] }),
     newer: household('王李'),
+    olderServerData: household('王李'),
     conflict: [2, 1],
   },
   {
@@ -78,17 +79,23 @@ it.each([
     olderStatus: '未上传',
     conflict: [2, 1],
   },
-])('of two households of one head with $what', async ({ older, newer, olderStatus, deleted, conflict }) => {
-  const headCertNum = '33010619610914002X'
-  await addModel('familyFile', [
-    { id: 1, uploadStatus: olderStatus ?? '已上传', itemId: '8', headCertNum, data: older },
-    { id: 2, uploadStatus: '未上传', headCertNum: headCertNum.toLowerCase(), data: newer },
-  ])
-  const conflicts = await prepareSyncDedupe(familyFile)
-  expect(conflicts.map(({ memberRows }) => memberRows.map(({ id }) => id))).toEqual(
-    conflict ? [conflict] : [],
-  )
-  expect(conflicts[0]?.suggestedKeepRow.id ?? 2).toBe(2)
-  const rows = await sqlModel('SELECT id FROM familyFile WHERE is_deleted = 1')
-  expect(rows.map(({ id }) => id)).toEqual(deleted ?? [])
-})
+])(
+  'of two households of one head with $what',
+  async ({ older, newer, olderStatus, olderServerData, deleted, conflict }) => {
+    const headCertNum = '33010619610914002X'
+    await addModel('familyFile', [
+      {
+        ...{ id: 1, uploadStatus: olderStatus ?? '已上传', itemId: '8', headCertNum },
+        ...{ data: older, serverData: olderServerData },
+      },
+      { id: 2, uploadStatus: '未上传', headCertNum: headCertNum.toLowerCase(), data: newer },
+    ])
+    const conflicts = await prepareSyncDedupe(familyFile)
+    expect(conflicts.map(({ memberRows }) => memberRows.map(({ id }) => id))).toEqual(
+      conflict ? [conflict] : [],
+    )
+    expect(conflicts[0]?.suggestedKeepRow.id ?? 2).toBe(2)
+    const rows = await sqlModel('SELECT id FROM familyFile WHERE is_deleted = 1')
+    expect(rows.map(({ id }) => id)).toEqual(deleted ?? [])
+  },
+)

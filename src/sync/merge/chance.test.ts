@@ -154,7 +154,7 @@ async function play(seed: string, { entry, lists, covers }: DownloadKind) {
     const record = receive(readRecord(row.data)!)
     if (happens(0.3)) return // The answer gets lost.
     const data = JSON.stringify(headKey ? record : { ...readRecord(row.data), id: record.id })
-    await editModel(table, 'id = ?', { uploadStatus: '已上传', data, ...(itemId && { itemId: record.id }) }, [
+    await editModel(table, 'id = ?', { uploadStatus: '已上传', data, serverData: null, itemId: record.id }, [
       row.id,
     ])
     unsent.delete(row.id)

@@ -4,14 +4,15 @@ import { isBlank } from '@/common/values'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isOnlyTurnedBack } from '@/database/unsent'
+import { isOnlyTurnedBack, isUnsent } from '@/database/unsent'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
+import { joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
+import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
-import { describeMembers, hasUnsentEdits } from './households'
+import { describeMembers } from './households'
 import type { IsGone } from './seen'
-import { type IdentifiedRow, identify } from './settle'
 import type { SyncedTable } from './types'
 
 export interface HouseholdRow {
@@ -21,8 +22,8 @@ export interface HouseholdRow {
   itemId: string | null
   uploadStatus: string | null
   data: string | null
-  /** 1 when it counts as not sent only because a synchronisation missed it. */
-  isTurnedBack?: number
+  /** 1 when the server has all of it. */
+  isSent?: number
 }
 
 /** Households of one head that say different things. Nothing of them is deleted until somebody decides. */
@@ -31,15 +32,19 @@ export interface DuplicateHouseholdConflict {
   suggestedKeepRow: HouseholdRow
 }
 
-const isSent = ({ uploadStatus, isTurnedBack }: HouseholdRow) =>
-  uploadStatus === '已上传' || isTurnedBack === 1
-
 /** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
 function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
   const [one, other] = [readRecord(row.data), readRecord(kept.data)]
   if (!one || !other) return false
   if (deepEqual(one, other)) return true
-  return isSent(row) && describeMembers(one) === describeMembers(other) && !hasUnsentEdits(one, other)
+  return row.isSent === 1 && describeMembers(one) === describeMembers(other)
+}
+
+/** The household that stays, as the next download would make it of what the server has. */
+function joinHouseholds({ id, data }: HouseholdRow, known: HouseholdRow) {
+  const theirs = readRecord(known.data) ?? {}
+  const joined = joinRecords(readRecord(data) ?? {}, theirs)
+  return { id, ...toColumns('familyFile', joined), itemId: known.itemId, serverData: known.data }
 }
 
 /** Rows with one server identifier are one household, and so are those of one head. */
@@ -63,11 +68,11 @@ function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly 
  */
 function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
   const isKnown = knownTo(isGone)
-  const worth = (row: HouseholdRow) => (isSent(row) ? Number(isKnown(row)) : 2)
+  const worth = (row: HouseholdRow) => (row.isSent ? Number(isKnown(row)) : 2)
   const rows = [...found].sort((one, other) => worth(other) - worth(one))
   const spare: HouseholdRow[] = []
   /** Rows that take over the identifier of one that goes. */
-  const identified: IdentifiedRow[] = []
+  const identified: ReturnType<typeof joinHouseholds>[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
   const settled = new Set<HouseholdRow>()
   for (const keyOf of SAME_HOUSEHOLD) {
@@ -85,7 +90,7 @@ function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
         spare.push(...others)
         const known = others.find(isKnown)
         if (known && !isKnown(suggestedKeepRow)) {
-          identified.push(identify(suggestedKeepRow, known.itemId))
+          identified.push(joinHouseholds(suggestedKeepRow, known))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
       for (const row of areSpare ? others : memberRows) settled.add(row)
@@ -107,7 +112,8 @@ const softDeleteDuplicateFamilyFileRows = (
       GROUP BY ${key} HAVING count(*) > 1
     )`
     const rows = await tx.sqlModel<HouseholdRow>(
-      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data, ${isOnlyTurnedBack(entry)} AS isTurnedBack
+      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data,
+         NOT ${isUnsent(entry)} OR ${isOnlyTurnedBack(entry)} AS isSent
        FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
        ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,

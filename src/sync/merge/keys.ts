@@ -52,3 +52,7 @@ export function linkKeyOf({ linkKey }: SyncedTable, row: Columns): string | unde
   if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
   return parts.every(Boolean) ? parts.join('|') : undefined
 }
+
+/** Whose record it is and of when: what tells it from others as long as the server hasn't named it. */
+export const occasionOf = (entry: SyncedTable, row: Columns): string | undefined =>
+  entry.linkKey ? linkKeyOf(entry, row) : keysOf(entry, row).at(-1)?.key

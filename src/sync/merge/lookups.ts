@@ -5,9 +5,12 @@ import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isOnlyTurnedBack } from '@/database/unsent'
+import { isOnlyTurnedBack, isUnsent } from '@/database/unsent'
 import { byWorth } from '@/database/upkeep/duplicates'
-import { keysOf, linkKeyOf } from './keys'
+import { readRecord } from '@/records/stored'
+import { toColumns } from '../download/to-rows'
+import { type Attempt, isSentAs } from '../unanswered'
+import { keysOf, linkKeyOf, occasionOf } from './keys'
 import type { IsGone } from './seen'
 import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
 
@@ -34,7 +37,8 @@ async function findKnownRows(
     }
   }
   const found = await tx.sqlModel<StoredRow>(
-    `SELECT id, ${Object.keys(records[0]!).join()}, ${isOnlyTurnedBack(entry)} AS isTurnedBack
+    `SELECT ${[...new Set(['id', 'reason', 'serverData', ...Object.keys(records[0]!)])].join()},
+       ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)} AS isChanged
      FROM ${entry.table}
      WHERE (${Object.keys(wanted)
        .map((column) => `${column} ${IN_LIST}`)
@@ -95,15 +99,46 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   return updateUnjournaled(table, linked, tx)
 }
 
+/** A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. */
+async function linkSentRows(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  attempts: readonly Attempt[],
+): Promise<number> {
+  if (!attempts.length) return 0
+  const { table } = entry
+  const nameless = await tx.sqlModel<LocalRow>(
+    `SELECT * FROM ${table} WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND ${notDeletedCondition()}`,
+    [attempts.map(({ id }) => id)],
+  )
+  const waiting = new Map(
+    attempts.flatMap((attempt) => {
+      const row = nameless.find(({ id }) => id === attempt.id)
+      return row ? [[occasionOf(entry, { ...row, ...toColumns(table, attempt.sent) }), attempt] as const] : []
+    }),
+  )
+  const linked = records.flatMap((record) => {
+    const occasion = occasionOf(entry, record)
+    const attempt = waiting.get(occasion)
+    if (!attempt || isBlank(record.itemId) || !isSentAs(attempt, readRecord(record.data) ?? {})) return []
+    waiting.delete(occasion)
+    return [{ id: attempt.id, itemId: record.itemId }]
+  })
+  return updateUnjournaled(table, linked, tx)
+}
+
 /** Also answers how many rows it has tied to their records. */
 export async function findRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
+  attempts: readonly Attempt[],
   isGone: IsGone,
 ): Promise<{ find: Find; linked: number }> {
+  const sent = await linkSentRows(tx, entry, records, attempts)
   const find = await findKnownRows(tx, entry, records, isGone)
   const unknown = records.filter((record) => !find(record).row)
-  const linked = unknown.length ? await linkRows(tx, entry, unknown) : 0
-  return { find: linked ? await findKnownRows(tx, entry, records, isGone) : find, linked }
+  const alike = unknown.length ? await linkRows(tx, entry, unknown) : 0
+  return { find: alike ? await findKnownRows(tx, entry, records, isGone) : find, linked: sent + alike }
 }

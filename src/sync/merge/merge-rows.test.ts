@@ -1,10 +1,11 @@
 import { beforeEach, expect, it } from 'vitest'
-import { addModel, sqlModel } from '@/database/connection'
+import { addModel, editRow, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { type DownloadKind, downloadKinds } from '../download/kinds'
+import { toColumns } from '../download/to-rows'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
 import { watchRecords } from './seen'
@@ -195,63 +196,57 @@ const household = {
   id: '8',
   headCertNum,
   fuelType: '1',
-  updateTime: '2026-05-01 09:00:00',
+  drnkWater: '1',
   familyMemberList: people,
   contractFormList: [{ no: 'JT1', signaTime: '2025-05-01 00:00:00' }],
 }
-const savedHere = { ...household, infoModStat: '2', handeTime: '2026-05-02 09:00:00' }
-const changedThere = { ...household, fuelType: '3', updateTime: '2026-05-03 09:00:00' }
+const [renewed] = household.contractFormList
 const signed = { modStat: '2', signaTime: '2026-05-02 00:00:00' }
+const changedThere = { fuelType: '3', contractFormList: [{ ...renewed, no: 'JT2' }] }
+const newborn = { residentName: '李小宝' }
 
-it.each([
-  { what: 'takes what others changed', local: household, server: changedThere, fuelType: '3' },
+it.each<{ what: string; edit?: StoredRecord; server: StoredRecord; expected: StoredRecord; asks?: true }>([
+  { what: 'takes what others changed', server: changedThere, expected: changedThere },
   {
-    what: 'takes what others changed after an upload',
-    local: { ...savedHere, updateTime: '2026-05-02 10:00:00' },
+    what: 'keeps an edit, and takes what others changed beside it',
+    edit: { drnkWater: '2', fuelType: '2' },
     server: changedThere,
-    fuelType: '3',
-  },
-  { what: 'keeps an edit', local: { ...savedHere, fuelType: '2' }, server: household, fuelType: '2' },
-  {
-    what: 'keeps an edit of both',
-    local: { ...savedHere, fuelType: '2' },
-    server: changedThere,
-    fuelType: '2',
+    expected: { ...changedThere, drnkWater: '2', fuelType: '2' },
   },
   {
-    what: 'keeps an edit on a device whose clock is behind',
-    local: { ...savedHere, fuelType: '2', handeTime: '2026-04-30 09:00:00' },
-    server: household,
-    fuelType: '2',
+    what: 'keeps a contract that was signed here, and takes a member who was entered elsewhere',
+    edit: { contractFormList: [signed, renewed] },
+    server: { familyMemberList: [...people, newborn] },
+    expected: { contractFormList: [signed, renewed], familyMemberList: [...people, newborn] },
   },
-  {
-    what: 'keeps a contract that was signed here',
-    local: { ...household, contractFormList: [signed, ...household.contractFormList] },
-    server: changedThere,
-    fuelType: '1',
-  },
-  {
-    what: 'takes another head',
-    local: household,
-    server: { ...changedThere, headCertNum: resident },
-    fuelType: '3',
-  },
+  { what: 'takes another head', server: { headCertNum: resident }, expected: { headCertNum: resident } },
   {
     what: 'keeps another head',
-    local: { ...savedHere, headCertNum: resident, fuelType: '2' },
-    server: household,
-    fuelType: '2',
+    edit: { headCertNum: resident },
+    server: changedThere,
+    expected: { ...changedThere, headCertNum: resident },
   },
   {
     what: 'lets somebody decide when members are missing',
-    local: household,
-    server: { ...changedThere, headCertNum: '33010619610914002x', familyMemberList: people.slice(1) },
-    fuelType: '1',
-    conflicts: [{ localMemberCount: 2, serverMemberCount: 1 }],
+    server: { ...changedThere, familyMemberList: people.slice(1) },
+    expected: household,
+    asks: true,
   },
-])('for an uploaded household $what', async ({ local, server, fuelType, conflicts = [] }) => {
-  await store('familyFile', local)
-  const { memberShrinkConflicts } = await merge('familyFile', server)
-  expect(memberShrinkConflicts).toMatchObject(conflicts)
-  expect(await read('familyFile')).toMatchObject([{ uploadStatus: '已上传', data: { fuelType } }])
+  {
+    what: 'lets somebody decide also when it was edited',
+    edit: { fuelType: '2', familyMemberList: [...people, newborn] },
+    server: { familyMemberList: people.slice(1) },
+    expected: { fuelType: '2', familyMemberList: [...people, newborn] },
+    asks: true,
+  },
+])('for an uploaded household $what', async ({ edit, server, expected, asks }) => {
+  await store('familyFile', household, { id: 1 })
+  if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...household, ...edit }))
+  const { memberShrinkConflicts } = await merge('familyFile', { ...household, ...server })
+  expect(memberShrinkConflicts).toHaveLength(asks ? 1 : 0)
+  const stored = await read('familyFile')
+  expect(stored).toMatchObject([{ headCertNum: expected.headCertNum ?? headCertNum, data: expected }])
+  expect(stored).toMatchObject([{ uploadStatus: '已上传', serverData: edit ? expect.any(String) : null }])
+  expect(await merge('familyFile', { ...household, ...server })).toMatchObject({ inserted: 0, updated: 0 })
+  expect(await read('familyFile')).toEqual(stored)
 })

@@ -6,6 +6,7 @@ import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
+import { unansweredAttempts } from '../unanswered'
 import { backfillSyncItemId } from './item-ids'
 import { keysOf } from './keys'
 import { findRows } from './lookups'
@@ -31,22 +32,10 @@ async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalR
   )
 }
 
-/** These hold what the server returned, although they counted as not sent. */
-const confirmRows = (tx: Tx, { table, hasRevertMark }: SyncedTable, ids: readonly number[]) =>
-  updateUnjournaled(
-    table,
-    ids.map((id) => ({
-      id,
-      uploadStatus: '已上传',
-      reason: '',
-      serverData: null,
-      ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
-    })),
-    tx,
-  )
+const rowsOf = (decisions: readonly Decision[], ...outcomes: Decision['outcome'][]) =>
+  decisions.flatMap((one) => (outcomes.includes(one.outcome) && 'row' in one && one.row) || [])
 
-const writtenRows = (decisions: readonly Decision[]) =>
-  decisions.flatMap((decision) => ('row' in decision ? [decision.row] : []))
+const writtenRows = (decisions: readonly Decision[]) => rowsOf(decisions, 'inserted', 'updated')
 
 interface MergedChunk {
   decisions: Decision[]
@@ -62,7 +51,9 @@ async function mergeChunk(
   records: readonly ServerRow[],
   isGone: IsGone,
 ): Promise<MergedChunk> {
-  const { find, linked } = await findRows(tx, entry, records, isGone)
+  const attempts = unansweredAttempts(entry.table)
+  const { find, linked } = await findRows(tx, entry, records, attempts, isGone)
+  const sent = new Map(attempts.map((attempt) => [attempt.id, attempt.sent]))
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
@@ -72,21 +63,12 @@ async function mergeChunk(
     const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
     else if (isOpen) open.push(record)
-    else decisions.push(settle(entry, record, row))
+    else decisions.push(settle(entry, record, row, row && sent.get(row.id)))
     for (const mark of marks) taken.add(mark)
   }
-  const kept = decisions.filter((one) => one.outcome === 'kept')
   await storeRows(tx, entry.table, writtenRows(decisions))
-  await updateUnjournaled(
-    entry.table,
-    kept.flatMap(({ identified }) => identified ?? []),
-    tx,
-  )
-  await confirmRows(
-    tx,
-    entry,
-    kept.flatMap(({ confirmed }) => confirmed ?? []),
-  )
+  // What the doctor wrote in these is in the journal since it was saved.
+  await updateUnjournaled(entry.table, rowsOf(decisions, 'kept'), tx)
   return { decisions, waiting, open, linked }
 }
 

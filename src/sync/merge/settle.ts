@@ -1,96 +1,113 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank } from '@/common/values'
-import { addPreservedFields, readRecord } from '@/records/stored'
+import { joinRecords } from '@/records/join'
+import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
+import { toColumns } from '../download/to-rows'
 import { deepEqual, sameVal } from './compare'
-import { countMembers, hasUnsentEdits } from './households'
+import { countMembers, withoutLostMembers } from './households'
 import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
 
 export type Decision = { outcome: 'inserted' | 'updated'; row: LocalRow } | { outcome: 'unchanged' } | Kept
 
 interface Kept {
   outcome: 'kept'
-  /** The id of a row that holds exactly what the server returned. */
-  confirmed?: number
+  /** The row with what the server has to add; nothing when it has that already. */
+  row?: LocalRow
   conflict?: MemberShrinkConflict
-  /** It was found without its identifier, and the next record that is like it must not find it too. */
-  identified?: IdentifiedRow
 }
 
-/** A row with the identifier under which the server knows its record. */
-export interface IdentifiedRow {
-  id: number
-  /** Some tables have no column for it. */
-  itemId?: unknown
-  data: unknown
-}
+type Columns = Readonly<Record<string, unknown>>
 
 /** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
-const NOT_COMPARED = ['data', 'uploadStatus', 'lastTime', 'createDate']
+const NOT_COMPARED = ['data', 'serverData', 'lastTime', 'createDate']
 
-interface Comparison {
-  /** The record as it is to be stored. */
-  data: unknown
-  /** Whether the row holds that already. */
-  isSame: boolean
-  /** Whether the row has pictures or fields that the server lacks. */
-  hasMore: boolean
+const holds = (row: Columns, columns: Columns) =>
+  Object.keys(columns).every((name) => NOT_COMPARED.includes(name) || sameVal(row[name], columns[name]))
+
+const isSameText = (one: unknown, other: unknown) =>
+  one === other || deepEqual(readRecord(one), readRecord(other))
+
+const CONFIRMED = { uploadStatus: '已上传', reason: '', serverData: null }
+
+/** Nothing when the row has these columns already. */
+function change({ hasRevertMark }: SyncedTable, local: StoredRow, columns: Columns): LocalRow | undefined {
+  const { isChanged, isTurnedBack, ...known } = local
+  const row = { ...known, ...columns }
+  const isKnown =
+    holds(known, row) && isSameText(known.data, row.data) && isSameText(known.serverData, row.serverData)
+  return isKnown ? undefined : { ...row, ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }) }
 }
 
-function compare(table: string, local: LocalRow, server: ServerRow): Comparison {
-  const hasSameColumns = Object.keys(server).every(
-    (column) => NOT_COMPARED.includes(column) || sameVal(server[column], local[column]),
-  )
-  if (server.data === local.data) return { data: local.data, isSame: hasSameColumns, hasMore: false }
-  const serverForm = readRecord(server.data)
-  if (!serverForm) return { data: local.data, isSame: false, hasMore: true }
-  const localForm = readRecord(local.data) ?? {}
-  const form = addPreservedFields(table, serverForm, localForm)
-  const hasMore = form !== serverForm
-  return {
-    data: hasMore ? JSON.stringify(form) : server.data,
-    isSame: hasSameColumns && deepEqual(form, localForm),
-    hasMore,
-  }
-}
-
-/** Nothing when the server's household may replace the uploaded one. */
-function keepHousehold(localRow: LocalRow, serverRow: ServerRow): Kept | undefined {
-  const local = readRecord(localRow.data) ?? {}
-  const server = readRecord(serverRow.data) ?? {}
-  if (hasUnsentEdits(local, server)) return { outcome: 'kept' }
-  const localMemberCount = countMembers(local)
-  const serverMemberCount = countMembers(server)
-  if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
-  return { outcome: 'kept', conflict: { localRow, serverRow, localMemberCount, serverMemberCount } }
-}
-
-export function identify({ id, data }: { id: number; data?: unknown }, itemId: unknown): IdentifiedRow {
+export function identify({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
   const form = readRecord(data)
   return { id, itemId, data: form ? JSON.stringify({ ...form, id: itemId }) : data }
 }
 
-/** Nothing when the row says already what the server calls its record. */
-function identifiedBy(entry: SyncedTable, record: ServerRow, local: StoredRow): IdentifiedRow | undefined {
-  if (entry.itemId) {
-    const isKnown = isBlank(record.itemId) || sameVal(local.itemId, record.itemId)
-    return isKnown ? undefined : identify(local, record.itemId)
-  }
-  const form = readRecord(local.data)
-  const serverId = form && isBlank(form.id) ? readRecord(record.data)?.id : undefined
-  return isBlank(serverId) ? undefined : { id: local.id, data: JSON.stringify({ ...form, id: serverId }) }
+/** The server's record with what only the device has of it; the very text of the row when that says the same. */
+function dataOf(table: string, record: ServerRow, { data }: StoredRow): unknown {
+  const server = record.data === data ? undefined : readRecord(record.data)
+  if (!server) return data
+  const own = readRecord(data) ?? {}
+  const theirs = addPreservedFields(table, server, own)
+  if (deepEqual(theirs, own)) return data
+  return theirs === server ? record.data : JSON.stringify(theirs)
 }
 
-export function settle(entry: SyncedTable, record: ServerRow, local?: StoredRow): Decision {
+const toRate = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
+
+/** A row with something that wasn't sent keeps that, and takes what the server has to add. */
+function join(
+  entry: SyncedTable,
+  record: ServerRow,
+  local: StoredRow,
+  sent: Readonly<StoredRecord> | undefined,
+): Columns {
   const { table, headKey } = entry
+  const itemId = isBlank(record.itemId) ? local.itemId : record.itemId
+  const own = readRecord(local.data)
+  const server = readRecord(record.data)
+  // Nobody can say what an unreadable record holds, so nothing is laid over it.
+  if (!own || !server) return { itemId }
+  const known = readRecord(local.serverData)
+  const theirs = addPreservedFields(table, server, known ?? {})
+  const joined = joinRecords(own, theirs, [
+    known && headKey ? withoutLostMembers(known, server) : known,
+    sent,
+  ])
+  if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
+  // Neither of them counts what the other one adds.
+  if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
+  return { ...toColumns(table, joined), itemId, serverData: JSON.stringify(theirs) }
+}
+
+/** Of an uploaded household the server returns fewer people than the last time: somebody has to decide about that. */
+function findConflict(localRow: StoredRow, serverRow: ServerRow): MemberShrinkConflict | undefined {
+  if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
+  const localMemberCount = countMembers(readRecord(localRow.serverData ?? localRow.data) ?? {})
+  const serverMemberCount = countMembers(readRecord(serverRow.data) ?? {})
+  if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
+  return { localRow, serverRow, localMemberCount, serverMemberCount }
+}
+
+export function settle(
+  entry: SyncedTable,
+  record: ServerRow,
+  local?: StoredRow,
+  /** What may have reached the server of the row, though that was never answered. */
+  sent?: Readonly<StoredRecord>,
+): Decision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
-  const { data, isSame, hasMore } = compare(table, local, record)
-  const identified = identifiedBy(entry, record, local)
-  if (local.uploadStatus !== '已上传' && !local.isTurnedBack) {
-    // A signature that was added here is still to be sent, though all else is the same.
-    return { outcome: 'kept', confirmed: isSame && !hasMore ? local.id : undefined, identified }
+  const data = local.isChanged ? undefined : dataOf(entry.table, record, local)
+  if (data === local.data && holds(local, { ...record, uploadStatus: local.uploadStatus })) {
+    return local.isTurnedBack
+      ? { outcome: 'kept', row: change(entry, local, CONFIRMED) }
+      : { outcome: 'unchanged' }
   }
-  if (isSame) return local.isTurnedBack ? { outcome: 'kept', confirmed: local.id } : { outcome: 'unchanged' }
-  const kept = headKey && keepHousehold(local, record)
-  return kept ? { ...kept, identified } : { outcome: 'updated', row: { ...record, id: local.id, data } }
+  const conflict = entry.headKey && findConflict(local, record)
+  if (conflict)
+    return { outcome: 'kept', row: change(entry, local, identify(local, record.itemId)), conflict }
+  if (local.isChanged) return { outcome: 'kept', row: change(entry, local, join(entry, record, local, sent)) }
+  return { outcome: 'updated', row: { ...record, id: local.id, data } }
 }

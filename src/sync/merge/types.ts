@@ -1,7 +1,7 @@
 import type { BusinessTable } from '@/database/business-tables'
 
 /** A table whose records come from the server. */
-export type SyncedTable = BusinessTable & Required<Pick<BusinessTable, 'identity' | 'duplicateKey'>>
+export type SyncedTable = BusinessTable & Required<Pick<BusinessTable, 'identity' | 'itemId'>>
 
 /** A downloaded record as its table keeps it: the table's columns, and the whole record as JSON in `data`. */
 export interface ServerRow {
@@ -17,6 +17,8 @@ export interface LocalRow {
 }
 
 export interface StoredRow extends LocalRow {
+  /** 1 when it holds something that wasn't sent. */
+  isChanged: number
   /** 1 when it counts as not sent only because a synchronisation missed it. */
   isTurnedBack: number
 }

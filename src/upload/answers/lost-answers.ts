@@ -12,12 +12,12 @@ import {
   type Attempt,
   expectAnswers,
   forgetUnanswered,
+  isSentAs,
   UNTIL_SYNCHRONISED,
   unansweredAttempts,
 } from '@/sync/unanswered'
 import { findSharing } from '../stores/table-rows'
 import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../types'
-import { isWhatWasSent } from './likeness'
 
 const REQUESTS_AT_ONCE = 5
 
@@ -26,8 +26,9 @@ type Finding = { itemId: string } | { reason: string } | 'not there'
 async function lookFor(
   kind: RecordKindName,
   { name, byDay }: LatestRecord,
-  { sent }: Attempt,
+  attempt: Attempt,
 ): Promise<Finding> {
+  const { sent } = attempt
   const parts = await pullSuifangData({ certNumIds: [sent.certNumId] }, { silent: true })
   if (!Array.isArray(parts)) return { reason: UNTIL_SYNCHRONISED.unclear }
   const received = parts.map((part) => part?.body?.[name]).find(isRecord)
@@ -40,7 +41,7 @@ async function lookFor(
     // The server shows no earlier ones.
     if (latestDay > day) return { reason: UNTIL_SYNCHRONISED.unclear }
   }
-  if (!latest.id || !isWhatWasSent(sent, latest)) return { reason: UNTIL_SYNCHRONISED.another }
+  if (!latest.id || !isSentAs(attempt, latest)) return { reason: UNTIL_SYNCHRONISED.another }
   return { itemId: String(latest.id) }
 }
 
@@ -60,11 +61,11 @@ export async function settleLostAnswers(
   if (!attempts.length) return reasons
 
   const rows = await findModel<StoredRow>(table, `id ${IN_LIST}`, [attempts.map(({ id }) => id)])
-  const nameless = attempts.flatMap(({ id, sent }) => {
-    const row = rows.find((one) => one.id === id)
+  const nameless = attempts.flatMap((attempt) => {
+    const row = rows.find(({ id }) => id === attempt.id)
     if (!row || !isBlank(row.itemId) || !isBlank(readRecord(row.data)?.id)) return []
     const { certNumId, followupDate } = row
-    return { id, sent: { certNumId, followupDate, ...sent } }
+    return { ...attempt, sent: { certNumId, followupDate, ...attempt.sent } }
   })
   if (typeof ifUnanswered !== 'object') {
     return new Map(nameless.map(({ id }) => [id, UNTIL_SYNCHRONISED.unclear]))
@@ -83,20 +84,19 @@ export async function settleLostAnswers(
   return reasons
 }
 
-/** The new ones among them are in doubt until the server has answered. */
+const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
+
+/** They are in doubt until the server has answered. */
 export async function rememberAttempts(
   name: RecordKindName,
-  { ifUnanswered }: UploadKind,
+  { fields = [] }: UploadKind,
   records: readonly SentRecord[],
 ): Promise<void> {
   const { table }: RecordKind = recordKinds[name]
-  if (!table || ifUnanswered === 'send-again') return
-  const fields = new Set(['certNumId', 'followupDate', ...(ifUnanswered?.fields ?? [])])
-  const attempts = records
-    .filter(({ isNew }) => isNew)
-    .map(({ id, row, form }) => {
-      const sent = Object.entries({ ...row, ...form }).filter(([field]) => fields.has(field))
-      return { id: Number(id), sent: Object.fromEntries(sent) }
-    })
+  if (!table || !businessTables[table].keepsServerData) return
+  const attempts = records.map(({ id, row: { certNumId, followupDate }, form }): Attempt => {
+    const sent = Object.entries({ certNumId, followupDate, ...form }).filter(([, value]) => !isPicture(value))
+    return { id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) }
+  })
   await expectAnswers(table, attempts)
 }

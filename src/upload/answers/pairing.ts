@@ -1,8 +1,8 @@
 /** Finds out which of the sent records each result is about. */
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
+import { likeness } from '@/sync/likeness'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
-import { likeness } from './likeness'
 import { extractUploadFailMsg, getItemData, isFailItem, saysNothing, type UploadResultItem } from './results'
 
 /** The letter at its end may be small or capital. */

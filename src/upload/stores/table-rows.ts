@@ -8,8 +8,9 @@ import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
+import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
-import { deepEqual } from '@/sync/merge/compare'
+import { isSame } from '@/records/versions'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, FailedRow, StoredRow, UploadKind } from '../types'
 import type { RecordStore } from './store'
@@ -24,13 +25,13 @@ const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同�
 function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer): StoredRow {
   const isRefused = isFailItem(result)
   const isUnchanged = row.data === sent.row.data
-  const form = isUnchanged ? sent.form : readRecord(row.data)
   const given = kind.takeOver(getItemData(result), sent, isRefused)
   // The device's own identifier goes along with some records, and may come back.
   if (String(given.id) === String(row.id)) delete given.id
-  const values = Object.entries(given).filter(
-    ([name]) => isUnchanged || deepEqual(form?.[name], sent.form[name]),
-  )
+  const answered = completeAnswer(given, sent.form)
+  const form = isUnchanged ? answered : readRecord(row.data)
+  const joined = form && joinRecords(form, answered, [sent.form])
+  const confirmed = kind.confirmed?.(answered) ?? answered
   const { id, data, serverData, reason, uploadStatus, ...columns } = row
   return {
     id,
@@ -42,8 +43,8 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
     ),
     reason: isUnchanged ? (isRefused ? extractUploadFailMsg(result) : '') : reason,
     uploadStatus: isUnchanged ? (isRefused ? '上传失败' : '已上传') : uploadStatus,
-    serverData: isUnchanged && !isRefused ? null : serverData,
-    data: form ? JSON.stringify({ ...form, ...Object.fromEntries(values) }) : data,
+    serverData: isRefused ? serverData : isSame(joined, confirmed) ? null : JSON.stringify(confirmed),
+    data: joined ? JSON.stringify(joined) : data,
   }
 }
 

@@ -11,6 +11,7 @@ import { storeOf } from './store'
 
 const certNumId = '330106195203080016'
 const drugs = [{ drugName: '二甲双胍' }]
+const signed = { modStat: '2', signaTime: '2026-05-01 00:00:00' }
 
 beforeEach(async () => {
   installTestPlatform()
@@ -47,7 +48,7 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
     'followUp',
     { diabatesFollowUpCurdrugstatList: drugs },
     { diabatesFollowUpCurdrugstatList: [] },
-    { diabatesFollowUpCurdrugstatList: [] },
+    { diabatesFollowUpCurdrugstatList: drugs },
   ],
   [
     'general',
@@ -73,16 +74,21 @@ it.each<[UploadKindName, string, StoredRecord, StoredRecord, StoredRecord]>([
   [
     'household',
     'familyFile',
-    { familyMemberList: [{ certNumId }], contractFormList: [{ no: '1' }] },
-    { familyMemberList: null, contractFormList: [], houseNum: 'H1' },
-    { familyMemberList: [{ certNumId }], contractFormList: [{ no: '1' }], houseNum: 'H1' },
+    { familyMemberList: [{ certNumId }], contractFormList: [signed, { no: '1' }], remark: '独居' },
+    { familyMemberList: null, contractFormList: [{ no: '1', id: '5' }], remark: null, houseNum: 'H1' },
+    {
+      familyMemberList: [{ certNumId }],
+      contractFormList: [signed, { no: '1', id: '5' }],
+      remark: '独居',
+      houseNum: 'H1',
+    },
   ],
   [
     'copdActive',
     'followUp',
     { copdDrugList: drugs },
     { copdDrugList: [], versionNo: 2 },
-    { copdDrugList: [] },
+    { copdDrugList: drugs },
   ],
 ])('takes over what the server gives a record: %s', async (name, table, form, given, expected) => {
   const sent = await store(table, 1, form)

@@ -1,7 +1,7 @@
 /** Whether a record that the server shows is one that was sent. */
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import { formatLocalSyncDateKey } from './merge/keys'
 
 /** A day may come back with a time, and a number as a text. */
 const isSame = (sent: unknown, found: unknown) =>

@@ -1,0 +1,97 @@
+import { expect, it } from 'vitest'
+import { completeAnswer, joinRecords } from './join'
+import type { StoredRecord } from './stored'
+
+interface Case {
+  what: string
+  own: StoredRecord
+  server: StoredRecord
+  /** What both had, and what may have been sent since. */
+  earlier?: StoredRecord[]
+  joined: StoredRecord
+}
+
+it.each<Case>([
+  {
+    what: 'an empty value takes the server’s, and another one wins',
+    own: { phone: '', rate: '70', versionNo: 0 },
+    server: { phone: '139', rate: '82', versionNo: 3 },
+    joined: { phone: '139', rate: '70', versionNo: 3 },
+  },
+  {
+    what: 'what only the server has changed comes, and what only the device has changed stays',
+    own: { phone: '', rate: '70', weight: '60' },
+    server: { phone: '139', rate: '82', weight: '61' },
+    earlier: [{ phone: '139', rate: '82', weight: '60' }],
+    joined: { phone: '', rate: '70', weight: '61' },
+  },
+  {
+    what: 'what was emptied here and changed there comes back',
+    own: { phone: '' },
+    server: { phone: '138' },
+    earlier: [{ phone: '139' }],
+    joined: { phone: '138' },
+  },
+  {
+    what: 'what was sent and then put right is no news',
+    own: { rate: '70' },
+    server: { rate: '7' },
+    earlier: [{ rate: '70' }, { rate: '7' }],
+    joined: { rate: '70' },
+  },
+  {
+    what: 'the same in another spelling is the server’s',
+    own: { weight: '5', followupDate: '2026-05-01' },
+    server: { weight: 5, followupDate: '2026-05-01 00:00:00' },
+    joined: { weight: 5, followupDate: '2026-05-01 00:00:00' },
+  },
+  {
+    what: 'rows are compared one by one, by identifier or name',
+    own: {
+      drugs: [
+        { drugName: '氨氯地平', dose: '5' },
+        { id: 2, drugName: '二甲双胍片' },
+        { drugName: '阿司匹林' },
+      ],
+    },
+    server: {
+      drugs: [
+        { id: 1, drugName: '氨氯地平', dose: '10', times: '1' },
+        { id: 2, drugName: '二甲双胍' },
+        { id: 3, drugName: '格列美脲' },
+      ],
+    },
+    joined: {
+      drugs: [
+        { id: 1, drugName: '氨氯地平', dose: '5', times: '1' },
+        { id: 2, drugName: '二甲双胍片' },
+        { drugName: '阿司匹林' },
+        { id: 3, drugName: '格列美脲' },
+      ],
+    },
+  },
+  {
+    what: 'a row that one side has removed is gone, unless the other has changed it',
+    own: { drugs: [{ id: 1 }, { id: 2, dose: '5' }, { id: 6 }] },
+    server: { drugs: [{ id: 3 }, { id: 4, dose: '5' }, { id: 5 }] },
+    earlier: [{ drugs: [{ id: 1 }, { id: 2 }, { id: 3 }, { id: 4 }] }],
+    joined: { drugs: [{ id: 2, dose: '5' }, { id: 6 }, { id: 4, dose: '5' }, { id: 5 }] },
+  },
+])('$what', ({ own, server, earlier, joined }) => {
+  expect(joinRecords(own, server, earlier)).toEqual(joined)
+})
+
+it('takes for unchanged what an answer leaves out', () => {
+  const sent = {
+    phone: '139',
+    remark: '独居',
+    members: [{ certNumId: 'A' }, { certNumId: 'B' }],
+    contracts: [{ signaTime: '2026-05-01' }],
+  }
+  const answer = { id: '7', phone: null, members: [{ certNumId: 'B', infoNum: 'N2' }], contracts: [] }
+  expect(completeAnswer(answer, sent)).toEqual({
+    ...sent,
+    id: '7',
+    members: [{ certNumId: 'A' }, { certNumId: 'B', infoNum: 'N2' }],
+  })
+})

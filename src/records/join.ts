@@ -1,0 +1,141 @@
+/**
+ * Makes one record of two versions: the device's, with what wasn't sent yet, and the server's. What the device says
+ * wins, and what it leaves out comes from the server. Where an earlier version is known that both had, it tells who has
+ * changed a value, and then emptying one is a change, too.
+ */
+import { isRecord, recordsOf } from '@/common/values'
+import type { StoredRecord } from './stored'
+import { isSame } from './versions'
+
+/** What the server numbers and counts itself. */
+const KEPT_BY_SERVER = new Set([
+  ...['id', 'no', 'versionNo', 'visitId', 'examNum', 'medicineId', 'contractorId', 'houseNum', 'infoNum'],
+  ...[
+    'barcodeNum',
+    'empiId',
+    'tenantId',
+    'createUser',
+    'createDept',
+    'createTime',
+    'updateUser',
+    'updateTime',
+  ],
+])
+
+/** By the first of these that two rows both have it is clear whether they are about the same. */
+const NAMES = [
+  ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
+  'familyMember',
+]
+const IDENTIFIERS = ['id', 'medicineId', 'no']
+
+const isEmpty = (value: unknown) => isSame(value, undefined)
+
+const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
+  const key = keys.find((name) => !isEmpty(one[name]) && !isEmpty(other[name]))
+  return key !== undefined && isSame(one[key], other[key])
+}
+
+/** For each row of the one list the row of the other that is the same drug, person or contract, if there is one. */
+function pairRows(rows: readonly StoredRecord[], others: readonly StoredRecord[]) {
+  const pairs = new Map<StoredRecord, StoredRecord>()
+  const left = new Set(others)
+  for (const isPair of [isSame, byFirstOf(IDENTIFIERS), byFirstOf(NAMES)]) {
+    for (const row of rows) {
+      const other = pairs.has(row) ? undefined : [...left].find((one) => isPair(row, one))
+      if (other && left.delete(other)) pairs.set(row, other)
+    }
+  }
+  return pairs
+}
+
+const contentOf = (row: StoredRecord): StoredRecord =>
+  Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key)))
+
+const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
+  !!earlier && isSame(contentOf(row), contentOf(earlier))
+
+function joinRows(
+  own: readonly StoredRecord[],
+  server: readonly StoredRecord[],
+  earlier: readonly (readonly StoredRecord[])[],
+): StoredRecord[] {
+  const theirs = pairRows(own, server)
+  const ownBefore = earlier.map((rows) => pairRows(own, rows))
+  const theirsBefore = earlier.map((rows) => pairRows(server, rows))
+  const kept = own.flatMap((row): StoredRecord[] => {
+    const before = ownBefore.map((pairs) => pairs.get(row))
+    const their = theirs.get(row)
+    if (their) return [joinRecords(row, their, before)]
+    const isRemovedThere = isUnchanged(row, before[0])
+    return isRemovedThere ? [] : [row]
+  })
+  const paired = new Set(theirs.values())
+  const added = server.filter((row) => {
+    const isRemovedHere = theirsBefore.some((pairs) => isUnchanged(row, pairs.get(row)))
+    return !paired.has(row) && !isRemovedHere
+  })
+  return [...kept, ...added]
+}
+
+const areRows = (value: unknown) => isEmpty(value) || (Array.isArray(value) && value.every(isRecord))
+
+function joinValues(own: unknown, server: unknown, earlier: readonly unknown[]): unknown {
+  // The server's spelling, or each download would have something to write.
+  if (isSame(own, server)) return server ?? own
+  if (earlier.some((value) => isSame(value, server))) return own
+  if (isSame(own, earlier[0])) return server
+  if (areRows(own) && areRows(server)) {
+    return joinRows(recordsOf(own), recordsOf(server), earlier.map(recordsOf<StoredRecord>))
+  }
+  if (isRecord(own) && isRecord(server)) {
+    return joinRecords(
+      own,
+      server,
+      earlier.map((value) => (isRecord(value) ? value : undefined)),
+    )
+  }
+  return isEmpty(own) ? server : own
+}
+
+/**
+ * The first of the earlier versions is the last one that both had, if there was any. Others may have reached the server:
+ * what it says like them is no news.
+ */
+export function joinRecords(
+  own: StoredRecord,
+  server: StoredRecord,
+  earlier: readonly (StoredRecord | undefined)[] = [],
+): StoredRecord {
+  const joined = Object.keys({ ...server, ...own }).map((key) => {
+    if (KEPT_BY_SERVER.has(key)) return [key, isEmpty(server[key]) ? own[key] : server[key]]
+    return [
+      key,
+      joinValues(
+        own[key],
+        server[key],
+        earlier.map((version) => version?.[key]),
+      ),
+    ]
+  })
+  return Object.fromEntries(joined.filter(([, value]) => value !== undefined))
+}
+
+function completeValue(answered: unknown, sent: unknown): unknown {
+  if (isEmpty(answered)) return sent
+  if (isRecord(answered) && isRecord(sent)) return completeAnswer(answered, sent)
+  if (!areRows(answered) || !areRows(sent)) return answered
+  const [rows, sentRows] = [recordsOf(answered), recordsOf(sent)]
+  const pairs = pairRows(sentRows, rows)
+  const paired = new Set(pairs.values())
+  return [
+    ...sentRows.map((row) => completeAnswer(pairs.get(row) ?? {}, row)),
+    ...rows.filter((row) => !paired.has(row)),
+  ]
+}
+
+/** What a server answers says nothing about what it leaves out, be it a value or a row. */
+export const completeAnswer = (answer: StoredRecord, sent: StoredRecord): StoredRecord => ({
+  ...sent,
+  ...Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, completeValue(value, sent[key])])),
+})
