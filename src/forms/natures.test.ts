@@ -34,7 +34,7 @@ it('knows what a field holds from itself, else from its card', () => {
 
 it.each([
   ['2024-12-20', '2025-03-05', '12月20日'],
-  ['2023-12-20', '2025-03-05', '2023年12月20日'],
+  ['2023-12-20', '2025-03-05', '23年12月'],
 ])('says of a measurement of %s on %s that it is from %s', (from, to, text) => {
   const source = { weight: '60', drug: '氨氯地平', index: '', photo: 'data:' }
   expect(carryOver(table, source, from, to)).toEqual({

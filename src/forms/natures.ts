@@ -19,9 +19,9 @@ export interface Carried {
 
 const DAY = /^\d{4}-\d\d-\d\d$/
 
-/** "12月20日"; with the year when that day isn't within the last twelve months. */
+/** "12月20日"; "24年12月" when a year or more has passed since. There is little room beside a field's name. */
 const sayDay = (day: string, now: string) =>
-  dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YYYY年M月D日')
+  dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YY年M月')
 
 /**
  * Hands values in the keys of this form on to a record of another day. `from` is their day, or what they are from: an
