@@ -1,13 +1,18 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
+import { unflatten } from '@/common/flatten'
 import { partten } from '@/dictionary'
 import type { FormRecord } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
 import { navigationState } from '@/navigation/shared-state'
+import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { changesOf } from '@/records/versions'
+import { checkupForm } from './form'
 import { newCheckup, openCheckup } from './open'
 import { assessed, chosenLevels } from './sections/self-care'
 import { checkToothData, chooseTeeth } from './sections/teeth'
-import { fromTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
+import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 
 beforeEach(() => {
   installTestPlatform()
@@ -18,44 +23,61 @@ it.each([
   [1, { rate: '72', height: '170', systolicPress: '150' }, 'hyptensFollowUpCurdrugstatList', '150'],
   [2, { currentWeight: '65', bloodPressure: '140' }, 'diabatesFollowUpCurdrugstatList', '140'],
   [4, { bloodPressure: '140' }, 'copdFollowUpCurdrugstatList', ''],
-])('begins a check-up from a visit of type %i', async (type, visit, drugs, systolic) => {
-  const data = JSON.stringify({
-    certNumId: 'A',
-    residentName: '王',
-    ...visit,
-    [drugs]: [{ drugName: '氨氯地平', id: 1 }],
-  })
-  navigationState.navData = { type: 'suifang', data: { type, data } }
-  const { record, id } = await openCheckup({ type: 'nav' })
-  expect(id).toBeUndefined()
-  expect(record['comData.comBloodPressure.bloodPressureRight1']).toBe(systolic)
-  expect(record.certNumId).toBe('A')
-  const [drug] = record['treatmentData.treatmentMadications'] as FormRecord[]
-  expect(drug!.drugName).toBe(systolic && '氨氯地平')
-})
+])(
+  'begins a check-up from an old visit of type %i, and says its day',
+  async (type, visit, drugs, systolic) => {
+    const data = JSON.stringify({
+      followupDate: '2020-04-20',
+      certNumId: 'A',
+      residentName: '王',
+      ...visit,
+      [drugs]: [{ drugName: '氨氯地平', id: 1 }],
+    })
+    navigationState.navData = { type: 'suifang', data: { type, data } }
+    const { record, origins, id } = await openCheckup({ type: 'nav' })
+    expect(id).toBeUndefined()
+    expect(record['comData.comBloodPressure.bloodPressureRight1']).toBe(systolic)
+    expect(origins?.['comData.comBloodPressure.bloodPressureRight1']?.text).toBe(
+      systolic ? '20年4月' : undefined,
+    )
+    expect(record.certNumId).toBe('A')
+    const [drug] = record['treatmentData.treatmentMadications'] as FormRecord[]
+    expect(drug!.drugName).toBe(systolic && '氨氯地平')
+  },
+)
 
-it('lays a template over a check-up without touching what was measured or who assesses it', () => {
+it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
+  const smoke = 'lifeData.lifeSmoke'
   const first = {
     ...newCheckup(),
-    'comData.comCheck.height': '170',
-    'lifeData.lifeSmoke.smokingInfoStatus': '2',
+    ...{ 'comData.comCheck.height': '170', 'peData.peOrgan.lelfEyeVision': '5.1' },
+    ...{ [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' },
+    ...{ 'lifeData.lifeEatHabits.eatingHabits': ['3'], 'oldElderData.totalResult': '3' },
+    'treatmentData.treatmentMadications': [{ drugName: '氨氯地平' }],
+    'treatmentData.treatmentHistorys': [{ hospType: '1', medicRecrdNum: 'Z7' }],
   }
   saveTemplate(first, '吸烟')
-  saveTemplate(first, '吸烟')
-  const [usual, own, other] = readTemplates()
-  expect([own!.titleml, own!.idml === other!.idml]).toEqual(['吸烟', false])
-  const values = fromTemplate(own!)
-  expect(values['lifeData.lifeSmoke.smokingInfoStatus']).toBe('2')
-  // Nor the drugs that came along with a visit, as long as the template has none.
-  const others = ['comData.comCheck', 'treatmentData']
-  expect(Object.keys(values).filter((key) => others.some((other) => key.startsWith(other)))).toEqual([])
-  expect(fromTemplate(usual!)).toMatchObject({
-    'comData.comSymptom.symptoms': ['01'],
-    'healthy.chronicDisease': ['7'],
-    'peData.peOrgan.lelfEyeVision': '4.9',
-  })
+  expect(platform.storage.get('pushDatasMouldList')).not.toMatch(/氨氯地平|Z7|5\.1/)
+  // Templates that were made earlier hold all of it.
+  const old = { ...unflatten(first), idml: 5, titleml: '旧' } as CheckupTemplate
+  const [usual, own] = readTemplates()
+
+  const form = useForm({ table: checkupForm, record: newCheckup(), settings: () => ({}) })
+  const start = { ...form.record }
+  form.fill({ 'lifeData.lifeEatHabits.eatingHabits': ['2'] })
+  const brought = (template: CheckupTemplate) => {
+    applyTemplate(form, template)
+    return changesOf(start, form.record)
+  }
+  const smoker = { [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' }
+  const typed = { 'lifeData.lifeEatHabits.eatingHabits': ['2'] }
+  expect(brought(old)).toEqual({ ...smoker, ...typed })
+  expect(form.origins[`${smoke}.smokingInfoDaily`]?.text).toBe('模版')
+  expect(brought(usual!)).toMatchObject({ ...typed, 'peData.peOrgan.lelfEyeVision': '4.9' })
+  expect(brought(own!)).toEqual({ ...smoker, ...typed })
+
   removeTemplate(own!)
-  expect(readTemplates()).toEqual([usual, other])
+  expect(readTemplates()).toEqual([usual])
 })
 
 it.each([

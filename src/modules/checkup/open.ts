@@ -1,21 +1,26 @@
 /** What the page of a check-up begins with: a stored one, or a new one with what is known of the resident. */
 import { safeDeepClone } from '@/common/clone'
-import { today } from '@/common/dates'
+import { dayOf, readDay, today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { type Carried, carryOver } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-resident-record'
 import { navigationState } from '@/navigation/shared-state'
 import { type PageQuery, platform } from '@/platform'
-import { blankCheckup, blankDrug, checkupSections } from '@/records/checkup'
+import { blankCheckup, checkupSections } from '@/records/checkup'
 import { recordKinds } from '@/records/kinds'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { pressure, vital } from './sections/general-condition'
+import { transferAll } from '@/visits/history-import/transfer'
+import { importSource } from '@/visits/import-sources'
+import { checkupForm } from './form'
+import { checkupImport } from './import'
+import { vital } from './sections/general-condition'
 
 /** Where the picker of the assessing doctor keeps the last choice. */
 export const DOCTOR_KEY = 'comCheckAssesDocInfo'
@@ -54,51 +59,28 @@ export function newCheckup(): FormRecord {
   }
 }
 
-/** Where a follow-up keeps what a check-up asks for, too. */
-const FROM_VISIT: Partial<Record<number, { values: Readonly<Record<string, string>>; drugs: string }>> = {
-  [recordKinds.hypertension.type]: {
-    values: {
-      [`${vital}.pulseRate`]: 'rate',
-      [`${vital}.height`]: 'height',
-      [`${vital}.weight`]: 'weight',
-      [`${vital}.bodyMassIndex`]: 'bodyMassIndex',
-      [`${pressure}.bloodPressureRight1`]: 'systolicPress',
-      [`${pressure}.bloodPressureRight2`]: 'diastolicPress',
-    },
-    drugs: 'hyptensFollowUpCurdrugstatList',
-  },
-  [recordKinds.diabetes.type]: {
-    values: {
-      [`${vital}.height`]: 'height',
-      [`${vital}.weight`]: 'currentWeight',
-      [`${vital}.bodyMassIndex`]: 'currentBodMasIndx',
-      [`${pressure}.bloodPressureRight1`]: 'bloodPressure',
-      [`${pressure}.bloodPressureRight2`]: 'bloodPressureTwo',
-    },
-    drugs: 'diabatesFollowUpCurdrugstatList',
-  },
-}
+/** The follow-ups from which a check-up takes more than the resident. */
+const SOURCES = ['hypertension', 'diabetes'] as const
 
-function fromVisit({ type, data, certNumId, residentName }: StoredRecord): FormRecord {
+async function fromVisit({ type, data, followupDate, ...row }: StoredRecord): Promise<Carried> {
   const visit = readRecord(data) ?? {}
-  const { values = {}, drugs: list = '' } = FROM_VISIT[Number(type)] ?? {}
-  const drugs = recordsOf(visit[list])
+  const source = SOURCES.find((name) => recordKinds[name].type === Number(type))
+  const values = source && transferAll(visit, await importSource(source), checkupImport)
+  const day = readDay(visit.followupDate) || dayOf(followupDate)
+  const { record, origins } = carryOver(checkupForm, values ?? {}, day, today())
+  const certNumId = text(visit.certNumId || row.certNumId)
   return {
-    certNumId: text(visit.certNumId || certNumId),
-    residentName: text(visit.residentName || residentName),
-    ...Object.fromEntries(Object.entries(values).map(([key, name]) => [key, text(visit[name])])),
-    ...(drugs.length && {
-      'treatmentData.treatmentMadications': drugs.map(({ drugName }) => ({ ...blankDrug, drugName })),
-    }),
+    record: { ...record, certNumId, residentName: text(visit.residentName || row.residentName) },
+    origins,
   }
 }
 
 /** What the page before has handed over. */
-function handedOver(): FormRecord {
+async function handedOver(): Promise<Carried> {
   const { type, data } = navigationState.navData ?? {}
-  if (!data) return {}
-  if (type === 'suifang') return fromVisit(data)
-  return { certNumId: text(data.certNumId), residentName: text(data.residentName) }
+  if (data && type === 'suifang') return fromVisit(data)
+  const person = data && { certNumId: text(data.certNumId), residentName: text(data.residentName) }
+  return { record: { ...person }, origins: {} }
 }
 
 export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
@@ -124,8 +106,10 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
     $toast('找不到这份体检，可能已被删除')
   }
   if (type !== 'nav') return { record: newCheckup() }
+  const { record, origins } = await handedOver()
   return {
-    record: { ...newCheckup(), ...handedOver() },
+    record: { ...newCheckup(), ...record },
+    origins,
     isCopied: navigationState.navData?.type === 'suifang',
   }
 }

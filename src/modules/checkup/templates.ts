@@ -2,45 +2,39 @@
 import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
-import { isBlank, recordsOf } from '@/common/values'
-import type { FormRecord } from '@/forms/types'
+import { recordsOf } from '@/common/values'
+import { carryOver, natureOf } from '@/forms/natures'
+import { type Form, type FormRecord, keysOf } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { blankCheckup, checkupSections } from '@/records/checkup'
-import { pressure, vital } from './sections/general-condition'
+import { isSame } from '@/records/versions'
+import { checkupForm } from './form'
+import type { CheckupKey } from './keys'
+import { newCheckup } from './open'
 
 const KEY = 'pushDatasMouldList'
 
+/** Its answers stand in the sections of a check-up. */
 export interface CheckupTemplate extends FormRecord {
   idml: number
   titleml: string
 }
 
-const { comData, oldElderData, lifeData, peData, healthy, treatmentData, healthEvaluation } = blankCheckup
-
-const usual: CheckupTemplate = {
-  idml: 1725874819000,
-  titleml: '正常模版',
-  comData: { ...comData, comSymptom: { ...comData.comSymptom, symptoms: ['01'] } },
-  oldElderData,
-  lifeData: {
-    ...lifeData,
-    lifePhysicalExercise: {
-      phyExerFrq: '1',
-      phyExerTime: '30',
-      phyExerStickTime: '1',
-      phyExerOtherForm: '散步',
-    },
-    lifeEatHabits: { eatingHabits: ['1'] },
-  },
-  peData: {
-    ...peData,
-    peOrgan: { ...peData.peOrgan, toothType: ['1'], lelfEyeVision: '4.9', rigthEyeVision: '4.9' },
-  },
-  treatmentData,
-  healthy,
-  healthEvaluation,
+/** Somebody who is well. Nobody's check-up, so it can say more than a template that was made from one. */
+const WELL: Partial<Record<CheckupKey, unknown>> = {
+  'comData.comSymptom.symptoms': ['01'],
+  'lifeData.lifePhysicalExercise.phyExerFrq': '1',
+  'lifeData.lifePhysicalExercise.phyExerTime': '30',
+  'lifeData.lifePhysicalExercise.phyExerStickTime': '1',
+  'lifeData.lifePhysicalExercise.phyExerOtherForm': '散步',
+  'lifeData.lifeEatHabits.eatingHabits': ['1'],
+  'peData.peOrgan.toothType': ['1'],
+  'peData.peOrgan.lelfEyeVision': '4.9',
+  'peData.peOrgan.rigthEyeVision': '4.9',
 }
+
+const usual: CheckupTemplate = { idml: 1725874819000, titleml: '正常模版', ...unflatten(WELL) }
 
 function ownTemplates(): CheckupTemplate[] {
   const stored = platform.storage.get(KEY)
@@ -53,36 +47,43 @@ export const isFixed = ({ idml }: CheckupTemplate): boolean => idml === usual.id
 
 export const readTemplates = (): CheckupTemplate[] => [usual, ...ownTemplates()]
 
+/** What most residents would answer, too. The rest belongs to the one whose check-up it is. */
+const usualAnswers = (record: FormRecord): FormRecord =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => natureOf(checkupForm, key) === 'usual'))
+
 export function saveTemplate(record: FormRecord, titleml: string): void {
   const templates = ownTemplates()
   const now = Math.floor(Date.now() / 1000) * 1000
   const idml = Math.max(now, ...templates.map((template) => template.idml + 1000))
-  const parts = unflatten(safeDeepClone(record))
-  const sections = Object.fromEntries(checkupSections.map((section) => [section, parts[section]]))
-  keep([...templates, { ...sections, idml, titleml }])
+  const parts = unflatten(safeDeepClone({ ...flatten(blankCheckup), ...usualAnswers(record) }))
+  keep([...templates, { ...parts, idml, titleml }])
 }
 
 export const removeTemplate = ({ idml }: CheckupTemplate): void =>
   keep(ownTemplates().filter((template) => template.idml !== idml))
 
-/** What was measured and who assesses it belongs to this resident, and isn't taken from another one's check-up. */
-const isOwn = (key: string): boolean =>
-  [vital, pressure, 'peData.peHeart.heartRate', 'oldElderData.assesDoc'].some((own) => key.startsWith(own))
+function answersOf(template: CheckupTemplate): FormRecord {
+  const sections = Object.fromEntries(checkupSections.map((section) => [section, template[section] ?? {}]))
+  const answers = flatten(safeDeepClone(sections))
+  return isFixed(template) ? answers : usualAnswers(answers)
+}
 
-/** Only the id and the kind of stay are there before anything is filled in. */
-const isEmptyRow = ({ id: _, hospType: __, ...row }: FormRecord) => Object.values(row).every(isBlank)
+/** What the doctor reads beside an answer that is from one. */
+const TEMPLATE = '模版'
 
-/** What the template puts into an open check-up. Drugs that are there stay, unless it brings others. */
-export function fromTemplate(template: CheckupTemplate): FormRecord {
-  const sections = Object.fromEntries(
-    checkupSections.map((section) => [
-      section,
-      { ...blankCheckup[section], ...(template[section] as object) },
-    ]),
-  )
-  const values = Object.entries(flatten(safeDeepClone(sections))).filter(
-    ([key, value]) =>
-      !isOwn(key) && !(key.startsWith('treatmentData.') && recordsOf(value).every(isEmptyRow)),
-  )
-  return { ...Object.fromEntries(values), 'oldElderData.assessTime': today() }
+/**
+ * Gives an open check-up the answers of a template, in place of those of the one before. Where the doctor has begun to
+ * answer, the whole card stays as it is: its answers depend on each other.
+ */
+export function applyTemplate(form: Form, template: CheckupTemplate): void {
+  const blank = newCheckup()
+  const isFromTemplate = (key: string) => form.origins[key]?.text === TEMPLATE
+  const free = form.table.cards
+    .map((card) => card.fields.flatMap(keysOf))
+    .filter((keys) => keys.every((key) => isFromTemplate(key) || isSame(form.record[key], blank[key])))
+    .flat()
+  const before = free.filter(isFromTemplate).map((key) => [key, blank[key]])
+  const answers = Object.entries(answersOf(template)).filter(([key]) => free.includes(key))
+  const { record, origins } = carryOver(form.table, Object.fromEntries(answers), TEMPLATE, today())
+  form.fill({ ...Object.fromEntries(before), ...record }, origins)
 }

@@ -1,0 +1,17 @@
+import { recordsOf } from '@/common/values'
+import { blankDrug } from '@/records/checkup'
+import type { Places } from '@/visits/history-import/place'
+import { pressure, vital } from './sections/general-condition'
+
+/** Where a check-up keeps what it takes over from a follow-up. */
+export const checkupImport: Places = {
+  heartRate: `${vital}.pulseRate`,
+  height: `${vital}.height`,
+  weight: `${vital}.weight`,
+  bmi: `${vital}.bodyMassIndex`,
+  bp: [`${pressure}.bloodPressureRight1`, `${pressure}.bloodPressureRight2`],
+  drugList: {
+    keys: ['treatmentData.treatmentMadications'],
+    write: (rows) => recordsOf(rows).map(({ drugName }) => ({ ...blankDrug, drugName })),
+  },
+}
