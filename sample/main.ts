@@ -32,6 +32,9 @@ interface SampleSettings {
   size?: Size
 }
 
+/** One request sends a bare list. */
+const bodyOf = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : form(sent))
+
 const sizeSetting = (): Size => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
 
 export async function startSample({ port, size = sizeSetting() }: SampleSettings): Promise<Sample> {
@@ -58,7 +61,7 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
     const [, root, path] = /^\/(korvel-sys|korvel-pc)\/(.+)/.exec(pathname) ?? []
     if (root && path) {
       const method = request.method ?? 'GET'
-      const call = { root, method, path, body: method === 'GET' ? query : form(fromJson(sent)) }
+      const call = { root, method, path, body: method === 'GET' ? query : bodyOf(fromJson(sent)) }
       return answerDisturbed(call, records, faults.take(call))
     }
     if (pathname === '/__control') {

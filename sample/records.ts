@@ -32,6 +32,8 @@ export class Records {
   private gathered: Partial<Record<Kind, { hasTwins: boolean; entries: Entry[] }>> = {}
   /** Whether `isTwin` records are there. */
   hasTwins = false
+  /** The text of a list. */
+  templates = '[]'
 
   constructor(size: Size) {
     const { people, records } = makeRecords(size)

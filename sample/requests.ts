@@ -2,6 +2,7 @@
 import type { Form } from './data'
 import { mayEnter } from './data/staff'
 import { downloads } from './downloads'
+import { toJson } from './exact-json'
 import type { Records } from './records'
 import { Refusal } from './refusal'
 import { residentQueries } from './resident-queries'
@@ -19,10 +20,16 @@ export interface Call {
 
 const UPLOAD = 'upload/'
 const ON_BOTH = 'app/down/'
+/** Where the client server keeps the doctors' templates for the questionnaire on constitutions. */
+const TEMPLATES = 'config/data/sync_medicine_template'
 /** These are asked without an account. */
 const OPEN = ['download/check', 'download/tcm']
 
 export function answer({ root, method, path, body }: Call, records: Records, refuse: RefuseRecord): unknown {
+  if (root === 'korvel-pc' && path === TEMPLATES) {
+    if (method === 'POST') records.templates = toJson(Object.values(body))
+    return records.templates
+  }
   if (root !== 'korvel-sys' && !path.startsWith(ON_BOTH)) throw new Refusal(404, `${root} 没有这个接口`)
   const open = OPEN.includes(path)
   const upload = path.startsWith(UPLOAD)

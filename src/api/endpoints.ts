@@ -54,3 +54,16 @@ export const pullSuifangData = query('/publichealth/suifang')
 /** These take the resident's ID number alone and no credentials. */
 export const downloadLastCheck = get('/download/check')
 export const downloadLastTcm = get('/download/tcm')
+
+/** The doctors' templates for the questionnaire on constitutions. Answers the whole reply: its message is all there is. */
+export const medicineTemplates = (method: 'GET' | 'POST', data?: readonly unknown[]) =>
+  request<ApiReply>(
+    {
+      url: '/korvel-pc/config/data/sync_medicine_template',
+      method,
+      data,
+      accepts: ({ code }) => code !== undefined,
+      returnFullResponse: true,
+    },
+    'pcWebUrl',
+  )

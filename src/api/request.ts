@@ -29,7 +29,7 @@ export interface RequestOptions {
   url: string
   method?: 'GET' | 'POST'
   /** The body of a POST, the parameters of a GET. */
-  data?: Readonly<Record<string, unknown>>
+  data?: Readonly<Record<string, unknown>> | readonly unknown[]
   /** JSON is the content type when left out. */
   header?: Record<string, string>
   /** Shows nothing, and fails when there was no reply. */

@@ -67,7 +67,7 @@ export function storeRecord<Table extends BusinessTableName>({
   columns,
   along,
 }: Storing<Table>): Promise<StoredRow> {
-  const { label, status, hasRevertMark, hasLastTime } = businessTables[table]
+  const { key, label, status, hasRevertMark, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord): TableRecord<Table> => ({
     [status]: '未上传',
     reason: '',
@@ -78,11 +78,11 @@ export function storeRecord<Table extends BusinessTableName>({
   return runInTransaction(async (tx) => {
     if (edit.id === undefined) {
       const id = generateLocalRowId()
-      await tx.addModel(table, { id, ...toRow(edit.now) })
+      await tx.addModel(table, { ...toRow(edit.now), [key]: id })
       return { id, record: edit.now, read: edit.now }
     }
     const id = Number(edit.id)
-    const [row] = await tx.findModel<TableRow<Table>>(table, `id = ? AND ${notDeletedCondition()}`, [id])
+    const [row] = await tx.findModel<TableRow<Table>>(table, `${key} = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new Refusal(`这份${label}已不存在，可能已被删除`)
     const stored = toRecord(row) ?? {}
     const record = join(edit, stored)

@@ -3,6 +3,7 @@
 import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import { deleteRecords } from '@/lists/delete-records'
+import { examActions } from '@/lists/exam-actions'
 import { listPage } from '@/lists/list-page'
 import { readPage } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
@@ -10,10 +11,10 @@ import { ANY, allOf, hasUploadStatus, isNamed, isWithin, uploadStatusList } from
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadKind } from '@/upload/upload'
-import { batchDel, batchReset } from './batch-actions'
 import CheckupCell from './CheckupCell.vue'
 
 const { page, table } = recordKinds.checkup
+const { batchReset, batchDel } = examActions({ table, day: 'examDate', old: { days: 2, name: '两' } })
 
 const COLUMNS = ['id', 'residentName', 'certNumId', 'barcodeNum', 'examDate', 'statusName', 'reason'] as const
 export type CheckupRow = Pick<TableRow<'pushDatas'>, (typeof COLUMNS)[number]> & { id: number }

@@ -4,7 +4,13 @@ import { addModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
-import { batchDel, batchReset } from './batch-actions'
+import { examActions } from './exam-actions'
+
+const { batchDel, batchReset } = examActions({
+  table: 'pushDatas',
+  day: 'examDate',
+  old: { days: 2, name: '两' },
+})
 
 const DAY_MS = 86_400_000
 

@@ -1,19 +1,26 @@
-/** What the list of check-ups does with many at once. */
+/** What the lists of examinations do with many at once. */
 import { $toast } from '@/common/toast'
+import { keyOf } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { deleteRows } from '@/lists/delete-records'
 import { platform } from '@/platform'
+import { deleteRows } from './delete-records'
 
-const table = 'pushDatas'
+interface Examinations {
+  table: 'pushDatas' | 'chineseMedicine'
+  /** The column with the day of the examination. */
+  day: string
+  /** From this age on they go together. */
+  old: { days: number; name: string }
+}
 
 const OPPOSITE: Record<string, string | undefined> = { 未上传: '已上传', 已上传: '未上传' }
 
 /** For whoever supports the doctors: the server has a record that the device takes for unsent, or the other way. */
-export async function batchReset(
-  ticked: readonly (Pick<TableRow<typeof table>, 'statusName'> & { id: number })[],
+async function reset(
+  table: Examinations['table'],
+  ticked: readonly { id: number; statusName: string | null }[],
 ): Promise<void> {
   if (!ticked.length) return $toast('请先勾选需要重置的数据!')
   const confirmed = await platform.feedback.ask({
@@ -36,19 +43,23 @@ export async function batchReset(
   platform.events.emit('refresh', { refresh: true })
 }
 
-const OLD = `date('now', 'localtime', '-2 day') >= date(examDate) AND ${notDeletedCondition()}`
-
-export async function batchDel(): Promise<void> {
+async function deleteOld({ table, day, old: { days, name } }: Examinations): Promise<void> {
   const old = await sqlModel<{ id: number; statusName: string }>(
-    `SELECT id, statusName FROM ${table} WHERE ${OLD}`,
+    `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
+     WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
   )
   const unsent = old.filter(({ statusName }) => statusName !== '已上传').length
   const confirmed = await platform.feedback.ask({
     title: '提示',
-    content: `确认批量删除超过两天的数据吗？共 ${old.length} 条${unsent ? `，其中 ${unsent} 条还没有上传` : ''}`,
+    content: `确认批量删除超过${name}天的数据吗？共 ${old.length} 条${unsent ? `，其中 ${unsent} 条还没有上传` : ''}`,
     destroys: true,
   })
   if (!confirmed) return
   const ids = old.map(({ id }) => id)
   await deleteRows(ids, { action: 'batch_delete', table })
 }
+
+export const examActions = (examinations: Examinations) => ({
+  batchReset: (ticked: Parameters<typeof reset>[1]) => reset(examinations.table, ticked),
+  batchDel: () => deleteOld(examinations),
+})

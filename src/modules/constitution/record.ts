@@ -1,0 +1,72 @@
+/** One identification of an elderly resident's constitution, as the form has it and as its row does. */
+import { dayToTime } from '@/common/dates'
+import { flatten, unflatten } from '@/common/flatten'
+import { generateLocalRowId } from '@/common/row-id'
+import { recordsOf, text } from '@/common/values'
+import { keyOf } from '@/database/business-tables'
+import { model, type TableRecord, type TableRow } from '@/database/schema'
+import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
+import { parseExactly } from '@/platform/exact-json'
+import { readRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
+import { constitutions, questions, scoreReckon } from './scoring'
+
+const table = 'chineseMedicine'
+type Row = TableRow<typeof table>
+
+/** Where the picker of the guiding doctor keeps the last choice. */
+export const DOCTOR_KEY = 'kvotcmAssesDocInfo'
+
+/** What uploads and deletions note, and what is made anew with each save. */
+const NOTES = [
+  keyOf(table),
+  'reason',
+  'statusName',
+  'examDateTamp',
+  'is_deleted',
+  'delete_time',
+  'log_data',
+  'healthineseMedicineResultList',
+]
+
+const columns = Object.keys(model[table]).filter((column) => !NOTES.includes(column))
+
+const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass: 0, desc1: '' }
+
+const withResults = (rows: readonly FormRecord[]): FormRecord =>
+  flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
+
+export function createOldMenTcm(): FormRecord {
+  const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
+  const { doctorInfo = {} } = useAppStore().userInfo
+  return {
+    ...Object.fromEntries(columns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
+    ...withResults([]),
+    assesDocId: text(last.doctorNo || doctorInfo.doctorNo),
+    assesDoc: text(last.name || doctorInfo.name),
+  }
+}
+
+export function fromRow(row: Row): FormRecord {
+  const record = Object.fromEntries(columns.map((column) => [column, row[column as keyof Row] ?? '']))
+  const results = recordsOf(parseExactly(text(row.healthineseMedicineResultList)))
+  // They follow from the answers, whatever has become of them.
+  const isLost = results.length < constitutions.length && questions.some(({ scoreKey }) => record[scoreKey])
+  return { ...record, ...withResults(results), ...(isLost && scoreReckon(record)) }
+}
+
+export function toRow(record: FormRecord): TableRecord<typeof table> {
+  const results = unflatten(record).results as Record<number, FormRecord>
+  const rows = constitutions.map(({ bodyType }, i) => {
+    const { careInstruction, desc1, ...row } = results[i] ?? {}
+    const advice = Array.isArray(careInstruction) && careInstruction.length ? careInstruction : ''
+    return { bodyType, ...row, careInstruction: advice, ...(desc1 ? { desc1 } : {}) }
+  })
+  return {
+    ...Object.fromEntries(columns.map((column) => [column, record[column]])),
+    id: text(record.id) || String(generateLocalRowId()),
+    examDateTamp: dayToTime(record.assesTime, 'utc') ?? null,
+    healthineseMedicineResultList: JSON.stringify(rows),
+  }
+}

@@ -1,0 +1,70 @@
+import { expect, it } from 'vitest'
+import type { FormRecord } from '@/forms/types'
+import { installTestPlatform } from '@/platform/testing'
+import { answered, questions, resultKey, scoreReckon } from './scoring'
+import { answersOf, readTemplates } from './templates'
+
+/** The questions that are named get these scores, the others 1. */
+const answering = (scores: Record<number, number>, others = 1): FormRecord =>
+  Object.assign({}, ...questions.map((question) => answered(question, scores[question.number] ?? others)))
+
+const resultsOf = (record: FormRecord) => {
+  const { bodyType, ...scored } = scoreReckon(record)
+  const verdicts = Array.from({ length: 9 }, (_, i) => [
+    scored[resultKey(i, 'deficiencyOfMass')],
+    scored[resultKey(i, 'bodyTypeResult')],
+  ])
+  return { bodyType, verdicts }
+}
+
+/** In the order 气虚 阳虚 阴虚 痰湿 湿热 血瘀 气郁 特禀 平和. */
+it.each<[what: string, record: FormRecord, bodyType: string, scores: number[], verdicts: string]>([
+  [
+    'nothing but energy',
+    answering({ 1: 5 }),
+    '平和质',
+    [4, 4, 4, 4, 4, 4, 4, 4, 25],
+    '否 否 否 否 否 否 否 否 是',
+  ],
+  [
+    'a single answer',
+    answering({ 1: 3 }, 0),
+    '平和质',
+    [0, 0, 0, 0, 0, 0, 0, 0, 3],
+    '否 否 否 否 否 否 否 否 否',
+  ],
+  [
+    'a tie, which the later one wins',
+    answering({ 2: 3, 3: 3, 4: 3, 14: 3, 5: 3, 6: 3, 7: 3, 8: 3 }),
+    '气郁质',
+    [12, 4, 4, 4, 4, 4, 12, 4, 15],
+    '是 否 否 否 否 否 是 否 否',
+  ],
+  [
+    'a tendency beside a constitution',
+    answering({ 11: 5, 12: 4, 9: 5, 16: 3 }),
+    '阳虚质',
+    [4, 11, 4, 10, 4, 4, 4, 4, 21],
+    '否 是 否 倾向是 否 否 否 否 否',
+  ],
+  [
+    'balanced in the main',
+    answering({ 1: 1, 2: 5, 9: 4, 16: 3 }),
+    '痰湿质',
+    [8, 4, 4, 9, 4, 4, 4, 4, 17],
+    '否 否 否 倾向是 否 否 否 否 基本是',
+  ],
+])('%s', (_, record, bodyType, scores, verdicts) => {
+  const found = verdicts.split(' ').map((verdict, i) => [scores[i], verdict])
+  expect(resultsOf(record)).toEqual({ bodyType, verdicts: found })
+})
+
+it('finds in each template the constitution that it is called after', () => {
+  installTestPlatform()
+  const found = readTemplates().map((template) => [
+    template.titleml,
+    scoreReckon(answersOf(template)).bodyType,
+  ])
+  expect(found).toHaveLength(9)
+  for (const [title, bodyType] of found) expect(bodyType).toBe(title)
+})

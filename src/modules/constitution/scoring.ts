@@ -1,0 +1,111 @@
+/** What the 33 answers say: nine constitutions with a score and a verdict each, the resident's own one, and its signs. */
+import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
+import { questionList } from '@/dictionary/tables/constitution-questions'
+import type { FormRecord } from '@/forms/types'
+
+const BALANCED = '平和质'
+
+/** The constitutions in the order of the stored results, with the numbers of the questions that count for each. */
+export const constitutions = [
+  { bodyType: '气虚质', questions: [2, 3, 4, 14] },
+  { bodyType: '阳虚质', questions: [11, 12, 13, 29] },
+  { bodyType: '阴虚质', questions: [10, 21, 26, 31] },
+  { bodyType: '痰湿质', questions: [9, 16, 28, 32] },
+  { bodyType: '湿热质', questions: [23, 25, 27, 30] },
+  { bodyType: '血瘀质', questions: [19, 22, 24, 33] },
+  { bodyType: '气郁质', questions: [5, 6, 7, 8] },
+  { bodyType: '特禀质', questions: [15, 17, 18, 20] },
+  { bodyType: BALANCED, questions: [1], reversed: [2, 4, 5, 13] },
+] as const
+
+export type Verdict = '是' | '倾向是' | '基本是' | '否'
+
+/** Whoever has a constitution, or tends to it, gets all advice but "其他" until the doctor chooses. */
+const USUAL_ADVICE = ['1', '2', '3', '4', '5']
+
+const scoreKey = (question: number) => questionList[question - 1]?.[1]?.flag ?? ''
+
+/** 0 while the question is open. */
+export const scoreOf = (record: FormRecord, question: number): number =>
+  Number(record[scoreKey(question)]) || 0
+
+const reversed = (score: number) => (score ? 6 - score : 0)
+
+const sum = (scores: readonly number[]) => scores.reduce((total, score) => total + score, 0)
+
+export const scoreReckonType = (score: number): Verdict => (score >= 11 ? '是' : score >= 9 ? '倾向是' : '否')
+
+/** Balanced is only who has none of the others. */
+export function phzReckonType(score: number, others: readonly number[]): Verdict {
+  const highest = Math.max(...others)
+  if (score < 17 || highest > 10) return '否'
+  return highest > 8 ? '基本是' : '是'
+}
+
+/** The highest score from 9 on decides; of several, the later one. */
+function ownConstitution(scores: readonly number[]): string {
+  const highest = Math.max(...scores)
+  return highest < 9 ? BALANCED : constitutions[scores.lastIndexOf(highest)]!.bodyType
+}
+
+/** The signs that a doctor typically finds with a constitution, under the record's names for them. */
+export const getDiagnostic = (bodyType: string): FormRecord =>
+  Object.fromEntries(
+    Object.entries(tcmConsultation).map(([key, { titleml }]) => [
+      key,
+      titleml.find(({ label }) => label === bodyType)?.diagnosis ?? '',
+    ]),
+  )
+
+/** The keys under which a form has the result of a constitution, by its place. */
+export const resultKey = <Part extends 'bodyTypeResult' | 'careInstruction' | 'deficiencyOfMass' | 'desc1'>(
+  index: number,
+  part: Part,
+) => `results.${index}.${part}` as const
+
+/** Everything that follows from the answers. What the doctor wrote beside the advice stays. */
+export function scoreReckon(record: FormRecord): FormRecord {
+  const scores = constitutions.map(({ questions, ...row }) =>
+    sum([
+      ...questions.map((question) => scoreOf(record, question)),
+      ...('reversed' in row ? row.reversed.map((question) => reversed(scoreOf(record, question))) : []),
+    ]),
+  )
+  const others = scores.slice(0, -1)
+  const verdicts = [...others.map(scoreReckonType), phzReckonType(scores.at(-1)!, others)]
+  const bodyType = ownConstitution(others)
+  return {
+    bodyType,
+    ...getDiagnostic(bodyType),
+    ...Object.fromEntries(
+      verdicts.flatMap((verdict, index) => [
+        [resultKey(index, 'deficiencyOfMass'), scores[index]],
+        [resultKey(index, 'bodyTypeResult'), verdict],
+        [resultKey(index, 'careInstruction'), verdict === '否' ? [] : USUAL_ADVICE],
+      ]),
+    ),
+  }
+}
+
+export interface Question {
+  number: number
+  /** Where the record keeps the score of the answer, and its text. */
+  scoreKey: string
+  textKey: string
+  title: string
+  answers: readonly { score: number; title: string; text: string }[]
+}
+
+export const questions: readonly Question[] = questionList.map(([question, ...answers], index) => ({
+  number: index + 1,
+  scoreKey: scoreKey(index + 1),
+  textKey: question!.type,
+  title: question!.title,
+  answers: answers.map(({ id, title, subtitle }) => ({ score: id - 1, title, text: subtitle })),
+}))
+
+/** What the record holds of an answer; nothing for a score that no answer has. */
+export function answered({ scoreKey, textKey, answers }: Question, score: number): FormRecord {
+  const answer = answers.find((one) => one.score === score)
+  return answer ? { [scoreKey]: score, [textKey]: answer.text } : {}
+}

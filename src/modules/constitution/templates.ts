@@ -1,0 +1,97 @@
+/** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
+import { medicineTemplates } from '@/api/endpoints'
+import { recordsOf, text } from '@/common/values'
+import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
+import { parseExactly } from '@/platform/exact-json'
+import { toRow } from './record'
+import { answered, questions } from './scoring'
+
+const KEY = 'oldMenTcmMouldList'
+
+export interface ConstitutionTemplate extends FormRecord {
+  /** When it was made, in whole seconds. */
+  idml: number
+  titleml: string
+}
+
+/** Every question is answered with 1 but these. */
+type Answers = Readonly<Record<number, number>>
+
+// biome-ignore format: a table reads best with a line for each template
+const PRESETS: readonly [titleml: string, idml: number, answers: Answers][] = [
+  ['气虚质', 1669969275000, { 1: 2, 2: 4, 3: 3, 4: 3, 14: 3, 31: 4 }],
+  ['平和质', 1669969460000, { 1: 5 }],
+  ['阳虚质', 1669968728000, { 1: 2, 11: 4, 12: 3, 13: 4, 29: 4 }],
+  ['阴虚质', 1669969045000, { 1: 5, 10: 4, 21: 4, 26: 4, 31: 4 }],
+  ['痰湿质', 1669969165000, { 1: 4, 9: 2, 16: 3, 28: 2, 31: 4, 32: 4 }],
+  ['湿热质', 1669969219000, { 1: 4, 23: 4, 25: 3, 27: 3 }],
+  ['血瘀质', 1669969339000, { 1: 4, 19: 3, 22: 3, 24: 3, 31: 4, 33: 4 }],
+  ['气郁质', 1669969389000, { 1: 4, 5: 4, 6: 3, 7: 4, 8: 3, 31: 4 }],
+  ['特禀质', 1669969443000, { 1: 4, 15: 4, 17: 3, 18: 3, 20: 4, 31: 4 }],
+]
+
+const presets: readonly ConstitutionTemplate[] = PRESETS.map(([titleml, idml, answers]) => ({
+  ...Object.assign({}, ...questions.map((question) => answered(question, answers[question.number] ?? 1))),
+  titleml,
+  idml,
+}))
+
+/** They come with the application, and come back when a doctor's own one of that name is deleted. */
+export const isFixed = (template: ConstitutionTemplate): boolean => presets.includes(template)
+
+/** One that can't be read costs that one only. */
+const isTemplate = (one: FormRecord): one is ConstitutionTemplate =>
+  typeof one.titleml === 'string' && questions.some(({ scoreKey }) => typeof one[scoreKey] === 'number')
+
+const listOf = (stored: unknown): ConstitutionTemplate[] =>
+  recordsOf(typeof stored === 'string' ? parseExactly(stored) : stored).filter(isTemplate)
+
+const keep = (templates: readonly ConstitutionTemplate[]) =>
+  platform.storage.set(KEY, JSON.stringify(templates.filter((one) => !isFixed(one))))
+
+/** The presets that nobody has replaced come first. */
+export function readTemplates(): ConstitutionTemplate[] {
+  const stored = listOf(platform.storage.get(KEY))
+  const titles = new Set(stored.map(({ titleml }) => titleml))
+  return [...presets.filter(({ titleml }) => !titles.has(titleml)), ...stored]
+}
+
+/** Whom the answers were about is nobody's business who uses them. */
+function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
+  const { id: _, barcodeNum: __, certNumId: ___, residentName: ____, ...row } = toRow(record) as FormRecord
+  for (const key of ['assesTime', 'examDateTamp', 'sex', 'age']) delete row[key]
+  return { ...row, titleml, idml: Math.floor(Date.now() / 1000) * 1000 }
+}
+
+export const saveMould = (record: FormRecord, titleml: string) =>
+  keep([...readTemplates(), templateOf(record, titleml)])
+
+/** All of this name. A preset gives way to the doctor's own version. */
+export const updateModule = (record: FormRecord, titleml: string) =>
+  keep(readTemplates().map((one) => (one.titleml === titleml ? templateOf(record, titleml) : one)))
+
+export const deleteModule = ({ idml }: ConstitutionTemplate) =>
+  keep(readTemplates().filter((one) => one.idml !== idml))
+
+/** The template's answers. A question that it leaves open keeps its answer. */
+export const answersOf = (template: ConstitutionTemplate): FormRecord =>
+  Object.assign({}, ...questions.map((question) => answered(question, Number(template[question.scoreKey]))))
+
+/** Answers what the server says. */
+export async function BackUpMedicineTemplate(): Promise<string> {
+  const titles = PRESETS.map(([titleml]) => titleml)
+  const own = readTemplates().filter(({ titleml }) => !titles.includes(titleml))
+  const reply = await medicineTemplates('POST', own)
+  return text(reply?.msg)
+}
+
+/** The server's templates take the place of those on the device. */
+export async function RecoverMedicineTemplate(): Promise<string> {
+  const reply = await medicineTemplates('GET')
+  const received = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
+  if (reply?.code === 200 && Array.isArray(received)) {
+    keep(listOf(received).toSorted((one, other) => Number(other.idml) - Number(one.idml)))
+  }
+  return text(reply?.msg)
+}

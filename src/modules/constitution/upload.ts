@@ -1,0 +1,34 @@
+import { uploadChineseMedicineDataOnce } from '@/api/endpoints'
+import { recordsOf, text } from '@/common/values'
+import { parseExactly } from '@/platform/exact-json'
+import { readServerId, type StoredRecord } from '@/records/stored'
+import { byResident } from '@/upload/kind-parts'
+import type { UploadKind } from '@/upload/types'
+
+/** The server wants the chosen advice as one text. */
+const toItem = (row: StoredRecord): StoredRecord => ({
+  ...row,
+  healthineseMedicineResultList: recordsOf(parseExactly(text(row.healthineseMedicineResultList))).map(
+    ({ careInstruction, ...result }) => ({
+      ...result,
+      careInstruction: Array.isArray(careInstruction) ? careInstruction.join() : careInstruction,
+    }),
+  ),
+})
+
+export const constitutionUpload: UploadKind = {
+  send: uploadChineseMedicineDataOnce,
+  list: 'chineseMedicineList',
+  beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
+  toItem,
+  keyOf: byResident,
+  keepsOrder: true,
+  // It comes with the device's identifier until the server has given it one.
+  ifUnanswered: 'send-again',
+  readResult: (result) => (['0', '1'].includes(String(result.code)) ? result : {}),
+  takeOver: ({ id }) => {
+    const given = readServerId({ id })
+    return given === undefined ? {} : { id: String(given) }
+  },
+  words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
+}
