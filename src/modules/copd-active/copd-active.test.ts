@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import type { FormRecord } from '@/forms/types'
+import { copyOf } from '@/visits/page/new-visit'
 import { formOf } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
 
@@ -39,4 +40,12 @@ it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRe
   const written = copdActiveVisit.toStored!(opened)
   expect(written).toMatchObject(storedAgain)
   expect(written).not.toHaveProperty('followupDate')
+})
+
+it('begins like an earlier visit, with drugs of its own', () => {
+  const drug = { drugNames: '沙丁胺醇', oneDosage: '2' }
+  const copdDrugList = [{ ...drug, id: '1', medicineId: '88', visitId: '7' }]
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  const copy = copyOf(copdActiveVisit, around, { record: { copdDrugList }, day: '2026-05-01' })
+  expect(copy.record.copdDrugList).toEqual([drug])
 })

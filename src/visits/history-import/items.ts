@@ -2,7 +2,7 @@
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
 import { type Form, type FormRecord, fieldWith } from '@/forms/types'
-import { newMedicationRows } from '../form/medication/copied-rows'
+import { withNewRows } from '../form/medication/copied-rows'
 import { IMPORT_FIELDS, type ImportField } from './fields'
 import type { Places } from './place'
 import { previewOf } from './preview'
@@ -93,8 +93,6 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
 export function buildImportData(items: readonly ImportItem[], ticked: readonly string[]) {
   const fields = items.filter(({ canonical }) => ticked.includes(canonical))
   const values = fields.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
-  const data: FormRecord = Object.fromEntries(
-    values.map(([key, value]) => [key, Array.isArray(value) ? newMedicationRows(value) : value]),
-  )
+  const data = withNewRows(Object.fromEntries(values))
   return { data, count: fields.length, fields }
 }

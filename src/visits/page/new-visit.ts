@@ -6,7 +6,7 @@ import { settingAt } from '@/forms/conditions'
 import { type Carried, carryOver } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { usualNextDate } from '../form/dates'
-import { newMedicationRows } from '../form/medication/copied-rows'
+import { withNewRows } from '../form/medication/copied-rows'
 import type { VisitKind } from '../kind'
 
 export interface Surroundings {
@@ -52,7 +52,7 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
 
 /** A new visit begins with what an earlier one says. What every visit measures anew waits to be measured. */
 export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, day = today()): Carried {
-  const { blank, drugs, form } = kind
+  const { blank, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hidden[key] === true ? keys : [],
@@ -67,8 +67,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, 
       ...blank,
       ...Object.fromEntries(emptied),
       ...datesOf(kind, around, day),
-      ...record,
-      ...(drugs && { [drugs.list]: newMedicationRows(record[drugs.list]) }),
+      ...withNewRows(record),
       ...unitOf(kind, around),
     },
     origins,

@@ -1,7 +1,9 @@
 /** The rows in which visits list a resident's drugs. */
 
+import type { FormRecord } from '@/forms/types'
+
 /** By these the server knows a row of one particular visit. */
-const SERVER_KEYS = ['id', 'medicineId', 'followId', 'examNum']
+const SERVER_KEYS = ['id', 'medicineId', 'followId', 'visitId', 'examNum']
 
 const withoutServerKeys = (row: object) =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !SERVER_KEYS.includes(key)))
@@ -11,3 +13,12 @@ export const newMedicationRows = (rows: unknown): unknown[] =>
   Array.isArray(rows)
     ? rows.map((row) => (row && typeof row === 'object' ? withoutServerKeys(row) : row))
     : []
+
+/** Whatever lists a record has. */
+export const withNewRows = (record: FormRecord): FormRecord =>
+  Object.fromEntries(
+    Object.entries(record).map(([key, value]) => [
+      key,
+      Array.isArray(value) ? newMedicationRows(value) : value,
+    ]),
+  )
