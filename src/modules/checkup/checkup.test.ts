@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { unflatten } from '@/common/flatten'
-import { partten } from '@/dictionary'
+import { answered } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { navigationState } from '@/navigation/shared-state'
@@ -10,7 +10,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
 import { newCheckup, openCheckup } from './open'
-import { assessed, chosenLevels } from './sections/self-care'
+import { assessed, knownAnswers, selfCare } from './sections/self-care'
 import { checkToothData, chooseTeeth } from './sections/teeth'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 
@@ -86,9 +86,12 @@ it.each([
   [['jc_3', 'sx_1', 'cy_1', 'rc_3', 'hd_2'], 9, '3'],
   [['jc_4', 'sx_3', 'cy_1', 'rc_4', 'hd_2'], 19, '4'],
 ])('takes %j for a score of %i', (chosen, total, level) => {
-  const record = assessed({}, chosen, partten.oldMenZwGolf)
+  const questionnaire = selfCare()
+  const answers = questionnaire.questions.map((question, index) => answered(question, chosen[index]!))
+  const record = assessed(questionnaire, {}, Object.assign({}, ...answers))
   expect(record).toMatchObject({ 'oldElderData.totolScore': total, 'oldElderData.totalResult': level })
-  expect(chosenLevels(record, partten.oldMenZwGolf)).toEqual(chosen)
+  const known = knownAnswers(questionnaire, record)
+  expect(questionnaire.questions.map(({ key }) => known[key])).toEqual(chosen)
 })
 
 it('keeps of the teeth only what belongs to a chosen finding', () => {

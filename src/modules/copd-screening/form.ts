@@ -1,10 +1,10 @@
 /** The form: whom it is about, and the questions with their answers. */
 import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
+import { type Questionnaire, questionFields } from '@/forms/questionnaire'
 import type { Card, FormTable } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { residentFields } from '@/visits/form/resident-fields'
-import { answerKey, type Questionnaire } from './questionnaire'
 
 export const blankScreening = {
   ...texts('id', 'residentName', 'certNumId', 'sexCode', 'birthday', 'mobileNumber'),
@@ -47,25 +47,12 @@ const about: Card<keyof typeof blankScreening> = {
   ],
 }
 
-export const screeningForm = ({ pageTitle, questions }: Questionnaire): FormTable => ({
+export const screeningForm = ({ title, questions }: Questionnaire): FormTable => ({
   cards: [
     about,
     {
-      title: pageTitle || '筛查问卷',
-      fields: [
-        ...questions.map((question) => ({
-          kind: 'choice' as const,
-          label: `${question.id}. ${question.title}`,
-          key: answerKey(question),
-          options: () =>
-            question.options.map(({ text, score }) => ({
-              value: String(score),
-              text: `${text} (${score}分)`,
-            })),
-          wide: true as const,
-        })),
-        { kind: 'slot', name: 'total', label: '总分', wide: true },
-      ],
+      title,
+      fields: [...questionFields(questions), { kind: 'slot', name: 'total', label: '总分', wide: true }],
     },
   ],
 })

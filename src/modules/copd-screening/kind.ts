@@ -2,10 +2,11 @@
 import { today } from '@/common/dates'
 import { getUserInfo } from '@/config/cache'
 import { required } from '@/forms/checks'
+import type { Questionnaire } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '@/visits/kind'
 import { blankScreening, screeningForm } from './form'
-import { needsExamination, type Questionnaire, totalScore } from './questionnaire'
+import { needsExamination, totalScore } from './questionnaire'
 import { knownOf } from './resident'
 
 /** Who writes it, and when. */

@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import type { SetOptions } from '@/config/types'
+import { unanswered } from '@/forms/questionnaire'
 import {
   ageAnswer,
   bodyMassAnswer,
   needsExamination,
   screeningQuestionnaire,
   totalScore,
-  unanswered,
 } from './questionnaire'
 
 it.each([
@@ -35,7 +35,7 @@ it('sends residents on from 16 points, and knows what nobody has answered', () =
   const record = { question1: '11', question4: 5, question5: 0, question6: '', question8: 9 }
   expect(totalScore(record)).toBe(16)
   expect([15, 16].map((total) => needsExamination(usual, total))).toEqual([false, true])
-  expect(unanswered(usual, record).map(({ id }) => id)).toEqual([2, 3, 6, 7])
+  expect(unanswered(usual.questions, record).map(({ number }) => number)).toEqual([2, 3, 6, 7])
 })
 
 const sent = {
@@ -59,7 +59,7 @@ it.each<[string, SetOptions, title: string, threshold: number | undefined]>([
   vi.spyOn(console, 'warn').mockReturnValue()
   const questionnaire = screeningQuestionnaire(settings)
   expect(questionnaire.questions[0]!.title).toBe(title)
-  expect(questionnaire.scoreThreshold).toBe(threshold)
+  expect(questionnaire.bands[0]?.from).toBe(threshold)
   expect(questionnaire.questions[2]!.options.map(({ score }) => score)).toEqual([7, 4, 1, 0])
   expect(needsExamination(questionnaire, 38)).toBe(threshold !== undefined)
   vi.restoreAllMocks()

@@ -1,51 +1,57 @@
 /** How well somebody manages alone: a level for each of five activities, and one for their scores together. */
-
-import type { SelfCareRow } from '@/dictionary/tables/self-care'
+import { partten } from '@/dictionary'
+import { answered, bandOf, type Questionnaire, totalOf } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
-export const levels = [
-  { code: '1', from: 0, name: '可自理(0-3分)' },
-  { code: '2', from: 4, name: '轻度依赖(4-8分)' },
-  { code: '3', from: 9, name: '中度依赖(9-18分)' },
-  { code: '4', from: 19, name: '不自理(19分及以上)' },
+const LEVELS = [
+  { code: '1', from: 0, text: '可自理(0-3分)' },
+  { code: '2', from: 4, text: '轻度依赖(4-8分)' },
+  { code: '3', from: 9, text: '中度依赖(9-18分)' },
+  { code: '4', from: 19, text: '不自理(19分及以上)' },
 ] as const
 
 const ACTIVITIES = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
+const COLUMNS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
 const section = 'oldElderData'
 
+export const selfCare = (): Questionnaire => ({
+  title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${LEVELS.map(({ text }) => text).join('、')}。`,
+  questions: partten.oldMenZwGolf.map(([activity, ...levels], index) => ({
+    key: `${section}.${ACTIVITIES[index]}Result`,
+    scoreKey: `${section}.${ACTIVITIES[index]}Score`,
+    title: activity.title,
+    options: levels.map(({ value, title, rate }, column) => ({
+      value,
+      heading: COLUMNS[column],
+      text: `${title} (${rate})`,
+      score: rate,
+    })),
+  })),
+  footer: '总得分：',
+  bands: LEVELS,
+})
+
 export const levelName = (code: unknown): string =>
-  levels.find((level) => level.code === String(code))?.name ?? levels[0].name
+  LEVELS.find((level) => level.code === String(code))?.text ?? LEVELS[0].text
 
-/** The values of the levels that were chosen, an activity each; the first ones before the first assessment. */
-export const chosenLevels = (record: FormRecord, rows: readonly SelfCareRow[]): string[] =>
-  rows.map(([, ...cells], index) => {
-    const known = record[`${section}.id`] ? String(record[`${section}.${ACTIVITIES[index]}Result`]) : ''
-    return cells.find(({ value }) => value === known)?.value ?? cells[0]!.value
-  })
+/** What an assessment begins with: the answers of the last one, before that the first level of each activity. */
+export const knownAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>
+  Object.assign(
+    {},
+    ...questions.map((question) => {
+      const known = record[`${section}.id`] && record[question.key]
+      const [first] = question.options
+      return answered(question, question.options.find(({ value }) => value === known)?.value ?? first!.value!)
+    }),
+  )
 
-const scoresOf = (chosen: readonly string[], rows: readonly SelfCareRow[]) =>
-  rows.map(([, ...cells], index) => cells.find(({ value }) => value === chosen[index])?.rate ?? 0)
-
-export const totalOf = (chosen: readonly string[], rows: readonly SelfCareRow[]): number =>
-  scoresOf(chosen, rows).reduce((sum, score) => sum + score, 0)
-
-/** What the record holds of an assessment. */
-export function assessed(
-  record: FormRecord,
-  chosen: readonly string[],
-  rows: readonly SelfCareRow[],
-): FormRecord {
-  const total = totalOf(chosen, rows)
-  const scores = scoresOf(chosen, rows)
+/** What the record holds of an assessment with these answers. */
+export function assessed({ questions }: Questionnaire, record: FormRecord, answers: FormRecord): FormRecord {
+  const total = totalOf(questions, answers)
   return {
-    ...Object.fromEntries(
-      ACTIVITIES.flatMap((activity, index) => [
-        [`${section}.${activity}Result`, chosen[index]],
-        [`${section}.${activity}Score`, scores[index]],
-      ]),
-    ),
+    ...answers,
     [`${section}.totolScore`]: total,
-    [`${section}.totalResult`]: levels.findLast(({ from }) => total >= from)!.code,
+    [`${section}.totalResult`]: bandOf(LEVELS, total)!.code,
     [`${section}.id`]: record[`${section}.id`] || String(Date.now()),
   }
 }

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { catQuestionnaire, catTotal, impactLevel, toAnswer } from './cat'
+import { bandOf, totalOf } from '@/forms/questionnaire'
+import { catQuestionnaire } from './cat'
 
 const usual = catQuestionnaire({})
 
@@ -11,11 +12,12 @@ it.each([
   [31, '极严重影响'],
   [41, undefined],
 ])('tells what a total of %i means', (total, description) => {
-  expect(impactLevel(usual, total)?.description).toBe(description)
+  expect(bandOf(usual.bands, total)?.text).toBe(description)
 })
 
 it('adds answers as records hold them', () => {
-  expect(catTotal(['1', 2, '', null, undefined, 0, '3'].map(toAnswer))).toBe(6)
+  const record = { cat1: '1', cat2: 2, cat3: '', cat4: null, cat6: 0, cat7: '3' }
+  expect(totalOf(usual.questions, record)).toBe(6)
 })
 
 const question = (score: unknown) => ({

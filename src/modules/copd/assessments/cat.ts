@@ -1,17 +1,23 @@
 /** The CAT, by which residents tell how COPD affects them. The server can send a wording of its own. */
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isRecord, recordsOf } from '@/common/values'
 import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
+import type { Question, Questionnaire } from '@/forms/questionnaire'
 
-interface Question {
-  id: string | number
-  /** What the lowest score says, and the highest one. */
+interface SentQuestion {
   leftDescription: string
   rightDescription: string
   scoreOptions: readonly { score: number; description: string }[]
 }
 
-interface ImpactLevel {
+interface SentQuestionnaire {
+  pageTitle: string
+  footerTitle: string
+  questions: readonly SentQuestion[]
+  scoreRange?: unknown
+}
+
+interface SentLevel {
   /** "11-20" */
   range: string
   description: string
@@ -19,51 +25,57 @@ interface ImpactLevel {
   color: string
 }
 
-export interface CatQuestionnaire {
-  pageTitle: string
-  /** Stands before the total. */
-  footerTitle: string
-  questions: readonly Question[]
-  scoreRange?: { levels?: readonly ImpactLevel[] }
-}
-
 const QUESTIONS = 8
 const SCORES = 6
 
 const question = (
-  id: number,
-  leftDescription: string,
-  rightDescription: string,
-  descriptions: string,
+  number: number,
+  lowest: string,
+  highest: string,
+  answers: readonly { score: number; description: string }[],
 ): Question => ({
-  id,
-  leftDescription,
-  rightDescription,
-  scoreOptions: descriptions.split(' ').map((description, score) => ({ score, description })),
+  key: `cat${number}`,
+  title: `${lowest} - ${highest}`,
+  ends: [lowest, highest],
+  options: answers.map(({ score, description }) => ({ score, text: `${score} ${description}` })),
 })
 
-// biome-ignore format: a table reads best with a line for each question
-const USUAL: CatQuestionnaire = {
-  pageTitle: 'CAT评估测试（慢阻肺评估测试）',
-  footerTitle: 'CAT评估问卷总分：',
-  questions: [
-    question(1, '我从不咳嗽', '我总是咳嗽', '从不 很少 有时 经常 频繁 总是'),
-    question(2, '我胸部没有痰', '我胸部全是痰', '没有 很少 有些 较多 很多 全是'),
-    question(3, '我胸部一点不闷', '我胸部非常闷', '不闷 轻微 有些 较闷 很闷 非常闷'),
-    question(4, '爬坡或爬一层楼梯时我不气短', '爬坡或爬一层楼梯时我很气短', '不气短 轻微气短 有些气短 较气短 很气短 非常气短'),
-    question(5, '在家做事不受限制', '在家做事完全受限制', '不受限 轻微受限 有些受限 较受限 很受限 完全受限'),
-    question(6, '尽管有肺部疾病，我仍有信心离开家', '由于肺部疾病，我没有信心离开家', '很有信心 有信心 有些担心 较担心 很担心 没有信心'),
-    question(7, '我睡得很熟', '由于肺部疾病，我睡不着', '睡得很熟 睡得较好 有些影响 较难入睡 很难入睡 睡不着'),
-    question(8, '我精力充沛', '我一点精力都没有', '精力充沛 精力较好 有些疲劳 较疲劳 很疲劳 没有精力'),
+const QUESTIONS_ASKED = [
+  ['我从不咳嗽', '我总是咳嗽', '从不 很少 有时 经常 频繁 总是'],
+  ['我胸部没有痰', '我胸部全是痰', '没有 很少 有些 较多 很多 全是'],
+  ['我胸部一点不闷', '我胸部非常闷', '不闷 轻微 有些 较闷 很闷 非常闷'],
+  [
+    '爬坡或爬一层楼梯时我不气短',
+    '爬坡或爬一层楼梯时我很气短',
+    '不气短 轻微气短 有些气短 较气短 很气短 非常气短',
   ],
-  scoreRange: {
-    levels: [
-      { range: '0-10', description: '轻微影响', severity: '轻度', color: '#4CAF50' },
-      { range: '11-20', description: '中等影响', severity: '中度', color: '#FFEB3B' },
-      { range: '21-30', description: '严重影响', severity: '重度', color: '#FF9800' },
-      { range: '31-40', description: '极严重影响', severity: '极重度', color: '#F44336' },
-    ],
-  },
+  ['在家做事不受限制', '在家做事完全受限制', '不受限 轻微受限 有些受限 较受限 很受限 完全受限'],
+  [
+    '尽管有肺部疾病，我仍有信心离开家',
+    '由于肺部疾病，我没有信心离开家',
+    '很有信心 有信心 有些担心 较担心 很担心 没有信心',
+  ],
+  ['我睡得很熟', '由于肺部疾病，我睡不着', '睡得很熟 睡得较好 有些影响 较难入睡 很难入睡 睡不着'],
+  ['我精力充沛', '我一点精力都没有', '精力充沛 精力较好 有些疲劳 较疲劳 很疲劳 没有精力'],
+] as const
+
+const USUAL: Questionnaire = {
+  title: 'CAT评估测试（慢阻肺评估测试）',
+  footer: 'CAT评估问卷总分：',
+  questions: QUESTIONS_ASKED.map(([lowest, highest, answers], index) =>
+    question(
+      index + 1,
+      lowest,
+      highest,
+      answers.split(' ').map((description, score) => ({ score, description })),
+    ),
+  ),
+  bands: [
+    { from: 0, to: 10, text: '轻微影响', severity: '轻度', color: '#4CAF50' },
+    { from: 11, to: 20, text: '中等影响', severity: '中度', color: '#FFEB3B' },
+    { from: 21, to: 30, text: '严重影响', severity: '重度', color: '#FF9800' },
+    { from: 31, to: 40, text: '极严重影响', severity: '极重度', color: '#F44336' },
+  ],
 }
 
 /** Why a question can't be asked, if it can't. Other numbers of questions and scores are only noted. */
@@ -80,7 +92,7 @@ function faultOf(asked: unknown, number: number): string | undefined {
   return wrong < 0 ? undefined : `问题${number}评分选项${wrong + 1}格式不正确`
 }
 
-function isUsable(sent: unknown): sent is CatQuestionnaire {
+function isUsable(sent: unknown): sent is SentQuestionnaire {
   if (!isRecord(sent) || !Array.isArray(sent.questions)) return false
   const { questions } = sent
   if (questions.length !== QUESTIONS) {
@@ -96,26 +108,25 @@ function isUsable(sent: unknown): sent is CatQuestionnaire {
   return true
 }
 
-export function catQuestionnaire(settings: SetOptions): CatQuestionnaire {
-  const sent = sentQuestionnaire(settings, 'catAssessmentQuestionnaire')
-  if (!sent) return USUAL
-  if (isUsable(sent)) return sent
-  console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
-  return USUAL
+function toBand({ range, description: text, severity, color }: SentLevel) {
+  const [from = Number.NaN, to = Number.NaN] = String(range).split('-').map(Number)
+  return { from, to, text, severity, color }
 }
 
-export type CatAnswer = number | ''
-
-/** Records hold numbers or texts. */
-export const toAnswer = (value: unknown): CatAnswer =>
-  isBlank(value) || Number.isNaN(Number(value)) ? '' : Number(value)
-
-export const catTotal = (answers: readonly CatAnswer[]): number =>
-  answers.reduce<number>((sum, answer) => sum + Number(answer), 0)
-
-/** None for a total that no level covers. */
-export const impactLevel = ({ scoreRange }: CatQuestionnaire, total: number): ImpactLevel | undefined =>
-  recordsOf<ImpactLevel>(scoreRange?.levels).find(({ range }) => {
-    const [low = Number.NaN, high = Number.NaN] = String(range).split('-').map(Number)
-    return low <= total && total <= high
-  })
+export function catQuestionnaire(settings: SetOptions): Questionnaire {
+  const sent = sentQuestionnaire(settings, 'catAssessmentQuestionnaire')
+  if (!sent) return USUAL
+  if (!isUsable(sent)) {
+    console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
+    return USUAL
+  }
+  const { pageTitle: title, footerTitle: footer, questions, scoreRange } = sent
+  return {
+    title,
+    footer,
+    questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
+      question(index + 1, leftDescription, rightDescription, scoreOptions),
+    ),
+    bands: recordsOf<SentLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
+  }
+}

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { interpretationOf, mmrcScale } from './mmrc'
+import { bandOf } from '@/forms/questionnaire'
+import { mmrcScale } from './mmrc'
 
 const grade = { score: 2, description: '走得慢' }
 
@@ -15,6 +16,6 @@ it.each<[string, object, grades: number, meaning: string | undefined]>([
 ])('offers grades: %s', (_, sent, grades, meaning) => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const scale = mmrcScale({ mMRCDyspneaScale: sent })
-  expect(scale.question.options).toHaveLength(grades)
-  expect(interpretationOf(scale, '2')?.description).toBe(meaning)
+  expect(scale.questions[0]!.options).toHaveLength(grades)
+  expect(bandOf(scale.bands, 2)?.text).toBe(meaning)
 })

@@ -1,6 +1,7 @@
 /** The mMRC scale of breathlessness. The server can send a wording of its own. */
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, recordsOf, text } from '@/common/values'
 import type { SetOptions } from '@/config/types'
+import type { Questionnaire } from '@/forms/questionnaire'
 
 interface Grade {
   score: number
@@ -11,13 +12,32 @@ interface Interpretation extends Grade {
   severity: string
 }
 
-export interface MmrcScale {
-  pageTitle: string
-  /** Stands before the chosen grade. */
-  footerTitle: string
-  question: { options: readonly Grade[] }
-  scoreInterpretation?: { levels?: readonly Interpretation[] }
-}
+const COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
+
+const scale = (
+  title: string,
+  footer: string,
+  grades: readonly Grade[],
+  interpretations: readonly Interpretation[],
+): Questionnaire => ({
+  title,
+  footer,
+  unit: '级',
+  questions: [
+    {
+      key: 'mmrc',
+      title,
+      options: grades.map(({ score, description }) => ({ score, text: `${score}级 ${description}` })),
+    },
+  ],
+  bands: interpretations.map(({ score, description, severity }) => ({
+    from: Number(score),
+    to: Number(score),
+    text: description,
+    severity,
+    color: COLORS[score] ?? '#999',
+  })),
+})
 
 // biome-ignore format: a table reads best with a line for each grade
 const GRADES = [
@@ -28,29 +48,21 @@ const GRADES = [
   ['由于严重呼吸困难，无法离开房间，或在穿衣脱衣时出现呼吸困难', '重度呼吸困难', '日常活动严重受限'],
 ] as const
 
-const USUAL: MmrcScale = {
-  pageTitle: '改良版英国医学研究委员会呼吸困难量表（mMRC）',
-  footerTitle: 'mMRC呼吸困难等级：',
-  question: { options: GRADES.map(([description], score) => ({ score, description })) },
-  scoreInterpretation: {
-    levels: GRADES.map(([, severity, description], score) => ({ score, severity, description })),
-  },
+const USUAL = scale(
+  '改良版英国医学研究委员会呼吸困难量表（mMRC）',
+  'mMRC呼吸困难等级：',
+  GRADES.map(([description], score) => ({ score, description })),
+  GRADES.map(([, severity, description], score) => ({ score, severity, description })),
+)
+
+export function mmrcScale({ mMRCDyspneaScale: sent }: SetOptions): Questionnaire {
+  if (!isRecord(sent)) return USUAL
+  const { question, pageTitle, footerTitle, scoreInterpretation } = sent
+  const grades = recordsOf<Grade>(isRecord(question) && question.options)
+  if (!grades.length) {
+    console.warn('mMRC config missing question, using default')
+    return USUAL
+  }
+  const levels = recordsOf<Interpretation>(isRecord(scoreInterpretation) && scoreInterpretation.levels)
+  return scale(text(pageTitle), text(footerTitle), grades, levels)
 }
-
-const COLORS = ['#4CAF50', '#8BC34A', '#FFEB3B', '#FF9800', '#F44336']
-
-export const gradeColor = (grade: unknown): string => COLORS[Number(grade)] ?? '#999'
-
-export function mmrcScale({ mMRCDyspneaScale: sent }: SetOptions): MmrcScale {
-  if (!sent) return USUAL
-  const options = isRecord(sent) && isRecord(sent.question) ? recordsOf<Grade>(sent.question.options) : []
-  if (options.length) return { ...(sent as object as MmrcScale), question: { options } }
-  console.warn('mMRC config missing question, using default')
-  return USUAL
-}
-
-export const interpretationOf = (
-  { scoreInterpretation }: MmrcScale,
-  grade: string,
-): Interpretation | undefined =>
-  recordsOf<Interpretation>(scoreInterpretation?.levels).find(({ score }) => String(score) === grade)
