@@ -399,6 +399,14 @@ describe('an open visit', () => {
     expect((await rows())[0]!.form.systolicPress).toBe('151')
   })
 
+  it('opens no special archive for a patient of many years, who was named on a blank form', async () => {
+    const visit = await open({})
+    visit.form.fill({ ...complete, ...LI, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+    await visit.save()
+    expect(await rows()).toHaveLength(2)
+    expect(platform.storage.get('gxyMindList')).toBeUndefined()
+  })
+
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
     const visit = await open({ type: 'create', ...ZHANG })
     visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })

@@ -13,7 +13,7 @@ import type { Form, FormRecord, Origins } from '@/forms/types'
 import { findArchive } from '@/records/archive'
 import { type VisitKind, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { formOf, type StoredVisit, visitWithId } from '../stored-visits'
+import { formOf, readVisitDates, type StoredVisit, visitWithId } from '../stored-visits'
 import { joinChanges, joinRows } from './join-visits'
 import { VisitRefusal } from './refusal'
 import { addToVisit } from './second-visit'
@@ -191,10 +191,13 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     if (visit) await tx.editRow(table, savedId, row)
     else await tx.addModel(table, { id: savedId, ...row })
     const isTheirs = (key: string) => isMerged && !isEmptyFor.required(stored[key])
+    // Whom the visit is about may have been said only after it was begun.
+    const visits = await readVisitDates({ table, type }, text(record.certNumId))
+    const hasOthers = visits.some((other) => other.id !== savedId)
     const given = Object.entries(record).filter(([key, value]) => value !== typed[key] || isTheirs(key))
     return {
       id: savedId,
-      isFirst: open.isFirst || firstFollowUp === true,
+      isFirst: !hasOthers && (open.isFirst || firstFollowUp === true),
       given: Object.fromEntries(given),
       isMerged,
     }
