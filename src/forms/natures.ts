@@ -20,7 +20,7 @@ export interface Carried {
 const DAY = /^\d{4}-\d\d-\d\d$/
 
 /** "12月20日"; "24年12月" when a year or more has passed since. There is little room beside a field's name. */
-const sayDay = (day: string, now: string) =>
+export const sayDay = (day: string, now: string) =>
   dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YY年M月')
 
 /**
