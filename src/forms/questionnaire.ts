@@ -10,6 +10,8 @@ interface Answer {
   score: number
   /** What the record keeps of it; the score when left out. */
   value?: string
+  /** What the record holds besides. */
+  also?: FormRecord
   /** Stands above the text. */
   heading?: string
 }
@@ -17,8 +19,6 @@ interface Answer {
 export interface Question {
   /** The record's field for the answer. */
   key: string
-  /** The record's field for the score, where the answer is something else. */
-  scoreKey?: string
   /** Before the title, and where the question is spoken of. */
   number?: number
   title: string
@@ -54,9 +54,11 @@ export interface Questionnaire {
 export const labelOf = ({ number, title }: Question): string =>
   number === undefined ? title : `${number}. ${title}`
 
+const codeOf = ({ value, score }: Answer): string => value ?? String(score)
+
 /** The answers as choices. */
 export const choicesOf = ({ options }: Question) =>
-  options.map(({ text, score, value = String(score), heading }) => ({ value, text, heading }))
+  options.map((answer) => ({ value: codeOf(answer), text: answer.text, heading: answer.heading }))
 
 export const questionFields = (questions: readonly Question[]): ChoiceField[] =>
   questions.map((question) => ({
@@ -67,19 +69,26 @@ export const questionFields = (questions: readonly Question[]): ChoiceField[] =>
     wide: true,
   }))
 
-/** What the record holds once this answer is chosen. */
-export function answered({ key, scoreKey, options }: Question, chosen: string): FormRecord {
-  const answer = options.find(({ value, score }) => (value ?? String(score)) === chosen)
-  const score = answer?.score ?? ''
-  return scoreKey ? { [key]: chosen, [scoreKey]: score } : { [key]: score }
+const answerOf = ({ options }: Question, chosen: unknown): Answer | undefined =>
+  options.find((answer) => codeOf(answer) === String(chosen))
+
+/** What the record holds once this answer is chosen; nothing for one that the question doesn't have. */
+export function answered(question: Question, chosen: unknown): FormRecord {
+  const answer = answerOf(question, chosen)
+  return answer ? { [question.key]: answer.value ?? answer.score, ...answer.also } : {}
 }
 
 export const unanswered = (questions: readonly Question[], record: FormRecord): Question[] =>
   questions.filter(({ key }) => isBlank(record[key]))
 
-/** What nobody has answered adds nothing. */
+/** A score of another wording counts as well; what nobody has answered adds nothing. */
+export const scoreOf = (question: Question, record: FormRecord): number => {
+  const chosen = record[question.key]
+  return answerOf(question, chosen)?.score ?? (Number(chosen) || 0)
+}
+
 export const totalOf = (questions: readonly Question[], record: FormRecord): number =>
-  questions.reduce((sum, { key, scoreKey = key }) => sum + (Number(record[scoreKey]) || 0), 0)
+  questions.reduce((sum, question) => sum + scoreOf(question, record), 0)
 
 /** None for a value that no band covers. */
 export const bandOf = <Found extends Band>(bands: readonly Found[], value: number): Found | undefined =>

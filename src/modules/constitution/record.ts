@@ -52,7 +52,7 @@ export function fromRow(row: Row): FormRecord {
   const record = Object.fromEntries(columns.map((column) => [column, row[column as keyof Row] ?? '']))
   const results = recordsOf(parseExactly(text(row.healthineseMedicineResultList)))
   // They follow from the answers, whatever has become of them.
-  const isLost = results.length < constitutions.length && questions.some(({ scoreKey }) => record[scoreKey])
+  const isLost = results.length < constitutions.length && questions.some(({ key }) => record[key])
   return { ...record, ...withResults(results), ...(isLost && scoreReckon(record)) }
 }
 

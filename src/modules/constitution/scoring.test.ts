@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
+import { answered } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { installTestPlatform } from '@/platform/testing'
-import { answered, questions, resultKey, scoreReckon } from './scoring'
+import { questions, resultKey, scoreReckon } from './scoring'
 import { answersOf, readTemplates } from './templates'
 
 /** The questions that are named get these scores, the others 1. */

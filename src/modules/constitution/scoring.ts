@@ -1,6 +1,7 @@
 /** What the 33 answers say: nine constitutions with a score and a verdict each, the resident's own one, and its signs. */
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
 import { questionList } from '@/dictionary/tables/constitution-questions'
+import { type Band, bandOf, type Question, scoreOf } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const BALANCED = '平和质'
@@ -23,17 +24,34 @@ export type Verdict = '是' | '倾向是' | '基本是' | '否'
 /** Whoever has a constitution, or tends to it, gets all advice but "其他" until the doctor chooses. */
 const USUAL_ADVICE = ['1', '2', '3', '4', '5']
 
-const scoreKey = (question: number) => questionList[question - 1]?.[1]?.flag ?? ''
+export type NumberedQuestion = Question & { number: number }
 
-/** 0 while the question is open. */
-export const scoreOf = (record: FormRecord, question: number): number =>
-  Number(record[scoreKey(question)]) || 0
+/** The answer is kept as its score, and in words. */
+export const questions: readonly NumberedQuestion[] = questionList.map(([question, ...answers], index) => ({
+  key: answers[0]!.flag!,
+  number: index + 1,
+  title: question!.title.replace(/^\(\d+\)/, ''),
+  options: answers.map(({ id, title, subtitle }) => ({
+    score: id - 1,
+    text: title,
+    also: { [question!.type]: subtitle },
+  })),
+}))
+
+const scoresOf = (numbers: readonly number[], record: FormRecord) =>
+  numbers.map((number) => scoreOf(questions[number - 1]!, record))
 
 const reversed = (score: number) => (score ? 6 - score : 0)
 
 const sum = (scores: readonly number[]) => scores.reduce((total, score) => total + score, 0)
 
-export const scoreReckonType = (score: number): Verdict => (score >= 11 ? '是' : score >= 9 ? '倾向是' : '否')
+const VERDICTS: readonly (Band & { verdict: Verdict })[] = [
+  { from: 0, verdict: '否' },
+  { from: 9, verdict: '倾向是' },
+  { from: 11, verdict: '是' },
+]
+
+export const scoreReckonType = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
 
 /** Balanced is only who has none of the others. */
 export function phzReckonType(score: number, others: readonly number[]): Verdict {
@@ -67,8 +85,8 @@ export const resultKey = <Part extends 'bodyTypeResult' | 'careInstruction' | 'd
 export function scoreReckon(record: FormRecord): FormRecord {
   const scores = constitutions.map(({ questions, ...row }) =>
     sum([
-      ...questions.map((question) => scoreOf(record, question)),
-      ...('reversed' in row ? row.reversed.map((question) => reversed(scoreOf(record, question))) : []),
+      ...scoresOf(questions, record),
+      ...('reversed' in row ? scoresOf(row.reversed, record).map(reversed) : []),
     ]),
   )
   const others = scores.slice(0, -1)
@@ -85,27 +103,4 @@ export function scoreReckon(record: FormRecord): FormRecord {
       ]),
     ),
   }
-}
-
-export interface Question {
-  number: number
-  /** Where the record keeps the score of the answer, and its text. */
-  scoreKey: string
-  textKey: string
-  title: string
-  answers: readonly { score: number; title: string; text: string }[]
-}
-
-export const questions: readonly Question[] = questionList.map(([question, ...answers], index) => ({
-  number: index + 1,
-  scoreKey: scoreKey(index + 1),
-  textKey: question!.type,
-  title: question!.title,
-  answers: answers.map(({ id, title, subtitle }) => ({ score: id - 1, title, text: subtitle })),
-}))
-
-/** What the record holds of an answer; nothing for a score that no answer has. */
-export function answered({ scoreKey, textKey, answers }: Question, score: number): FormRecord {
-  const answer = answers.find((one) => one.score === score)
-  return answer ? { [scoreKey]: score, [textKey]: answer.text } : {}
 }

@@ -1,11 +1,12 @@
 /** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
 import { medicineTemplates } from '@/api/endpoints'
 import { recordsOf, text } from '@/common/values'
+import { answered } from '@/forms/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { toRow } from './record'
-import { answered, questions } from './scoring'
+import { questions } from './scoring'
 
 const KEY = 'oldMenTcmMouldList'
 
@@ -42,7 +43,7 @@ export const isFixed = (template: ConstitutionTemplate): boolean => presets.incl
 
 /** One that can't be read costs that one only. */
 const isTemplate = (one: FormRecord): one is ConstitutionTemplate =>
-  typeof one.titleml === 'string' && questions.some(({ scoreKey }) => typeof one[scoreKey] === 'number')
+  typeof one.titleml === 'string' && questions.some(({ key }) => typeof one[key] === 'number')
 
 const listOf = (stored: unknown): ConstitutionTemplate[] =>
   recordsOf(typeof stored === 'string' ? parseExactly(stored) : stored).filter(isTemplate)
@@ -76,7 +77,7 @@ export const deleteModule = ({ idml }: ConstitutionTemplate) =>
 
 /** The template's answers. A question that it leaves open keeps its answer. */
 export const answersOf = (template: ConstitutionTemplate): FormRecord =>
-  Object.assign({}, ...questions.map((question) => answered(question, Number(template[question.scoreKey]))))
+  Object.assign({}, ...questions.map((question) => answered(question, template[question.key])))
 
 /** Answers what the server says. */
 export async function BackUpMedicineTemplate(): Promise<string> {

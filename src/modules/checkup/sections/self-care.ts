@@ -18,13 +18,13 @@ export const selfCare = (): Questionnaire => ({
   title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${LEVELS.map(({ text }) => text).join('、')}。`,
   questions: partten.oldMenZwGolf.map(([activity, ...levels], index) => ({
     key: `${section}.${ACTIVITIES[index]}Result`,
-    scoreKey: `${section}.${ACTIVITIES[index]}Score`,
     title: activity.title,
     options: levels.map(({ value, title, rate }, column) => ({
       value,
       heading: COLUMNS[column],
       text: `${title} (${rate})`,
       score: rate,
+      also: { [`${section}.${ACTIVITIES[index]}Score`]: rate },
     })),
   })),
   footer: '总得分：',
