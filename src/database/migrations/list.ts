@@ -384,4 +384,18 @@ export const migrations: readonly Migration[] = [
       },
     ],
   },
+  {
+    version: '1.1.10',
+    description: '按居民查找的随访索引加入各筛选项：先找居民、再找其最新随访，列表不再逐条比较',
+    steps: [
+      { dropIndex: 'followUp_resident' },
+      { dropIndex: 'commonFollowUp_resident' },
+      ...indexes('1.1.10', 'resident', {
+        followUp:
+          'certNumId, type, followupDate DESC, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName, lastTime',
+        commonFollowUp:
+          'certNumId, followupDate DESC, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName, lastTime',
+      }),
+    ],
+  },
 ]

@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { readUnlessUnchanged } from '../query/unchanged'
 import type { CountedRecords, DayRange } from '../types'
-import { countedRows } from './counted-rows'
+import { isCounted } from './counted-rows'
 
 const DAY_MS = 86_400_000
 const FORMAT = 'YYYY-MM-DD'
@@ -18,10 +18,10 @@ export async function readDayCounts(
 ): Promise<DayCounts> {
   const offset = new Date().getTimezoneOffset() * 60_000
   const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  const counted = countedRows(records, divisionId, values)
+  const counted = isCounted(records, divisionId, values)
   const rows = await readUnlessUnchanged<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
-     FROM ${counted} AND ${dateField} >= ?2 AND ${dateField} <> '' GROUP BY day`,
+     FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${counted} GROUP BY day`,
     values,
   )
   return new Map(rows.map(({ day, records }) => [dayjs(day * DAY_MS + offset).format(FORMAT), records]))

@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { readUnlessUnchanged } from '../query/unchanged'
 import type { CountedRecords } from '../types'
-import { countedRows } from './counted-rows'
+import { isCounted } from './counted-rows'
 
 export interface VisitCounts {
   /** 1 to 4, or 1 to 12. */
@@ -27,21 +27,24 @@ interface Group {
   residents: number
 }
 
-/** Counts the months that have begun: 0 before the year, 13 after it. */
+/** Counts the months that have begun: 0 outside of the year, where most dates are. */
 const monthOf = (column: string, starts: readonly number[]) =>
-  starts.map((_, position) => `(${column} >= ?${position + 1})`).join(' + ')
+  `CASE WHEN ${column} >= ?1 AND ${column} < ?13
+   THEN ${starts
+     .slice(0, 12)
+     .map((_, position) => `(${column} >= ?${position + 1})`)
+     .join(' + ')} ELSE 0 END`
 
 /** A resident who comes twice in a quarter counts once, so months can't be added up: each resident keeps a set of them. */
 async function readGroups(records: CountedRecords, divisionId: string, year: number) {
   const starts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
   const values: unknown[] = [...starts]
-  const counted = countedRows(records, divisionId, values)
+  const counted = isCounted(records, divisionId, values)
   const months = (column: string) => `sum(DISTINCT 1 << (${monthOf(column, starts)}))`
-  // The plus keeps SQLite from the index that is sorted by residents, which lacks the next dates.
   return readUnlessUnchanged<Group>(
     `SELECT visited, due, count(*) AS residents FROM (
        SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due
-       FROM ${counted} GROUP BY +certNumId
+       FROM ${records.tableName} WHERE ${counted} GROUP BY certNumId
      ) GROUP BY visited, due`,
     values,
   )

@@ -1,4 +1,5 @@
 /** What a filter asks of a column. The same conditions narrow a page's rows and the number beside them. */
+import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
 
 const comparisons = {
@@ -50,3 +51,7 @@ export const valuesOf = (conditions: readonly Condition[]): SqlInput[] =>
     if ('any' in condition) return valuesOf(condition.any)
     return 'sql' in condition ? [] : condition.values
   })
+
+/** The records that meet all conditions. The filters come first: they leave the fewest. */
+export const where = (table: string, conditions: readonly Condition[]): string =>
+  [...conditions.map((condition) => toSql(table, condition)), notDeletedCondition(table)].join(' AND ')

@@ -1,0 +1,58 @@
+/**
+ * Lists that show of each resident the latest record alone. Asking of every record whether it is the latest takes long
+ * when there are many. So the residents are found first, each with one look into the index that is sorted by them, and
+ * then their latest records.
+ */
+import { type Condition, toSql, valuesOf, where } from './condition'
+
+interface LatestQuery {
+  table: string
+  kind: readonly Condition[]
+  conditions: readonly Condition[]
+  order: readonly string[]
+  /** The columns that say whose a record is, and which one is later. */
+  latest: { per: string; by: string }
+}
+
+const owners = ({ table, latest: { per } }: LatestQuery) => `owner (name) AS (
+  SELECT min(${per}) FROM ${table} WHERE ${per} >= ''
+  UNION ALL
+  SELECT (SELECT min(${per}) FROM ${table} WHERE ${per} > name) FROM owner WHERE name IS NOT NULL
+)`
+
+/** The plus keeps SQLite from looking up in the whole table what the filters ask for, again for each resident. */
+const meetsAll = ({ table, kind, conditions }: LatestQuery) =>
+  [...conditions.map((condition) => toSql(`+${table}`, condition)), where(table, kind)].join(' AND ')
+
+/** Where the latest records are that meet the filters, in order, and how many there are on all pages. */
+export function findLatest(query: LatestQuery) {
+  const { table, kind, conditions, order, latest } = query
+  const columns = ['rowid AS place', ...order].map((column) => `${table}.${column}`).join()
+  const owner = `${table}.${latest.per}`
+  const asked = valuesOf([...conditions, ...kind])
+  return {
+    // Records of nobody in particular have nothing to do with each other.
+    sql: `WITH RECURSIVE ${owners(query)}, latest (name, time) AS MATERIALIZED (
+        SELECT name, (SELECT max(${latest.by}) FROM ${table} WHERE ${owner} = name AND ${where(table, kind)})
+        FROM owner WHERE name > ''
+      )
+      SELECT place, count(*) OVER () AS listed FROM (
+        SELECT ${columns} FROM latest CROSS JOIN ${table} ON ${owner} = name AND ${table}.${latest.by} = time
+        WHERE ${meetsAll(query)}
+        UNION ALL
+        SELECT ${columns} FROM (SELECT '' AS nobody UNION ALL SELECT NULL) CROSS JOIN ${table} ON ${owner} IS nobody
+        WHERE ${meetsAll(query)}
+      ) ORDER BY ${order.map((column) => `${column} DESC`).join()}`,
+    values: [...valuesOf(kind), ...asked, ...asked],
+  }
+}
+
+/** How many residents have a record that meets the filters, be it the latest or not. */
+export function countOwners(query: LatestQuery) {
+  const { table, kind, conditions, latest } = query
+  return {
+    sql: `WITH RECURSIVE ${owners(query)} SELECT count(*) AS total FROM owner
+      WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.${latest.per} = name AND ${meetsAll(query)})`,
+    values: valuesOf([...conditions, ...kind]),
+  }
+}
