@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, connect, findModel, initTable } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { storeRecord } from './store-record'
+import { joinEdit, storeRecord } from './store-record'
 import type { StoredRecord } from './stored'
 
 const read = { name: '李秀英', phone: '139', term: 1 }
@@ -43,6 +43,24 @@ it.each<[what: string, now: StoredRecord, status: string, stored: StoredRecord]>
   expect(row).toMatchObject({ uploadStatus })
   expect(JSON.parse(row!.data)).toEqual(stored)
   expect(record).toMatchObject({ no: 'GR1', team: 'T1' })
+})
+
+it('joins a list that both have changed row by row', () => {
+  const members = [
+    { certNumId: 'A', name: '李秀英' },
+    { certNumId: 'B', name: '王伟' },
+  ]
+  const [li, wang] = members
+  const son = { certNumId: 'C', name: '王小宝' }
+  const edit = { read: { members }, shown: { members }, now: { members: [li, wang, son] } }
+  const stored = { members: [{ ...li, name: '李秀兰' }, wang] }
+  expect(joinEdit(edit, stored)).toEqual({ members: [...stored.members, son] })
+})
+
+it('lets a record go up again that was refused, also when nothing was changed', async () => {
+  await addModel('personSign', { id: 7, uploadStatus: '上传失败', reason: '居民已迁出', data: '{}' })
+  await save(shown)
+  expect(await findModel('personSign')).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
 })
 
 it('stores a new record also as it was opened, and none in a row that was deleted', async () => {

@@ -5,6 +5,7 @@ import type { Tx } from '@/database/operations'
 import type { TableRecord, TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
+import { joinRecords } from './join'
 import { Refusal } from './refusal'
 import { readRecord, type StoredRecord } from './stored'
 import { changesOf } from './versions'
@@ -39,12 +40,19 @@ export interface StoredRow extends StoredEdit {
 export const isEdited = ({ shown, now }: Omit<Edit, 'id'>): boolean =>
   Object.keys(changesOf(shown, now)).length > 0
 
-/** What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. */
-export const joinEdit = ({ read, shown, now }: Omit<Edit, 'id'>, stored: StoredRecord): StoredRecord => ({
-  ...now,
-  ...changesOf(read, stored),
-  ...changesOf(shown, now),
-})
+/**
+ * What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. Of a list
+ * that both have changed, like the members of a household, the same holds for each of its rows.
+ */
+export function joinEdit({ read, shown, now }: Omit<Edit, 'id'>, stored: StoredRecord): StoredRecord {
+  const edited = changesOf(shown, now)
+  const changedBeneath = changesOf(read, stored)
+  const lists = Object.keys(edited).filter((key) => key in changedBeneath && Array.isArray(edited[key]))
+  const [own, theirs, before] = [now, stored, shown].map((version) =>
+    Object.fromEntries(lists.map((key) => [key, version[key]])),
+  )
+  return { ...now, ...changedBeneath, ...edited, ...joinRecords(own!, theirs!, [before]) }
+}
 
 interface Storing<Table extends BusinessTableName> {
   table: Table
@@ -52,8 +60,8 @@ interface Storing<Table extends BusinessTableName> {
   /** The record that a row holds, in the words of the page. */
   toRecord?: (row: TableRow<Table>) => StoredRecord | undefined
   join?: (edit: Edit, stored: StoredRecord) => StoredRecord
-  /** The row's columns, but for those that say how far the record has got to the server. */
-  columns: (record: StoredRecord) => TableRecord<Table>
+  /** The row's columns. Unless they say otherwise, the record waits for its upload then. */
+  columns: (record: StoredRecord, row?: TableRow<Table>) => TableRecord<Table>
   /** What has to change together with a stored record, or not at all. */
   along?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
 }
@@ -68,12 +76,12 @@ export function storeRecord<Table extends BusinessTableName>({
   along,
 }: Storing<Table>): Promise<StoredRow> {
   const { key, label, status, hasRevertMark, hasLastTime } = businessTables[table]
-  const toRow = (record: StoredRecord): TableRecord<Table> => ({
+  const toRow = (record: StoredRecord, row?: TableRow<Table>): TableRecord<Table> => ({
     [status]: '未上传',
     reason: '',
     ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     ...(hasLastTime && { lastTime: Date.now() }),
-    ...columns(record),
+    ...columns(record, row),
   })
   return runInTransaction(async (tx) => {
     if (edit.id === undefined) {
@@ -86,8 +94,9 @@ export function storeRecord<Table extends BusinessTableName>({
     if (!row) throw new Refusal(`这份${label}已不存在，可能已被删除`)
     const stored = toRecord(row) ?? {}
     const record = join(edit, stored)
-    if (!isEdited(edit)) return { id, record, read: stored }
-    await tx.editRow(table, id, toRow(record))
+    // Who saves a record that was refused or recovered as it is wants it sent like that.
+    if (!isEdited(edit) && !row.reason) return { id, record, read: stored }
+    await tx.editRow(table, id, toRow(record, row))
     await along?.(tx, stored, record)
     return { id, record, read: record }
   })
