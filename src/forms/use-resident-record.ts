@@ -6,11 +6,12 @@ import { computed, nextTick, ref, shallowRef } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
+import { usePage } from '@/navigation/page'
 import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
-import type { Edit, RecordId, StoredEdit } from '@/records/store-record'
+import { type Edit, isEdited, joinEdit, type RecordId, type StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
-import { checkForm, type Failure, messagesOf, type Rules } from './checks'
+import { checkForm, messagesOf, type Rules } from './checks'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith, type Origins } from './types'
 import { useRecordPage } from './use-record-page'
@@ -33,8 +34,14 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   open: (query: PageQuery) => Promise<Opened>
   /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
   opened?: (opened: Opened) => unknown
+  /** The doctor sees the record. */
+  ready?: () => unknown
   /** There is nothing that the page could show. */
   notOpened?: () => void
+  /** The page that covered this one is gone, and with it what has changed beneath it was read. */
+  shownAgain?: () => unknown
+  /** Holds the resident's ID number. */
+  numberKey?: string
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
   /** What the record notes about the person beside name and ID number. */
@@ -51,12 +58,23 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   tabs?: readonly string[]
 }
 
+/** How a save along the way differs from the doctor's own. */
+interface AlongTheWay {
+  /** Demands nothing else. */
+  keys?: readonly string[]
+  /** Said in place of "保存成功"; nothing is said for the empty text. */
+  told?: string
+}
+
 export function useResidentRecord<Opened extends OpenedRecord>({
   form,
   name,
   open,
   opened,
+  ready,
   notOpened,
+  shownAgain,
+  numberKey = 'certNumId',
   beginFor,
   about,
   settle,
@@ -85,27 +103,28 @@ export function useResidentRecord<Opened extends OpenedRecord>({
 
   const page = useRecordPage({
     record: () => form.record,
-    resident: () => ({ certNumId: text(form.record.certNumId), type: isStored.value ? 'edit' : 'create' }),
-    save: store,
+    resident: () => ({ certNumId: text(form.record[numberKey]), type: isStored.value ? 'edit' : 'create' }),
+    save: () => store(),
   })
 
-  /** After the form was filled from the row with this id, or stored there. */
-  function goOnWith(id: RecordId | undefined, read: FormRecord, isCopied = false): void {
-    known.value = { id, read, shown: { ...form.record } }
-    form.state.editing = id !== undefined
-    change?.remember(id !== undefined ? 'stored' : isCopied ? 'copied' : 'typed')
+  /** After the form was filled from a row, or stored there. */
+  function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
+    known.value = next
+    form.state.editing = isStored.value
+    change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
   }
 
   /** Puts a record into the form. Nothing can be changed until it is there. */
   async function begin(found: Opened): Promise<void> {
+    const { id, record, origins, isCopied } = found
     form.state.locked = true
-    form.state.editing = found.id !== undefined
+    form.state.editing = id !== undefined
     // What is being measured now is still the former resident's, if there was one.
     if (!loading.value) form.state.residentSince = Date.now()
-    form.load(found.record, found.origins)
+    form.load(record, origins)
     await opened?.(found)
     await nextTick()
-    goOnWith(found.id, found.record, found.isCopied)
+    goOnWith({ id, read: record, shown: { ...form.record } }, isCopied)
     page.captureSnapshot()
     form.state.locked = false
     loading.value = false
@@ -118,45 +137,75 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
-      notOpened?.()
+      return notOpened?.()
     }
+    await nextTick()
+    await ready?.()
   }
 
-  /** Says what is missing, and shows the first place, on whatever tab it is. */
-  function show(failures: readonly Failure[]): void {
+  /** Another page may have changed the record beneath this one. */
+  async function readAgain(): Promise<void> {
+    const before = known.value
+    if (!before) return
+    const { id } = before
+    const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
+    const found = id === undefined ? undefined : await open(query).catch(() => undefined)
+    if (found?.id !== undefined && known.value === before) {
+      const { record: read } = found
+      const edit = { ...before, now: { ...form.record } }
+      form.fill(changesOf(edit.now, joinEdit(edit, read)))
+      known.value = { id, read, shown: joinEdit({ ...before, now: before.shown }, read) }
+      if (!isEdited(edit)) page.captureSnapshot()
+    }
+    await shownAgain?.()
+  }
+  usePage({ show: () => void readAgain() })
+
+  /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
+  function isComplete(keys?: readonly string[]): boolean {
+    const failures = rules ? checkForm(form, rules(form), keys) : []
+    if (!failures[0]) return true
     $toast(messagesOf(failures).join('\n'))
-    const place = fieldWith(form.table, failures[0]!.key)?.card.tab
+    const place = fieldWith(form.table, failures[0].key)?.card.tab
     if (place !== undefined && tabs.includes(place)) tab.value = place
     void showFirstError(root.value)
+    return false
   }
 
-  async function store(): Promise<boolean> {
+  async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
     if (!known.value) return false
     if ((settle && !(await settle())) || (change && !(await change.settleResident()))) return false
-    const failures = rules ? checkForm(form, rules(form)) : []
-    if (failures.length) {
-      show(failures)
-      return false
-    }
-    if (confirm && !(await confirm())) return false
-    let told: string
+    if (!isComplete(keys) || (confirm && !(await confirm()))) return false
+    const now = { ...form.record }
+    let message: string
     try {
-      const { id, record, read, ...stored } = await save({ ...known.value, now: { ...form.record } })
-      told = stored.told ?? '保存成功'
-      form.fill(changesOf(form.record, record))
-      goOnWith(id, read)
+      const { id, record, read, told: more } = await save({ ...known.value, now })
+      message = told ?? more ?? '保存成功'
+      // What was typed meanwhile is still to be saved.
+      const typed = changesOf(now, form.record)
+      form.fill(changesOf(form.record, { ...record, ...typed }))
+      goOnWith({ id, read, shown: { ...now, ...record } })
+      if (!Object.keys(typed).length) page.captureSnapshot()
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `保存失败：${translateError(error)}`)
       return false
     }
     const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }
-    $toast([...done, ...failed, failed.length ? `${name}已保存` : told].join('\n'))
-    if (!failed.length) return true
-    // The page stays, and the next save tries again.
-    page.captureSnapshot()
-    platform.events.emit('refresh', { refresh: true })
-    return false
+    const lines = [...done, ...failed, failed.length ? `${name}已保存` : message].filter(Boolean)
+    if (lines.length) $toast(lines.join('\n'))
+    // With a failed step the page stays, and the next save tries again.
+    if (failed.length) platform.events.emit('refresh', { refresh: true })
+    return !failed.length
+  }
+
+  let latest: Promise<unknown> = Promise.resolve()
+
+  /** Saves wait for each other: of two first ones the second changes the record that the first has made. */
+  function store(way: AlongTheWay = {}): Promise<boolean> {
+    const saved = latest.then(() => storeOnce(way))
+    latest = saved.catch(() => false)
+    return saved
   }
 
   void load()
@@ -171,5 +220,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     /** As the row holds it. */
     stored: computed(() => (isStored.value && known.value?.read) || {}),
     begin,
+    isComplete,
+    /** Saves along the way; answers whether the record is stored. */
+    store,
   }
 }

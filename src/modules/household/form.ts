@@ -29,10 +29,14 @@ const fixed = (...items: `${string} ${string}`[]) => {
   return (_form: Form) => list
 }
 
+/** The first one is the form; the others have pages of their own. */
+export const TABS: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
+
 export const householdForm = (accountGrid: string): FormTable => ({
   cards: [
     {
       title: '基本信息',
+      tab: TABS[0],
       fields: [
         { kind: 'slot', label: '户主姓名', name: 'head', key: 'headResidentName' },
         { kind: 'text', label: '身份证号', key: 'headCertNum' },
@@ -114,10 +118,10 @@ export const householdForm = (accountGrid: string): FormTable => ({
   ],
 })
 
-export const householdRules: Rules = {
+export const householdRules = ({ record }: Form): Rules => ({
   headCertNum: required('请先确认个人信息'),
-  divisionId: required('请选择所属网格'),
-}
+  divisionId: !!record.headCertNum && required('请选择所属网格'),
+})
 
 /** Nobody becomes a member twice. `written` is the member that is being corrected. */
 export const memberRules = (members: readonly FamilyMember[], written?: FamilyMember): Rules => ({

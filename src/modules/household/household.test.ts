@@ -5,7 +5,7 @@ import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import type { FamilyContract, Household } from '@/records/household'
-import { readRecord } from '@/records/stored'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { faultOfLines, newContract, withoutMember } from './contracts/contract'
 import { memberRules } from './form'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
@@ -76,27 +76,29 @@ it('leaves each member their own line, namesakes and corrected names included', 
 })
 
 it('waits for its upload again only when what the server lists has changed', async () => {
-  const { id, household: first } = await saveHousehold({ ...household(), houseNum: '' }, undefined)
+  const blank = { read: {}, shown: {} }
+  const { id, record: first } = await saveHousehold({ ...blank, now: { ...household(), houseNum: '' } })
   const stored = async () =>
     (await findModel<{ uploadStatus: string; data: string }>('familyFile', 'true'))[0]!
   // Taken in by the server meanwhile.
   const sent = { ...first, id: '1234567890123456789', houseNum: 'H9', updateTime: '2030-01-01 00:00:00' }
   await editRow('familyFile', id, { uploadStatus: '已上传', houseNum: 'H9', data: JSON.stringify(sent) })
 
-  await saveHousehold({ ...sent, fuelType: '3' }, id)
+  const save = (now: StoredRecord, row = id) => saveHousehold({ id: row, read: sent, shown: sent, now })
+  await save({ ...sent, fuelType: '3' })
   expect(await stored()).toMatchObject({ uploadStatus: '已上传' })
   const record = readRecord((await stored()).data)!
   expect(record).toMatchObject({ id: '1234567890123456789', houseNum: 'H9', fuelType: '3' })
   expect(record.handeTime).toBe('2030-01-01 00:00:01')
 
-  await saveHousehold({ ...sent, familyPhone: '139' }, id)
+  await save({ ...sent, familyPhone: '139' })
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
 
   // Back from the journal without its people, whose names were in the row.
   await editRow('familyFile', id, { reason: FORM_LOST })
-  await saveHousehold({ ...sent, familyPhone: '139' }, id)
+  await save({ ...sent, familyPhone: '139' })
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
-  await expect(saveHousehold(sent, id + 1)).rejects.toThrow('已删除或不存在')
+  await expect(save(sent, id + 1)).rejects.toThrow('已不存在')
 })
 
 it('has nobody as a member twice', () => {

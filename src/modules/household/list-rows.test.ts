@@ -86,7 +86,7 @@ it('says whose archive was deleted, not who never had one', async () => {
 
 it.each([
   [['已上传'], [1]],
-  [['未上传'], [2, 3, 4]],
+  [['未上传'], [2, 3, 4, 6]],
   [
     ['已上传', '上传失败'],
     [1, 5],
@@ -95,6 +95,9 @@ it.each([
   for (const [position, status] of ['已上传', '未上传', '', null, '上传失败'].entries()) {
     await household(position + 1, [], { uploadStatus: status })
   }
+  // Its living area was corrected, which takes nothing from the status.
+  await household(6, [], { uploadStatus: '已上传', serverData: '{}' })
   const { rows } = await list({ uploadStatus })
   expect(rows.map(({ id }) => id).sort()).toEqual(ids)
+  expect(rows.filter((row) => !uploadStatus.includes(row.uploadStatus ?? ''))).toEqual([])
 })

@@ -1,10 +1,11 @@
 /** The rows of the list of households, with what other records say about their people. */
 import dayjs from 'dayjs'
 import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
+import { anyCase, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isUnsent } from '@/database/unsent'
 import { relationName } from '@/dictionary/tables/family-relations'
 import { type Condition, contains } from '@/lists/query/condition'
 import { readPage, type WithForm } from '@/lists/query/page-query'
@@ -31,13 +32,20 @@ export const householdFilters = {
   createDate: NONE,
 }
 
-export const archiveStatuses = ['已上传', '未上传', '上传失败']
+const REFUSED = `familyFile.uploadStatus IS '上传失败'`
+const WAITS = isUnsent(businessTables.familyFile)
 
-/** A household that says nothing was never uploaded. */
-const hasStatus = (status: string): Condition =>
-  status === '未上传'
-    ? { sql: `ifnull(familyFile.uploadStatus, '') IN ('', '未上传')` }
-    : { column: 'uploadStatus', operator: '=', values: [status] }
+/** Also a household that says "已上传" may hold what the server doesn't have yet. */
+const HAS_STATUS: Record<string, string> = {
+  已上传: `NOT ${WAITS}`,
+  未上传: `${WAITS} AND NOT ${REFUSED}`,
+  上传失败: REFUSED,
+}
+export const archiveStatuses = Object.keys(HAS_STATUS)
+
+const statusColumn = `CASE ${Object.entries(HAS_STATUS)
+  .map(([status, condition]) => `WHEN ${condition} THEN '${status}'`)
+  .join(' ')} END AS uploadStatus`
 
 const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
 
@@ -46,7 +54,9 @@ function conditionsOf(asked: typeof householdFilters): Condition[] {
   return allOf(
     searchText !== '' && contains(/\d/.test(searchText) ? 'headCertNum' : 'familyMembers', searchText),
     isInGrid(divisionId),
-    uploadStatus.length > 0 && { any: uploadStatus.map(hasStatus) },
+    uploadStatus.length > 0 && {
+      any: uploadStatus.map((status) => ({ sql: HAS_STATUS[status] ?? 'false' })),
+    },
     isWithin('createDate', createDate),
     renewal !== ANY && {
       column: 'signingTime',
@@ -57,10 +67,10 @@ function conditionsOf(asked: typeof householdFilters): Condition[] {
   )
 }
 
-const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate', 'uploadStatus'] as const
+const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDate'] as const
 const FATE_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
 
-type Column = (typeof OWN_COLUMNS)[number] | (typeof FATE_COLUMNS)[number]
+type Column = (typeof OWN_COLUMNS)[number] | (typeof FATE_COLUMNS)[number] | 'uploadStatus'
 type StoredRow = WithForm<
   Pick<TableRow<'familyFile'>, Column> & { residentName: string | null; certNumId: string | null }
 >
@@ -131,6 +141,7 @@ export async function readHouseholds(
       columns: [
         ...OWN_COLUMNS,
         ...FATE_COLUMNS,
+        statusColumn,
         'headResidentName AS residentName',
         'headCertNum AS certNumId',
       ],
