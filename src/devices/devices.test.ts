@@ -36,7 +36,9 @@ async function open() {
       import('@/navigation/page'),
       import('./start'),
     ])
+  /** What surely belongs to the page, and what the doctor has to decide about. */
   const readings: DeviceReading[] = []
+  const doubtful: DeviceReading[] = []
 
   /** Opens a page that takes readings; answers the function that closes it. */
   async function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
@@ -45,13 +47,24 @@ async function open() {
     const scope = effectScope()
     const app = createApp({}).provide(stackedPageKey, page)
     const about = { resident: () => certNumId, since: () => 0 }
-    const take = (reading: DeviceReading) => readings.push(reading)
+    const take = (reading: DeviceReading, isOurs: boolean) => (isOurs ? readings : doubtful).push(reading)
     app.runWithContext(() => scope.run(() => useReadings(devTypes, take, about)))
     return () => scope.stop()
   }
 
   const ui = (devType: ConnectableType) => kinds[devType].driver.connection.getUI()
-  return { platform, central, ...bindings, ...bindList, kinds, startDevices, openPage, readings, ui }
+  return {
+    platform,
+    central,
+    ...bindings,
+    ...bindList,
+    kinds,
+    startDevices,
+    openPage,
+    readings,
+    doubtful,
+    ui,
+  }
 }
 
 let app: Awaited<ReturnType<typeof open>>
@@ -160,14 +173,6 @@ it.each([
   ],
   ['SH', { [uuid(0x181d)]: { [uuid(0x2a9d)]: notify } }, uuid(0x2a9d), [0, 16, 54], { weight: 69.2 }, []],
   [
-    'Bioland-BGM',
-    { [uuid(0x1808)]: { [uuid(0x2a18)]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } } },
-    uuid(0x2a18),
-    [2, 1, 0, 0xea, 0x07, 5, 1, 9, 0, 0, 100, 0xb0, 0x11],
-    { value: 5.6 },
-    [STORED_RECORDS.last],
-  ],
-  [
     'PULSE-OXIMETER',
     { [STREAM!]: { [STREAM_REQUESTS!]: write, [STREAM_VALUES!]: notify } },
     STREAM_VALUES!,
@@ -182,12 +187,33 @@ it.each([
     bind(devType, device)
     app.startDevices()
     await app.openPage([devType])
-    await pass(5)
+    await pass(25)
     device.send(characteristic, bytes)
     expect(app.readings).toMatchObject([{ devType, deviceId: 'd', ...values }])
     expect(device.written.map(({ bytes }) => bytes)).toEqual(asked)
   },
 )
+
+it('asks a glucose meter that stays connected, and takes what it measures meanwhile', async () => {
+  const GLUCOSE = uuid(0x2a18)
+  const services = { [GLUCOSE]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } }
+  const meter = central.add('d', 'meter', { [uuid(0x1808)]: services })
+  /** Its clock is half an hour slow. */
+  const tell = (number: number, minute: number, value: number) =>
+    meter.send(GLUCOSE, [2, number, 0, 0xea, 0x07, 5, 1, 8, minute, 5, value, 0xb0, 0x11])
+  bind('Bioland-BGM', meter)
+  app.startDevices()
+  await app.openPage(['Bioland-BGM'])
+  await pass(5)
+  tell(7, 29, 200)
+  expect(app.doubtful).toMatchObject([{ value: 11.1 }])
+  await pass(10)
+  tell(7, 29, 200)
+  await pass(10)
+  tell(8, 30, 100)
+  expect([app.doubtful.length, app.readings]).toMatchObject([1, [{ value: 5.6 }]])
+  expect(meter.written.map(({ bytes }) => bytes)).toEqual(Array(3).fill(STORED_RECORDS.last))
+})
 
 it('answers the spirometer, puts its lines together and knows a new test', async () => {
   const [values, answers] = [uuid(0xfff4), uuid(0xfff3)]
@@ -206,15 +232,23 @@ it('answers the spirometer, puts its lines together and knows a new test', async
   expect(heard).toEqual([])
 
   const test = '#db_ax_fvc,1,412,3.02,3.50,da\r\n'
+  // Connected a moment ago, it tells its last test.
+  say(test.replace('412', '300'))
+  await pass(20)
   for (const said of ['#db_ax_fvc,1,300,2.', '#db_ax_fvc,1,412,3.0', '2,3.5']) say(said)
   device.send(values, [0, 72, 98, 16, 1, 109])
   say('0,da\r\n')
   say(test + test.replace('412', '420'))
+  await pass(60)
+  say(test + test.replace('412', '300'))
   expect(heard.map(({ pef, fev1, heartRate, isNewTest }) => [pef, fev1, heartRate, isNewTest])).toEqual([
+    [300, 3.02, null, false],
     [null, null, 72, false],
     [412, 3.02, null, true],
-    [412, 3.02, null, false],
     [420, 3.02, null, true],
+    // The drug has changed nothing.
+    [412, 3.02, null, true],
+    [300, 3.02, null, false],
   ])
   for (let rate = 60; rate < 120; rate++) device.send(values, [0, rate, 98, 16, 1, 109])
   expect(copd.getDataHistory()).toHaveLength(50)
@@ -259,7 +293,7 @@ it('hands a measurement to the page in front, also after the link was lost meanw
   await pass(20)
   monitor.switchOff()
   monitor.isOn = true
-  await pass(10)
+  await pass(15)
   monitor.send(PRESSURE, MEASUREMENT)
   expect(app.readings).toMatchObject([
     { devType: 'YUWELL-BPM', name: 'YE666', highPressure: 132, lowPressure: 84, heart: 71, issues: [] },
@@ -270,20 +304,20 @@ it('hands a measurement to the page in front, also after the link was lost meanw
   expect(app.readings).toHaveLength(1)
 })
 
-it('takes no measurement from before the page was opened', async () => {
+it('leaves to the doctor what may have been measured before the page was opened', async () => {
   bind('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
   await pass(3)
   monitor.send(PRESSURE, STORED)
-  expect(app.readings).toEqual([])
+  expect(app.doubtful).toMatchObject([{ measuredAt: new Date(2026, 4, 1, 8, 30).getTime() }])
   // By now the monitor has handed over what it had: this one is new, and its clock is wrong.
-  await pass(30)
+  await pass(70)
   monitor.send(PRESSURE, STORED.with(12, 31))
   expect(app.readings).toHaveLength(1)
   // The doctor may have corrected it since.
   monitor.send(PRESSURE, STORED.with(12, 31))
-  expect(app.readings).toHaveLength(1)
+  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
 })
 
 it.each([
@@ -322,7 +356,7 @@ it('takes from an oximeter nothing of the finger before, and nothing that it had
   const closePage = await app.openPage(['PULSE-OXIMETER'])
   await pass(3)
   oximeter.send(spotCheck, [1, 91, 0, 72, 0, 0xea, 0x07, 5, 1, 8, 30, 0])
-  expect(app.readings).toEqual([])
+  expect(app.doubtful).toMatchObject([{ spo2: 91 }])
   await report(98, 3)
   closePage()
   await app.openPage(['PULSE-OXIMETER'])

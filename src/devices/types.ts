@@ -14,7 +14,8 @@
  *
  * Inside, `link/` has what every kind shares: holding one link (`driver.ts`), finding the device again
  * (`reconnect.ts`) and saying how it is. A kind adds what its bytes mean (`frames.ts`) and where to listen for them
- * (`driver.ts`), and a line in `kinds.ts`. `report.ts` sorts out what a device hands over late or twice.
+ * (`driver.ts`), and a line in `kinds.ts`. `times.ts` finds out when something was measured that a
+ * device may hand over late or twice.
  */
 
 /* ---- bound devices ----------------------------------------------------------------------------------- */
@@ -170,10 +171,10 @@ export type DeviceReading<Type extends ReadingType = ReadingType> = {
     deviceId: string
     /** As the device calls itself, for "measured with …"; empty when it doesn't. */
     name: string
-    /** In ms. A device may hand over what it measured earlier, perhaps from somebody else. */
+    /** In ms; 0 when nobody knows. A device may hand over what it measured earlier, perhaps from somebody else. */
     measuredAt: number
-    /** In ms. Few devices tell when they begin. */
-    startedAt?: number
+    /** The measurement surely began no earlier, in ms; 0 when that is uncertain. */
+    startedAt: number
   }
 }[Type]
 

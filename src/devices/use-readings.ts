@@ -1,7 +1,6 @@
 /** How a page gets what the devices measure. */
 import { onScopeDispose, watch } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
-import { $toast } from '@/common/toast'
 import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 import { kinds } from './kinds'
@@ -35,56 +34,48 @@ interface About {
 
 const NOBODY: About = { resident: () => '', since: () => 0 }
 
-/** The page that has last stopped taking readings: what was being measured then is its resident's. */
-let left = { page: 0, resident: '', at: 0 }
+/** Pages of different kinds are filled in for one resident, one right after the other. */
+const AT_ONCE_MS = 2_000
+
+/** The page that has last stopped taking readings, and since when its resident was in front. */
+let left = { resident: '', since: 0, at: 0 }
 
 /**
- * Looks for the devices like `useDevicePage`, and hands over only what was measured since the page opened and arrives
- * while it is in front: anything else may belong to another resident.
+ * Looks for the devices like `useDevicePage`, and hands over what arrives while the page is in front. `isOurs` says
+ * that it was surely measured for this page's resident. Anything else may be somebody else's, and the doctor decides.
  */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
-  take: (reading: DeviceReading<Type>) => void,
+  take: (reading: DeviceReading<Type>, isOurs: boolean) => void,
   about = NOBODY,
 ): void {
   useDevicePage(devTypes)
-  const leave = () => {
-    left = { page: key, resident: about.resident(), at: Date.now() }
+  let shownAt = Date.now()
+  let before = left
+
+  function residentSince(): number {
+    const goesOn = shownAt - before.at < AT_ONCE_MS && isSameIdNumber(before.resident, about.resident())
+    return Math.max(goesOn ? before.since : shownAt, about.since())
   }
-  const { key } = usePage({ hide: leave })
+
+  let isShown = true
+  function leave(): void {
+    if (isShown) left = { resident: about.resident(), since: residentSince(), at: Date.now() }
+    isShown = false
+  }
+  const { key } = usePage({
+    show() {
+      isShown = true
+      shownAt = Date.now()
+      before = left
+    },
+    hide: leave,
+  })
   onScopeDispose(leave)
-  const openedAt = Date.now()
-
-  function isBegunWithAnother(startedAt: number): boolean {
-    if (startedAt < about.since()) return true
-    // Pages of different kinds are filled in for one resident, one after the other.
-    const isSame = left.page === key || isSameIdNumber(left.resident, about.resident())
-    return !isSame && startedAt < left.at
-  }
-
-  function whyNot(reading: DeviceReading): string | undefined {
-    const { measuredAt, startedAt = measuredAt } = reading
-    if (measuredAt < Math.max(openedAt, about.since()))
-      return '设备传来较早的测量值，没有填入。如果是刚测的，请校准设备上的时间'
-    if (!isBegunWithAnother(startedAt)) return undefined
-    const value = 'highPressure' in reading ? `${reading.highPressure}/${reading.lowPressure}` : '测量值'
-    return `${value}是上一位居民的表单打开时开始测的，没有填入，请核对或重新测量`
-  }
-
-  /** Some devices report several times a second, and one word about that is enough. */
-  let toldAbout: number | undefined
-
-  function refuse({ measuredAt, startedAt = measuredAt }: DeviceReading, reason: string): void {
-    if (startedAt !== toldAbout) $toast(reason)
-    toldAbout = startedAt
-  }
-
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (!isInFront(key) || !devTypes.some((wanted) => wanted === data.devType)) return
-      const reason = whyNot(data)
-      if (reason) refuse(data, reason)
-      else take(data as DeviceReading<Type>)
+      if (isInFront(key) && devTypes.some((wanted) => wanted === data.devType))
+        take(data as DeviceReading<Type>, data.startedAt >= residentSince())
     }),
   )
 }

@@ -235,6 +235,13 @@ export interface Origin {
 /** By the key of the value. */
 export type Origins = Record<string, Origin>
 
+/** Values that may not be meant for this form, so that the doctor decides. */
+export interface Offer {
+  /** "18:52 血压计测得 132/84" */
+  text: string
+  take: () => void
+}
+
 /** One open form: its record, what of it is shown, and what the last check found. */
 export interface Form {
   table: FormTable
@@ -246,6 +253,8 @@ export interface Form {
   errors: Record<string, string>
   /** Of what wasn't typed, until it is typed or measured anew. */
   origins: Origins
+  /** Key of a field to what stands beside it until it is taken over or the value changes. */
+  offers: Record<string, Offer>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean

@@ -1,4 +1,4 @@
-import { reactive } from 'vue'
+import { reactive, shallowReactive } from 'vue'
 import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
 import { holds, isOn, settingAt } from './conditions'
@@ -9,6 +9,7 @@ import {
   type FormTable,
   fieldWith,
   keysOf,
+  type Offer,
   type OptionSource,
   type Origins,
 } from './types'
@@ -26,6 +27,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
+  const offers = shallowReactive<Record<string, Offer>>({})
   const lists = new Map<OptionListName, OptionItem[]>()
   const context = () => ({
     record,
@@ -46,6 +48,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     settings,
     errors,
     origins,
+    offers,
     options(source) {
       if (typeof source === 'function') return source(form)
       const list = lists.get(source) ?? copyOptions(source)
@@ -69,6 +72,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       for (const [key, value] of Object.entries(values)) {
         record[key] = value
         delete errors[key]
+        delete offers[key]
         if (from[key]) origins[key] = from[key]
         else delete origins[key]
       }
@@ -89,6 +93,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       if (isSame) return
       record[key] = value
       delete errors[key]
+      delete offers[key]
       field.on?.[event]?.(form, value)
     },
     blur: (field, value) => field.on?.blur?.(form, value),

@@ -18,12 +18,14 @@ interface RecordPage {
   resident?: () => Parameters<typeof showsResident>[1]
   /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
   save: () => Promise<boolean>
+  /** Of the form, where something in it depends on that: `saving`, and `saved` from the first save on. */
+  state?: Record<string, unknown>
   /** What was begun on tabs beside this page, and is left together with it. */
   beside?: PageGuard
   unload?: () => void
 }
 
-export function useRecordPage({ record, resident, save, beside, unload }: RecordPage) {
+export function useRecordPage({ record, resident, save, state = {}, beside, unload }: RecordPage) {
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
@@ -31,15 +33,18 @@ export function useRecordPage({ record, resident, save, beside, unload }: Record
 
   async function store(): Promise<boolean> {
     saving.value = true
+    state.saving = true
     try {
       const saved = await save()
       if (saved) {
+        state.saved = true
         snapshot.refreshSnapshot()
         platform.events.emit('refresh', { refresh: true })
       }
       return saved
     } finally {
       saving.value = false
+      state.saving = false
     }
   }
 
@@ -106,6 +111,7 @@ export function useRecordPage({ record, resident, save, beside, unload }: Record
     /** Once the record is loaded. */
     captureSnapshot() {
       snapshot.captureSnapshot()
+      state.saved = false
       isLoaded.value = true
     },
     leave,

@@ -105,6 +105,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     record: () => form.record,
     resident: () => ({ certNumId: text(form.record[numberKey]), type: isStored.value ? 'edit' : 'create' }),
     save: () => store(),
+    state: form.state,
   })
 
   /** After the form was filled from a row, or stored there. */

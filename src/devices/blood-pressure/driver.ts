@@ -7,7 +7,8 @@ import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import { note } from '../link/diagnostics'
 import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { pause } from '../link/timing'
-import { findTime, report } from '../report'
+import { report } from '../report'
+import { findTimes } from '../times'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
   COMMANDS,
@@ -140,20 +141,25 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     const frame = readPressure(bytes)
     if (!frame) return
     const now = Date.now()
-    const isRecalled = recalledAt > listeningSince
-    const measured = {
-      clock: frame.clock ?? (isRecalled ? 0 : undefined),
+    const since = now - beganAt
+    const wasSeen = since > SHORTEST_MEASUREMENT_MS && since < LONGEST_MEASUREMENT_MS
+    const times = findTimes(session.deviceId, {
+      message: bytes,
+      clock: frame.clock,
       askedAt: Math.max(recalledAt, listeningSince),
-      startedAt: now - beganAt < LONGEST_MEASUREMENT_MS ? beganAt : now - SHORTEST_MEASUREMENT_MS,
-    }
-    beganAt = 0
+      takes: SHORTEST_MEASUREMENT_MS,
+      startedAt: wasSeen ? beganAt : undefined,
+    })
+    // What comes sooner was stored, and the monitor still measures.
+    if (since > SHORTEST_MEASUREMENT_MS) beganAt = 0
     update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
+    if (!times) return
     const values = toPressureValues(frame)
-    const isNew = findTime(measured) >= now
+    const isNew = now - times.measuredAt < SHOW_RESULT_MS
     if (isNew && frame.issues.length) {
       fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
     } else if (isNew && !values) fail({ message: '没有测得血压', fix: '请重新测量', tag: '' })
-    if (values) report('YUWELL-BPM', session, values, measured)
+    if (values) report('YUWELL-BPM', session, values, times)
   }
 
   function takeNotice(bytes: Uint8Array): void {

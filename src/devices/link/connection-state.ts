@@ -67,6 +67,7 @@ export function createConnectionState(event: StatusEvent) {
   return {
     event,
     getUI,
+    isPageActive: () => flags.pageActive,
     update(changes: Partial<LinkFlags>) {
       Object.assign(flags, changes)
       clearTimeout(timer)

@@ -3,6 +3,7 @@ import { type GattService, platform } from '@/platform'
 import { findCharacteristic, uuid } from '../gatt'
 import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { report } from '../report'
+import { type Circumstances, findTimes } from '../times'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
   createFrameReader,
@@ -30,6 +31,9 @@ export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service })
 /** While a finger is in it, an oximeter reports at least every second. */
 const FINGER_OUT_MS = 3_000
 
+/** What a single measurement tells of itself, which may have been stored. */
+type Stored = Pick<Circumstances, 'message' | 'askedAt' | 'clock'>
+
 function createOximeter(): OximeterDriver & ManagedDriver {
   let last: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
   let heardAt = 0
@@ -43,16 +47,19 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     return { ...last, battery, name }
   }
 
-  function take(values: OximeterValues | undefined, session: Session, askedAt = 0, clock?: number): void {
+  function take(values: OximeterValues | undefined, session: Session, stored?: Stored): void {
     if (!values || !session.isOpen()) return
     const now = Date.now()
     if (now - heardAt > FINGER_OUT_MS) startedAt = now
     heardAt = now
+    const times = stored
+      ? findTimes(session.deviceId, { ...stored, takes: FINGER_OUT_MS })
+      : { measuredAt: now, startedAt }
+    if (!times) return
     const { spo2, pr, pi } = values
     const measured = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    const updatedAt = report('PULSE-OXIMETER', session, measured, { startedAt, askedAt, clock })
-    if (!updatedAt) return
-    last = { ...values, updatedAt }
+    report('PULSE-OXIMETER', session, measured, times)
+    last = { ...values, updatedAt: times.measuredAt || now }
     platform.events.emit('oximeterRealtime', getRealtime())
   }
 
@@ -61,7 +68,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     const continuous = findCharacteristic(services, STANDARD.service, STANDARD.continuous)
     const askedAt = Date.now()
     await spotCheck?.listen((bytes) =>
-      take(readStandardRecord(bytes), session, askedAt, readSpotCheckTime(bytes)),
+      take(readStandardRecord(bytes), session, { message: bytes, askedAt, clock: readSpotCheckTime(bytes) }),
     )
     await continuous?.listen((bytes) => take(readStandardRecord(bytes), session))
     if (spotCheck || continuous) return

@@ -5,13 +5,17 @@ import { uuid } from '../gatt'
 import { note } from '../link/diagnostics'
 import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
 import { getScanStats } from '../link/scan'
-import { isRepeated } from '../report'
+import { wasTold } from '../times'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
 import { answerTo, createMessageReader, hasValues, readRecord } from './frames'
 
 export const SPIROMETER_SERVICE = uuid(0xfff0)
 
 const MAX_RECORDS = 50
+/** When it is connected it tells its last test again, perhaps of another resident. */
+const TELLING_AGAIN_MS = 15_000
+/** Nobody breathes out twice in this time: the same line was only sent twice. */
+const SHORTEST_TEST_MS = 5_000
 
 function createSpirometer(): SpirometerDriver & ManagedDriver {
   let latest: CopdLungFunctionRecord | null = null
@@ -19,13 +23,38 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
 
   const driver = createDriver({ devType: 'COPD-RESP', status: 'copdBleStatus', subscribe })
 
-  function take(message: Uint8Array, answers: GattCharacteristic, { name, deviceId, isOpen }: Session): void {
+  /**
+   * Answers whether a test was just made. Its line says no time: what was told over an earlier connection is old, and
+   * what comes a second time over this one is a second test with the same result.
+   */
+  function createJudge() {
+    const listeningSince = Date.now()
+    const newAt = new Map<string, number>()
+    return (line: string): 'new' | 'old' | 'doubled' => {
+      const now = Date.now()
+      const wasOld = wasTold(line)
+      const before = newAt.get(line)
+      if (before !== undefined && now - before < SHORTEST_TEST_MS) return 'doubled'
+      if (before === undefined && (wasOld || now - listeningSince < TELLING_AGAIN_MS)) return 'old'
+      newAt.set(line, now)
+      return 'new'
+    }
+  }
+
+  function take(
+    message: Uint8Array,
+    answers: GattCharacteristic,
+    judge: ReturnType<typeof createJudge>,
+    { name, deviceId, isOpen }: Session,
+  ): void {
     if (!isOpen()) return
     const answer = answerTo(message, name.trim() || deviceId.slice(-10))
     if (answer) void answers.write(answer).catch((error) => note('COPD-RESP', 'answer-failed', error))
     const record = readRecord(message)
     if (!record || !hasValues(record)) return
-    if (record.isNewTest) record.isNewTest = !isRepeated(`${deviceId} ${message}`)
+    const verdict = record.isNewTest ? judge(message.join()) : 'old'
+    if (verdict === 'doubled') return
+    record.isNewTest = verdict === 'new'
     latest = record
     history = [record, ...history].slice(0, MAX_RECORDS)
     platform.events.emit('copdRecord', record)
@@ -37,8 +66,9 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     if (!values) throw new WrongDevice('肺功能')
     const answers = own.find(({ canWrite }) => canWrite) ?? values
     const readMessages = createMessageReader()
+    const judge = createJudge()
     await values.listen((bytes) => {
-      for (const message of readMessages(bytes)) take(message, answers, session)
+      for (const message of readMessages(bytes)) take(message, answers, judge, session)
     })
   }
 

@@ -1,8 +1,8 @@
 /** What thermometers, scales and glucose meters send by the Bluetooth standards. Nothing when they mark a failure. */
 import { possible, readFloat, readShortFloat, readTime, readUint16 } from '../gatt'
 
-/** `clock` is when it was measured by the device's own clock, in ms. */
-type Measured<Values> = { clock?: number; values: Values } | undefined
+/** `clock` is when it was measured by the device's own clock, in ms. Some devices number what they have stored. */
+type Measured<Values> = { clock?: number; number?: number; values: Values } | undefined
 
 const round = (value: number, digits: number) => Number(value.toFixed(digits))
 
@@ -63,5 +63,5 @@ export function readGlucose(bytes: Uint8Array): Measured<{ value: number }> {
   const own = isMolar ? concentration * 1_000 : (concentration * 100_000) / MG_DL_PER_MMOL_L
   const value = possible(round(own, 1), 0.1, 60)
   if (!value) return undefined
-  return { clock: baseTime && baseTime + minutes * 60_000, values: { value } }
+  return { clock: baseTime && baseTime + minutes * 60_000, number: readUint16(bytes, 1), values: { value } }
 }

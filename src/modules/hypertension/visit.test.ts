@@ -354,7 +354,13 @@ describe('an open visit', () => {
       scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress', heart: 'rate' })),
     )
     await history.view(2)
-    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', measuredAt: Date.now() } as const
+    const device = {
+      devType: 'YUWELL-BPM',
+      deviceId: 'a',
+      name: 'YE666',
+      startedAt: Date.now(),
+      measuredAt: Date.now(),
+    } as const
     const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
     platform.events.emit('getBleValue', { data })
     expect(record.systolicPress).toBe('170')
@@ -378,23 +384,31 @@ describe('an open visit', () => {
     await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
     measure(151)
     expect(record.systolicPress).toBe('')
-    expect(feedback.toasts.at(-1)).toContain('151/90是上一位居民的')
+    expect(form.offers.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
     vi.setSystemTime(Date.now() + 60_000)
     measure(142)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
   })
 
-  it('does not take a reading for saved that comes during the save', async () => {
+  it('leaves a reading to the doctor that comes during the save or after it', async () => {
     platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
     const { app, form, record, save } = await open({ type: 'edit', id: 1 })
     app.runWithContext(() => scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress' })))
     const saving = save()
-    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', measuredAt: Date.now() } as const
+    const device = {
+      devType: 'YUWELL-BPM',
+      deviceId: 'a',
+      name: 'YE666',
+      startedAt: Date.now(),
+      measuredAt: Date.now(),
+    } as const
     const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
     platform.events.emit('getBleValue', { data })
     await saving
-    await vi.waitFor(() => expect(record.systolicPress).toBe('151'))
-    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(true)
+    await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
+    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
+    form.offers.systolicPress!.take()
+    expect(record.systolicPress).toBe('151')
     await save()
     expect((await rows())[0]!.form.systolicPress).toBe('151')
   })

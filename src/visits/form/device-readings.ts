@@ -3,35 +3,79 @@ import { watch } from 'vue'
 import { formatDate } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
-import type { CopdLungFunctionRecord, DeviceReading, DeviceType, ReadingType } from '@/devices/types'
+import type {
+  CopdLungFunctionRecord,
+  DeviceReading,
+  DeviceType,
+  MeasuredValues,
+  OximeterRealtime,
+  ReadingType,
+} from '@/devices/types'
 import { useLungTests, useReadings } from '@/devices/use-readings'
 import type { Form, FormRecord } from '@/forms/types'
 
-/** "10:32 血压计测得；测量中身体移动" */
-export function sayReading(devType: DeviceType, measuredAt: number, issues: readonly string[] = []): string {
-  const device = findBoundRow(devType)?.title || getTypeTitle(devType)
-  return [`${formatDate(new Date(measuredAt), 'HH:MM')} ${device}测得`, ...issues].join('；')
+const nameOf = (devType: DeviceType) => findBoundRow(devType)?.title || getTypeTitle(devType)
+
+/** "10:32", on another day "12-20 10:32"; empty when nobody knows. */
+function describeTime(time: number): string {
+  if (!time) return ''
+  const date = new Date(time)
+  return formatDate(date, date.toDateString() === new Date().toDateString() ? 'HH:MM' : 'mm-dd HH:MM')
+}
+
+/** "10:32 血压计测得" */
+export const sayReading = (devType: DeviceType, measuredAt: number) =>
+  `${describeTime(measuredAt)} ${nameOf(devType)}测得`.trim()
+
+/** A reading, whatever measured it. */
+type Measured = MeasuredValues[ReadingType] & Pick<DeviceReading, 'devType' | 'measuredAt'>
+
+function describeValues(reading: Measured): string {
+  if ('highPressure' in reading) return `${reading.highPressure}/${reading.lowPressure}`
+  if ('weight' in reading)
+    return [reading.high && `${reading.high}cm`, `${reading.weight}kg`].filter(Boolean).join(' ')
+  return String('value' in reading ? reading.value : reading.spo2)
 }
 
 /**
- * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: the
- * form would take it for saved. It is dropped when the form has got another resident meanwhile.
+ * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: only
+ * then is it known whether the record is still open. It is dropped when the form has got another resident meanwhile.
  */
-function onceFree<Measured>(form: Form, take: (measured: Measured) => void) {
+function onceFree<Measured extends unknown[]>(form: Form, take: (...measured: Measured) => void) {
   const { state } = form
   let waiting: { measured: Measured; residentSince: unknown } | undefined
   watch(
     () => state.locked === true || state.saving === true,
     (isBusy) => {
       if (isBusy) return
-      if (waiting && waiting.residentSince === state.residentSince) take(waiting.measured)
+      if (waiting && waiting.residentSince === state.residentSince) take(...waiting.measured)
       waiting = undefined
     },
   )
-  return (measured: Measured) => {
-    if (!state.locked && !state.saving) return take(measured)
+  return (...measured: Measured) => {
+    if (!state.locked && !state.saving) return take(...measured)
     if (!waiting && !state.saving) $toast('已收到测量值，返回当前随访后填入')
     waiting = { measured, residentSince: state.residentSince }
+  }
+}
+
+/** What may be somebody else's stands beside its field until the doctor takes it, the newest alone. */
+function createOffers(form: Form) {
+  let offered: { key: string; measuredAt: number } | undefined
+  const isOffered = () => offered !== undefined && form.offers[offered.key] !== undefined
+  watch(
+    () => form.state.residentSince,
+    () => offered && delete form.offers[offered.key],
+  )
+  return (reading: Measured, record: FormRecord, take: () => void) => {
+    const [key] = Object.keys(record)
+    const isKnown = Object.entries(record).every(([key, value]) => form.record[key] === value)
+    const { devType, measuredAt } = reading
+    if (!key || isKnown || (isOffered() && measuredAt && measuredAt < offered!.measuredAt)) return
+    if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
+    const text = `${sayReading(devType, measuredAt)} ${describeValues(reading)}`
+    form.offers[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
+    offered = { key, measuredAt }
   }
 }
 
@@ -40,12 +84,17 @@ function takeReadings<Type extends ReadingType>(
   form: Form,
   devices: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
+  offer = createOffers(form),
 ): void {
-  const take = (reading: DeviceReading<Type>) => {
+  const receive = (reading: DeviceReading<Type>, isOurs: boolean) => {
+    const record = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
-    form.measure(toRecord(reading), sayReading(reading.devType, reading.measuredAt, issues))
+    const origin = [sayReading(reading.devType, reading.measuredAt), ...issues].join('；')
+    const take = () => form.measure(record, origin)
+    if (isOurs && !form.state.saved) take()
+    else offer(reading, record, take)
   }
-  useReadings(devices, onceFree(form, take), {
+  useReadings(devices, onceFree(form, receive), {
     resident: () => String(form.record.certNumId ?? ''),
     since: () => Number(form.state.residentSince ?? 0),
   })
@@ -79,14 +128,25 @@ export const takeBodyReadings = (
   toRecord: (measured: { height?: number; weight?: number }) => FormRecord,
 ) => takeReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
 
-/** The oximeter reports as long as the finger is in it, and the form follows. */
-export const takeOxygenReadings = (form: Form, toRecord: (spo2: number) => FormRecord) =>
-  takeReadings(form, ['PULSE-OXIMETER'], ({ spo2 }) => (spo2 ? toRecord(spo2) : {}))
+/**
+ * The oximeter reports as long as the finger is in it, and the form follows until it is saved. Its panel shows the last
+ * values in any case. Answers what takes those over.
+ */
+export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormRecord) {
+  takeReadings(
+    form,
+    ['PULSE-OXIMETER'],
+    ({ spo2 }) => (spo2 ? toRecord(spo2) : {}),
+    () => {},
+  )
+  return ({ spo2, updatedAt }: Pick<OximeterRealtime, 'spo2' | 'updatedAt'>) =>
+    spo2 && form.measure(toRecord(spo2), sayReading('PULSE-OXIMETER', updatedAt))
+}
 
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
 export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) =>
   useLungTests(
-    onceFree(form, async (test) =>
-      form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp)),
-    ),
+    onceFree(form, async (test: CopdLungFunctionRecord) => {
+      if (!form.state.saved) form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
+    }),
   )

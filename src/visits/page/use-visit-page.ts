@@ -36,6 +36,7 @@ export function useVisitPage(kind: VisitKind) {
       type: open.value.id === undefined ? 'create' : 'edit',
     }),
     save,
+    state: form.state,
     beside,
     unload,
   })
@@ -52,13 +53,6 @@ export function useVisitPage(kind: VisitKind) {
       const isChosen = !form.state.locked && !page.saving.value
       if (isChosen && kind.plansByClass && form.settings().isAutoAddVisit) renewNextDate(form, value)
     },
-  )
-  watch(
-    page.saving,
-    (isSaving) => {
-      form.state.saving = isSaving
-    },
-    { flush: 'sync' },
   )
   void visit.begin(page.query, page.captureSnapshot)
 

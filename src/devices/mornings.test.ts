@@ -1,0 +1,197 @@
+/** Chance plays the morning: whatever the devices' clocks say and in whatever order they talk, nobody gets another's value. */
+import { afterEach, expect, it, vi } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import { stackedPageKey } from '@/navigation/page'
+import { installTestPlatform } from '@/platform/testing'
+import { chance } from '../../sample/data/chance'
+import { STORED_RECORDS, uuid } from './gatt'
+import { kinds } from './kinds'
+import type { ReadingType } from './types'
+import { useReadings } from './use-readings'
+
+/** By hand many more, `MORNINGS=5000 npx vitest run src/devices/mornings.test.ts`. */
+const MORNINGS = Number(process.env.MORNINGS ?? 200)
+/** Devices are new every few days, and what they told before is known from then on. */
+const DAYS = 4
+const RESIDENTS = 6
+
+const SECOND = 1_000
+const MINUTE = 60 * SECOND
+
+const low = (value: number) => value & 0xff
+const clockBytes = (time: number) => {
+  const date = new Date(time)
+  const year = date.getFullYear()
+  const day = [low(year), year >> 8, date.getMonth() + 1, date.getDate()]
+  return [...day, date.getHours(), date.getMinutes(), date.getSeconds()]
+}
+
+/** Values are few, so that residents have the same. The number counts a device's measurements. */
+const DEVICES = [
+  {
+    devType: 'Bioland-BPM',
+    service: uuid(0x1810),
+    characteristic: uuid(0x2a35),
+    takes: 30,
+    frame: (value: number, time: number[]) => [0x06, 130 + value, 0, 80, 0, 100, 0, ...time, 70, 0],
+  },
+  {
+    devType: 'Bioland-IT',
+    service: uuid(0x1809),
+    characteristic: uuid(0x2a1c),
+    takes: 8,
+    frame: (value: number, time: number[]) => [2, 109 + low(value), 1, 0, 255, ...time],
+  },
+  {
+    devType: 'Bioland-BGM',
+    service: uuid(0x1808),
+    characteristic: uuid(0x2a18),
+    takes: 8,
+    frame: (value: number, time: number[], number: number) => [
+      2,
+      low(number),
+      number >> 8,
+      ...time,
+      90 + value,
+      0xb0,
+      0x11,
+    ],
+  },
+] as const
+
+interface Measurement {
+  resident: string
+  bytes: number[]
+}
+
+type Spec = (typeof DEVICES)[number]
+
+const { central, navigation } = installTestPlatform()
+
+/** What is being told at this moment, and by whom it was measured. */
+let told: Measurement | undefined
+
+function createDevice(id: string, spec: Spec, { int, pick, happens }: ReturnType<typeof chance>) {
+  const isNumbered = spec.devType === 'Bioland-BGM'
+  const device = central.add(id, id, {
+    [spec.service]: {
+      [spec.characteristic]: { notify: true },
+      ...(isNumbered && { [STORED_RECORDS.characteristic]: { notify: true, write: true } }),
+    },
+  })
+  const { driver } = kinds[spec.devType]
+  const kind = pick(['right', 'wrong', 'still'])
+  const error = kind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND : int(-2, 2) * SECOND
+  const leavesSecondsOut = happens(0.3)
+  const readClock = () => {
+    const time = kind === 'still' ? new Date(2000, 0, 1).getTime() : Date.now() + error
+    return clockBytes(leavesSecondsOut ? time - (time % MINUTE) : time)
+  }
+  const memory: Measurement[] = []
+
+  function tellIn(ms: number, measurement?: Measurement): void {
+    setTimeout(() => {
+      told = measurement
+      if (measurement) device.send(spec.characteristic, measurement.bytes)
+    }, ms)
+  }
+
+  /** Hands over what it has stored, late, doubled or in another order. */
+  function handOver(): void {
+    const stored = memory.slice(-pick([1, 3, 20]))
+    if (happens(0.3)) stored.sort(() => int(-1, 1))
+    if (happens(0.3)) stored.push(...stored)
+    let ms = int(0, 45) * SECOND
+    for (const measurement of stored) {
+      tellIn(ms, measurement)
+      ms += happens(0.2) ? int(0, 30) * SECOND : 200
+    }
+  }
+
+  let answered = 0
+  /** A glucose meter speaks only when it is asked. */
+  function answer(): void {
+    if (device.written.length > answered) tellIn(pick([100, 500, 9_000]), memory.at(-1))
+    answered = device.written.length
+  }
+
+  return {
+    kind,
+    spec,
+    answer,
+    async connect(): Promise<void> {
+      if (driver.isConnected()) return
+      device.isOn = true
+      const isConnected = driver.connect(id)
+      await vi.advanceTimersByTimeAsync(2 * SECOND)
+      if ((await isConnected) && !isNumbered) handOver()
+    },
+    leave: () => device.switchOff(),
+    measure(resident: string): void {
+      const bytes = spec.frame(int(0, 2), readClock(), memory.length + 1)
+      memory.push({ resident, bytes: [...bytes] })
+      if (!driver.isConnected() || isNumbered) return
+      tellIn(int(0, 2) * SECOND, memory.at(-1))
+      if (happens(0.1)) tellIn(int(0, 100) * SECOND, memory.at(-1))
+    },
+  }
+}
+
+async function openPage(resident: string, take: (resident: string, isOurs: boolean) => void) {
+  await navigation.open('/page')
+  const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
+  const scope = effectScope()
+  const about = { resident: () => resident, since: () => 0 }
+  const devTypes = DEVICES.map(({ devType }): ReadingType => devType)
+  createApp({})
+    .provide(stackedPageKey, page)
+    .runWithContext(() =>
+      scope.run(() => useReadings(devTypes, (_, isOurs) => take(told!.resident, isOurs), about)),
+    )
+  return () => scope.stop()
+}
+
+afterEach(() => vi.useRealTimers())
+
+it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, async () => {
+  const wrong: string[] = []
+  let taken = 0
+  for (let week = 0; week * DAYS < MORNINGS; week++) {
+    const random = chance(`week ${week}`)
+    const { int, pick, happens } = random
+    vi.useFakeTimers({ now: new Date(2026, 4, 1, 8) })
+    const devices = DEVICES.map((spec) => createDevice(`${week} ${spec.devType}`, spec, random))
+    const pass = async (seconds: number) => {
+      for (let second = 0; second < seconds; second++) {
+        for (const device of devices) device.answer()
+        await vi.advanceTimersByTimeAsync(SECOND)
+      }
+    }
+    for (let visit = 0; visit < DAYS * RESIDENTS; visit++) {
+      if (visit % RESIDENTS === 0) {
+        for (const device of devices) device.leave()
+        vi.setSystemTime(new Date(2026, 4, 1 + visit / RESIDENTS, 8, int(0, 59)))
+      }
+      const resident = `${visit}`.padStart(18, '1')
+      const closePage = await openPage(resident, (measured, isOurs) => {
+        if (isOurs) taken++
+        if (isOurs && measured !== resident) wrong.push(`week ${week}: ${measured} at ${resident}`)
+      })
+      for (let measurement = int(1, 3); measurement > 0; measurement--) {
+        const device = pick(devices)
+        if (happens(0.5)) await device.connect()
+        await pass(int(0, 60) + device.spec.takes)
+        device.measure(resident)
+        if (happens(0.3)) await device.connect()
+        await pass(int(2, 20))
+        if (happens(0.3)) device.leave()
+      }
+      closePage()
+      await pass(int(0, 30))
+    }
+    for (const device of devices) device.leave()
+    vi.useRealTimers()
+  }
+  expect(wrong).toEqual([])
+  expect(taken).toBeGreaterThan(3 * MORNINGS)
+})

@@ -1,0 +1,130 @@
+/**
+ * When a reading was measured, which tells whose it is. What a device has stored, perhaps of the resident before,
+ * arrives in the same way as what it measures now, and many devices' clocks are wrong or were never set. So a clock
+ * counts only once the device has shown how far it is out, and what remains uncertain is left to the doctor.
+ */
+import { isRecord, recordsOf } from '@/common/values'
+import { platform } from '@/platform'
+
+const CLOCKS = 'deviceClocks'
+const TOLD = 'deviceMessages'
+
+/** A device begins to hand over what it has stored within a minute, and then goes on without longer pauses. */
+const HANDING_OVER_MS = 60_000
+/** Without a clock it can't store much: at most the last reading, which it tells at once. */
+const CLOCKLESS_MS = 10_000
+/** From the end of a measurement until it is here. */
+const ON_ITS_WAY_MS = 10_000
+/** Many clocks leave the seconds out. */
+const MINUTE = 60_000
+const YEAR = 365 * 24 * 60 * MINUTE
+
+/** So many of a device's last readings count, and so many of them must agree. */
+const CONSIDERED = 5
+const ENOUGH = 3
+/** Some browsers give a device another identifier each day. */
+const MAX_DEVICES = 30
+/** More than a device stores. */
+const MAX_TOLD = 300
+
+/** Remembers what a device tells, also beyond the next start. Answers whether it was told before. */
+export function wasTold(message: string): boolean {
+  const stored = platform.storage.get(TOLD)
+  const told = Array.isArray(stored) ? stored : []
+  const others = told.filter((other) => other !== message)
+  platform.storage.set(TOLD, [...others, message].slice(-MAX_TOLD))
+  return others.length < told.length
+}
+
+/** A reading as evidence of how far its device's clock is out. */
+interface Evidence {
+  clock: number
+  /** How long after that time it came, in ms. */
+  delay: number
+  /** It was measured just then, which counts for two. */
+  isNew: boolean
+}
+
+function readEvidence(deviceId: string): Evidence[] {
+  const stored = platform.storage.get(CLOCKS)
+  return isRecord(stored) ? recordsOf<Evidence>(stored[deviceId]) : []
+}
+
+function keepEvidence(deviceId: string, evidence: readonly Evidence[]): void {
+  const stored = platform.storage.get(CLOCKS)
+  const others = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => id !== deviceId)
+  const devices = [...others, [deviceId, evidence.slice(-CONSIDERED)]].slice(-MAX_DEVICES)
+  platform.storage.set(CLOCKS, Object.fromEntries(devices))
+}
+
+/**
+ * How far the clock is out: several readings came that long after their time, and fewer came sooner. What a device
+ * had to store first comes later than that, each time by something else.
+ */
+function findError(evidence: readonly Evidence[]): number | undefined {
+  const isShown = ({ delay: error }: Evidence) =>
+    evidence
+      .filter(({ delay }) => delay >= error && delay <= error + ON_ITS_WAY_MS)
+      .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0) >= ENOUGH
+  const shown = evidence.filter(isShown).map(({ delay }) => delay)
+  return shown.length ? Math.min(...shown) : undefined
+}
+
+export interface Circumstances {
+  /** The bytes that it arrived as. */
+  message: Uint8Array
+  /** When it was measured by the device's own clock, in ms. */
+  clock?: number
+  /** When the device was connected, or last asked for what it has stored. */
+  askedAt: number
+  /** How long it measures at least. */
+  takes: number
+  /** When it began, where the device has let us see that. */
+  startedAt?: number
+}
+
+export interface Times {
+  /** In ms; 0 when nobody knows. Without a start it is only what the device says. */
+  measuredAt: number
+  /** It surely began no earlier; 0 when that is uncertain. */
+  startedAt: number
+}
+
+/** When each device was last heard. */
+const heardAt = new Map<string, number>()
+
+/** Nothing for what the device has told before. */
+export function findTimes(
+  deviceId: string,
+  { message, clock, askedAt, takes, startedAt }: Circumstances,
+): Times | undefined {
+  const now = Date.now()
+  const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
+  if (clock === undefined)
+    return startedAt || now - askedAt > CLOCKLESS_MS ? justNow : { measuredAt: 0, startedAt: 0 }
+
+  const isQuiet = now - Math.max(askedAt, heardAt.get(deviceId) ?? 0) > HANDING_OVER_MS
+  heardAt.set(deviceId, now)
+  const isRepeated = wasTold(message.join())
+  const delay = now - clock
+  const uncertainty = ON_ITS_WAY_MS + (clock % MINUTE ? 0 : MINUTE)
+  const earlier = readEvidence(deviceId)
+  const standsStill = earlier.some((reading) => reading.clock === clock)
+  const soonest = Math.min(...earlier.map((reading) => reading.delay))
+  const isNew =
+    !isRepeated && (isQuiet || startedAt !== undefined) && (standsStill || delay <= soonest + uncertainty)
+
+  // One that comes sooner shows that the others came late, or that somebody has set the clock.
+  const evidence = earlier.filter((reading) => reading.delay <= delay + uncertainty)
+  if (!standsStill) evidence.push({ clock, delay, isNew })
+  keepEvidence(deviceId, evidence)
+  if (isNew) return justNow
+
+  const error = findError(evidence)
+  if (error === undefined)
+    return { measuredAt: Math.abs(delay) < YEAR ? Math.min(clock, now) : 0, startedAt: 0 }
+  // Of a clock that stands still, the next resident's equal value would look the same.
+  if (isRepeated) return undefined
+  const measuredAt = Math.min(now, clock + error)
+  return { measuredAt, startedAt: measuredAt - takes - uncertainty }
+}
