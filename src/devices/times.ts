@@ -12,7 +12,7 @@ const TOLD = 'deviceMessages'
 /** A device begins to hand over what it has stored within a minute, and then goes on without longer pauses. */
 const HANDING_OVER_MS = 60_000
 /** Without a clock it can't store much: at most the last reading, which it tells at once. */
-const CLOCKLESS_MS = 10_000
+const CLOCKLESS_MS = 5_000
 /** From the end of a measurement until it is here. */
 const ON_ITS_WAY_MS = 10_000
 /** Many clocks leave the seconds out. */

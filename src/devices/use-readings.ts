@@ -34,15 +34,12 @@ interface About {
 
 const NOBODY: About = { resident: () => '', since: () => 0 }
 
-/** Pages of different kinds are filled in for one resident, one right after the other. */
-const AT_ONCE_MS = 2_000
-
-/** The page that has last stopped taking readings, and since when its resident was in front. */
-let left = { resident: '', since: 0, at: 0 }
+/** The page that has last stopped taking readings, and since when nobody but its resident had been in front. */
+let left = { page: 0, resident: '', since: 0, at: 0 }
 
 /**
  * Looks for the devices like `useDevicePage`, and hands over what arrives while the page is in front. `isOurs` says
- * that it was surely measured for this page's resident. Anything else may be somebody else's, and the doctor decides.
+ * that it was surely measured on this page's resident. Anything else may be somebody else's, and the doctor decides.
  */
 export function useReadings<Type extends ReadingType>(
   devTypes: readonly Type[],
@@ -50,19 +47,22 @@ export function useReadings<Type extends ReadingType>(
   about = NOBODY,
 ): void {
   useDevicePage(devTypes)
+  let isShown = true
   let shownAt = Date.now()
   let before = left
 
+  /** Many doctors begin to measure and open the form then. What begins earlier may be the resident before. */
   function residentSince(): number {
-    const goesOn = shownAt - before.at < AT_ONCE_MS && isSameIdNumber(before.resident, about.resident())
-    return Math.max(goesOn ? before.since : shownAt, about.since())
+    // Pages of different kinds are filled in for one resident, one after the other.
+    const goesOn = before.page === key || isSameIdNumber(before.resident, about.resident())
+    return Math.max(goesOn ? before.since : before.at, about.since())
   }
 
-  let isShown = true
   function leave(): void {
-    if (isShown) left = { resident: about.resident(), since: residentSince(), at: Date.now() }
+    if (isShown) left = { page: key, resident: about.resident(), since: residentSince(), at: Date.now() }
     isShown = false
   }
+
   const { key } = usePage({
     show() {
       isShown = true
@@ -74,8 +74,10 @@ export function useReadings<Type extends ReadingType>(
   onScopeDispose(leave)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (isInFront(key) && devTypes.some((wanted) => wanted === data.devType))
-        take(data as DeviceReading<Type>, data.startedAt >= residentSince())
+      if (!isInFront(key) || !devTypes.some((wanted) => wanted === data.devType)) return
+      const { startedAt, measuredAt } = data
+      const isOurs = startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt
+      take(data as DeviceReading<Type>, isOurs)
     }),
   )
 }

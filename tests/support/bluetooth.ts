@@ -35,7 +35,7 @@ export async function emulateDevice(page: Page, name: string, services: Services
         const { characteristicId } = await browser.send('BluetoothEmulation.addCharacteristic', {
           serviceId,
           characteristicUuid,
-          properties: { read: true, indicate: true },
+          properties: { read: true, write: true, indicate: true },
         })
         answers.set(characteristicId, answer)
         const descriptor = { characteristicId, descriptorUuid: SUBSCRIPTION }
