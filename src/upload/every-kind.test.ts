@@ -204,6 +204,8 @@ it.each([
   let asked: SyncConflict[] = []
   const ask = async (conflicts: SyncConflict[]): Promise<Picks> => {
     asked = conflicts
+    // Nobody waits for the doctor's answer.
+    await uploadKind('profile', [])
     return Object.fromEntries(conflicts.map((one) => [one.conflictId, one.choices[choice]!.key]))
   }
   expect((await uploadKind('household', [{ id: 5 }], { ask })).message).toBe(`上传成功，${told}`)

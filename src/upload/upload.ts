@@ -22,11 +22,7 @@ async function reachServer(): Promise<void> {
   await platform.http.request({ url, timeout: REACH_TIMEOUT_MS })
 }
 
-async function run(
-  name: UploadKindName,
-  ids: readonly RowId[],
-  options: UploadOptions,
-): Promise<UploadOutcome> {
+async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
   const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
   await reachServer()
@@ -36,7 +32,15 @@ async function run(
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
-  const done = await transfer(name, kind, records, options)
+  return { kind, records, held, done: await transfer(name, kind, records, options) }
+}
+
+async function conclude(
+  name: UploadKindName,
+  ids: readonly RowId[],
+  { kind, records, held, done }: Awaited<ReturnType<typeof send>>,
+  options: UploadOptions,
+): Promise<UploadOutcome> {
   const notes = (await kind.finish?.(done.answers, options)) ?? []
   const words = { ...usualWords, ...kind.words }
   const { refused, ...outcome } = summarise(records, held, done, words, notes)
@@ -44,6 +48,18 @@ async function run(
   const treated = ids.filter((id) => !waiting.has(id))
   if (!options.silent) keepFailures(name, treated, refused)
   return outcome
+}
+
+let latest: Promise<unknown> = Promise.resolve()
+
+/**
+ * One upload at a time: whoever leaves a list and comes back could send a record a second time before the server has
+ * said what it calls it. Nobody waits until the doctor has answered what an earlier upload asks.
+ */
+function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const done = latest.then(work)
+  latest = done.catch(() => {})
+  return done
 }
 
 async function uploadRows(
@@ -70,7 +86,7 @@ async function uploadRows(
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
   try {
-    return await run(name, ids, options)
+    return await conclude(name, ids, await inTurn(() => send(name, ids, options)), options)
   } catch (error) {
     console.error('上传失败', error)
     const reason = translateError(error)
@@ -78,19 +94,14 @@ async function uploadRows(
   }
 }
 
-let latest: Promise<unknown> = Promise.resolve()
-
-/**
- * Resolves when everything is written, and never fails. One upload at a time: whoever leaves a list and comes back
- * could send a record a second time before the server has said what it calls it.
- */
-export function uploadKind(
+/** Resolves when everything is written, and never fails. */
+export const uploadKind = (
   name: UploadKindName,
   rows: readonly { id: RowId }[],
   options: UploadOptions = {},
-): Promise<UploadOutcome> {
-  const ids = rows.map(({ id }) => id)
-  const outcome = latest.then(() => uploadRows(name, ids, options))
-  latest = outcome
-  return outcome
-}
+): Promise<UploadOutcome> =>
+  uploadRows(
+    name,
+    rows.map(({ id }) => id),
+    options,
+  )

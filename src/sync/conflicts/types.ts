@@ -15,5 +15,5 @@ export interface SyncConflict {
 /** By `conflictId`, the key of the choice. */
 export type Picks = Record<string, string>
 
-/** Nothing when there is nobody to ask. */
-export type AskAboutConflicts = (conflicts: SyncConflict[]) => Promise<Picks> | undefined
+/** Nothing when there is nobody to ask, or nobody has answered. */
+export type AskAboutConflicts = (conflicts: SyncConflict[]) => Promise<Picks | undefined> | undefined
