@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { unflatten } from '@/common/flatten'
-import { answered } from '@/forms/questionnaire'
+import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { navigationState } from '@/navigation/shared-state'

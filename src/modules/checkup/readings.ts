@@ -1,10 +1,11 @@
 /** What devices measure while the check-up is open, on whatever tab. */
-import type { Form } from '@/forms/types'
+
 import {
   takeBodyReadings,
   takePressureReadings,
   takeTemperatureReadings,
-} from '@/visits/form/device-readings'
+} from '@/forms/measured/device-readings'
+import type { Form } from '@/forms/types'
 import { keysOfArm, vital } from './sections/general-condition'
 
 export function takeReadings(form: Form): void {

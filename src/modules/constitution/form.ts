@@ -5,10 +5,10 @@ import { text } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
 import { type Rules, required } from '@/forms/checks'
+import { bodyMassIndex } from '@/forms/measured/body-mass'
 import { fillFrom } from '@/forms/natures'
 import { residentBoxes } from '@/forms/resident-boxes'
 import type { Form, FormTable, TextField } from '@/forms/types'
-import { bodyMassIndex } from '@/visits/form/body-mass'
 
 const USUAL_AGE = 65
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { answered } from '@/forms/questionnaire'
+import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { installTestPlatform } from '@/platform/testing'
 import { questions, resultKey, scoreReckon } from './scoring'

@@ -1,7 +1,7 @@
 /** What the 33 answers say: nine constitutions with a score and a verdict each, the resident's own one, and its signs. */
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
 import { questionList } from '@/dictionary/tables/constitution-questions'
-import { type Band, bandOf, type Question, scoreOf } from '@/forms/questionnaire'
+import { type Band, bandOf, type Question, scoreOf } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const BALANCED = '平和质'

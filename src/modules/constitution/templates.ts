@@ -1,7 +1,7 @@
 /** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
 import { medicineTemplates } from '@/api/endpoints'
 import { recordsOf, text } from '@/common/values'
-import { answered } from '@/forms/questionnaire'
+import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'

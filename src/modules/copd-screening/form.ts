@@ -1,7 +1,7 @@
 /** The form: whom it is about, and the questions with their answers. */
 import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
-import { type Questionnaire, questionFields } from '@/forms/questionnaire'
+import { type Questionnaire, questionFields } from '@/forms/questions/questionnaire'
 import type { Card, FormTable } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { residentFields } from '@/visits/form/resident-fields'

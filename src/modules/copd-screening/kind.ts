@@ -2,7 +2,7 @@
 import { today } from '@/common/dates'
 import { getUserInfo } from '@/config/cache'
 import { required } from '@/forms/checks'
-import type { Questionnaire } from '@/forms/questionnaire'
+import type { Questionnaire } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '@/visits/kind'
 import { blankScreening, screeningForm } from './form'

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { SetOptions } from '@/config/types'
-import { unanswered } from '@/forms/questionnaire'
+import { unanswered } from '@/forms/questions/questionnaire'
 import {
   ageAnswer,
   bodyMassAnswer,

@@ -2,7 +2,7 @@
 import { isBlank, isRecord, recordsOf, text } from '@/common/values'
 import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
-import { bandOf, type Question, type Questionnaire, totalOf } from '@/forms/questionnaire'
+import { bandOf, type Question, type Questionnaire, totalOf } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const answerKey = (id: number): string => `question${id}`

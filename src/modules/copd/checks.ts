@@ -1,6 +1,6 @@
 import { type Rules, required } from '@/forms/checks'
+import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { pressureRules } from '@/visits/form/blood-pressure'
 import { EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT, REGULAR } from '@/visits/form/codes'
 

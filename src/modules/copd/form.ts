@@ -1,10 +1,10 @@
 /** The routine follow-up of a resident with COPD, in the order of the paper form. */
 import type { OptionItem } from '@/dictionary'
+import { pressureField } from '@/forms/measured/blood-pressure'
+import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { followUpData4 } from '@/records/copd'
-import { pressureField } from '@/visits/form/blood-pressure'
-import { renewBodyMass } from '@/visits/form/body-mass'
 import {
   adherenceField,
   caseFields,

@@ -1,6 +1,6 @@
 import { oneOf, type Rules, required } from '@/forms/checks'
+import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { pressureRules } from '@/visits/form/blood-pressure'
 import { drugRules, EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
 

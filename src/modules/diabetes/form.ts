@@ -1,8 +1,9 @@
 /** The follow-up of a resident with diabetes, in the order of the paper form. */
+
+import { pressureField } from '@/forms/measured/blood-pressure'
+import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { followUpData2 } from '@/records/diabetes'
-import { pressureField } from '@/visits/form/blood-pressure'
-import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {

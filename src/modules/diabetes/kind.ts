@@ -1,8 +1,8 @@
 /** What a diabetes follow-up is, for the page that records visits of all kinds. */
 
+import { bodyMassIndex } from '@/forms/measured/body-mass'
 import { followUp2, tnbItemData } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
-import { bodyMassIndex } from '@/visits/form/body-mass'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { recentSigns } from '@/visits/last-signs'
 import { getDiabetesVisitRules } from './checks'

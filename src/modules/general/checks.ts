@@ -1,7 +1,7 @@
 import { type Rules, required } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
+import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { pressureRules } from '@/visits/form/blood-pressure'
 import { EVERY_VISIT, withoutDropped } from '@/visits/form/checks'
 
 const OWN: Rules = {

@@ -1,9 +1,9 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { getAnalysisIdCard } from '@/common/id-card'
+import { pressureField } from '@/forms/measured/blood-pressure'
+import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Form, FormTable } from '@/forms/types'
 import type { followUpData1 } from '@/records/hypertension'
-import { pressureField } from '@/visits/form/blood-pressure'
-import { renewBodyMass } from '@/visits/form/body-mass'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {

@@ -1,8 +1,8 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
+import { pressureField, pressureRanges } from '@/forms/measured/blood-pressure'
+import { bodyMassIndex } from '@/forms/measured/body-mass'
 import { fillFrom } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { pressureField, pressureRanges } from '@/visits/form/blood-pressure'
-import { bodyMassIndex } from '@/visits/form/body-mass'
 import { type CheckupCard, type CheckupKey, cardsOf } from '../keys'
 
 export const vital = 'comData.comCheck'

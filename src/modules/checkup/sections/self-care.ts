@@ -1,6 +1,6 @@
 /** How well somebody manages alone: a level for each of five activities, and one for their scores together. */
 import { partten } from '@/dictionary'
-import { answered, bandOf, type Questionnaire, totalOf } from '@/forms/questionnaire'
+import { answered, bandOf, type Questionnaire, totalOf } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const LEVELS = [

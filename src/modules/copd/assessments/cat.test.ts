@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { bandOf, totalOf } from '@/forms/questionnaire'
+import { bandOf, totalOf } from '@/forms/questions/questionnaire'
 import { catQuestionnaire } from './cat'
 
 const usual = catQuestionnaire({})

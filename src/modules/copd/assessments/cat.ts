@@ -2,7 +2,7 @@
 import { isRecord, recordsOf } from '@/common/values'
 import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
-import type { Question, Questionnaire } from '@/forms/questionnaire'
+import type { Question, Questionnaire } from '@/forms/questions/questionnaire'
 
 interface SentQuestion {
   leftDescription: string

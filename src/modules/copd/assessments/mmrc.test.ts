@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { bandOf } from '@/forms/questionnaire'
+import { bandOf } from '@/forms/questions/questionnaire'
 import { mmrcScale } from './mmrc'
 
 const grade = { score: 2, description: '走得慢' }

@@ -1,7 +1,7 @@
 /** The mMRC scale of breathlessness. The server can send a wording of its own. */
 import { isRecord, recordsOf, text } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import type { Questionnaire } from '@/forms/questionnaire'
+import type { Questionnaire } from '@/forms/questions/questionnaire'
 
 interface Grade {
   score: number

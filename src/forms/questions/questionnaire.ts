@@ -3,7 +3,7 @@
  * does with their total.
  */
 import { isBlank } from '@/common/values'
-import type { ChoiceField, FormRecord } from './types'
+import type { ChoiceField, FormRecord } from '../types'
 
 interface Answer {
   text: string
