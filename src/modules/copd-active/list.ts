@@ -15,6 +15,7 @@ const { copdActive } = recordKinds
 
 const common = visitList({
   name: 'copdActive',
+  uploads: 'all',
   filterStorageKey: 'copd_active_filters',
   opens: { copdActiveVisit: copdActive.page },
 })
@@ -38,7 +39,6 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   checkups: undefined,
-  ticks: {},
   upload: (rows, inputter) => uploadKind('copdActive', rows, { inputter, replacesInputter: true }),
   emptyHint: '新建的主动随访会出现在这里',
 }

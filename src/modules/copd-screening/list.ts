@@ -15,6 +15,7 @@ import ScoreCell from './ScoreCell.vue'
 const { page } = recordKinds.copdScreening
 const common = visitList({
   name: 'copdScreening',
+  uploads: 'all',
   opens: { 'copd-screening-form': page },
 })
 const { handleEdit, handleDel } = common.actions
@@ -39,7 +40,6 @@ const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
     handleDel: handleDel!,
   },
   checkups: undefined,
-  ticks: {},
   emptyHint: '请新建一份筛查问卷',
 }
 

@@ -11,6 +11,7 @@ const { copd, copdArchive } = recordKinds
 
 const common = visitList({
   name: 'copd',
+  uploads: 'all',
   filterStorageKey: 'copd_follow_filters',
   // "create", because nobody is named yet: the resident may have been visited before.
   opens: { copdDiagnose: `${copdArchive.page}?type=create`, copdVisit: `${copd.page}?type=create` },
@@ -19,8 +20,6 @@ const common = visitList({
 const copdList: ListConfig<VisitRow, VisitFilters> = {
   ...common,
   load: (filters, page) => readVisitsWithArchiveClasses(copd, filters, page),
-  /** The server takes visits that aren't complete. */
-  ticks: {},
   emptyHint: '新建的慢阻肺随访会出现在这里',
 }
 

@@ -4,6 +4,7 @@ import { visitList } from '@/visits/list/visit-list'
 
 const diabetesList = visitList({
   name: 'diabetes',
+  uploads: 'complete',
   filterStorageKey: 'sugar_follow_filters',
   opens: {
     diabetesDiagnose: `${recordKinds.diabetesArchive.page}?type=create`,

@@ -12,6 +12,7 @@ import VisitClassCell from './VisitClassCell.vue'
 
 const common = visitList({
   name: 'general',
+  uploads: 'all',
   filterStorageKey: 'common_follow_filters',
   opens: { commonVisit: recordKinds.general.page },
 })

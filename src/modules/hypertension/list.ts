@@ -4,6 +4,7 @@ import { visitList } from '@/visits/list/visit-list'
 
 const hypertensionList = visitList({
   name: 'hypertension',
+  uploads: 'complete',
   filterStorageKey: 'highblood_follow_filters',
   opens: {
     heightDiagnose: `${recordKinds.hypertensionArchive.page}?type=create`,

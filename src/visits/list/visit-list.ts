@@ -24,6 +24,8 @@ interface VisitList {
   filterStorageKey?: string
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
+  /** Which visits the server takes: those in which nothing is missing, or also others. */
+  uploads: 'complete' | 'all'
 }
 
 const whereThereIsAPage = (opens: VisitList['opens']) =>
@@ -33,7 +35,12 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
       .map(([key, address]) => [key, () => $goLevel2(address)]),
   )
 
-export function visitList({ name, filterStorageKey, opens }: VisitList): ListConfig<VisitRow, VisitFilters> {
+export function visitList({
+  name,
+  filterStorageKey,
+  opens,
+  uploads,
+}: VisitList): ListConfig<VisitRow, VisitFilters> {
   const kind = visitSource(name)
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }
@@ -80,7 +87,7 @@ export function visitList({ name, filterStorageKey, opens }: VisitList): ListCon
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
     },
     checkups: { table, type: 'suifang' },
-    ticks: { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' },
+    ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
     upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
     emptyHint: '请先同步数据，或新建一条随访',
   }
