@@ -44,6 +44,8 @@ beforeEach(async () => {
   for (const day of ['2026-02-06', '2026-05-06']) {
     await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 }, day)
   }
+  await store('commonFollowUp', first)
+  await addModel('pushDatas', { id: 1, certNumId: first, statusName: '未上传' })
   await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, uploadStatus: '上传失败' })
   return () => vi.restoreAllMocks()
 })
@@ -55,6 +57,12 @@ async function open() {
   await all.search()
   const total = ({ total }: { total: number }) => total
   expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 0, 1, 0, 1])
+  expect(all.elsewhere.value).toEqual([
+    { name: '一般人群随访', count: 1 },
+    { name: '高血压专档', count: 1 },
+    { name: '慢阻肺专档', count: 1 },
+    { name: '个人体检', count: 1 },
+  ])
   all.uploadAllType.value = [1, 2, 3, 4, 5, 6, 7]
   return all
 }

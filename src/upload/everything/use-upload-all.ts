@@ -6,7 +6,7 @@ import { platform } from '@/platform'
 import { uploadOf } from '../kinds'
 import type { Inputter } from '../types'
 import { uploadKind } from '../upload'
-import { findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
+import { findElsewhere, findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
 
 const FIRST_PERCENT = 25
 
@@ -27,11 +27,15 @@ export function useUploadAll() {
   const loading = ref(false)
   /** Nothing is shown before the first run. */
   const current = ref<number>()
+  /** What waits in other lists. */
+  const elsewhere = shallowRef<Awaited<ReturnType<typeof findElsewhere>>>([])
   const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
 
   async function search(): Promise<void> {
     try {
-      uploadAllData.value = await findWaiting()
+      const waiting = await findWaiting()
+      elsewhere.value = await findElsewhere(waiting)
+      uploadAllData.value = waiting
     } catch (error) {
       console.error('查询未上传数据失败', error)
       uploadAllData.value = perKind(() => [])
@@ -96,6 +100,7 @@ export function useUploadAll() {
     loading,
     current,
     isNoData,
+    elsewhere,
     search,
     uploadAll,
   }
