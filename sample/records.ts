@@ -18,6 +18,8 @@ const KINDS = [
   'copdArchive',
   'checkup',
   'constitution',
+  'urineTest',
+  'ecg',
   'dietary',
 ] as const
 export type Kind = (typeof KINDS)[number]

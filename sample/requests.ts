@@ -7,6 +7,7 @@ import type { Records } from './records'
 import { Refusal } from './refusal'
 import { residentQueries } from './resident-queries'
 import { type RefuseRecord, receive } from './uploads'
+import { form } from './values'
 
 export interface Call {
   /** "korvel-sys" is the system server, "korvel-pc" the client server, from which devices only fetch. */
@@ -19,6 +20,7 @@ export interface Call {
 }
 
 const UPLOAD = 'upload/'
+const EXAMS = 'upload/pc/checklst/appUploadHealtCheckAuxData'
 const ON_BOTH = 'app/down/'
 /** Where the client server keeps the doctors' templates for the questionnaire on constitutions. */
 const TEMPLATES = 'config/data/sync_medicine_template'
@@ -30,15 +32,18 @@ export function answer({ root, method, path, body }: Call, records: Records, ref
     if (method === 'POST') records.templates = toJson(Object.values(body))
     return records.templates
   }
-  if (root !== 'korvel-sys' && !path.startsWith(ON_BOTH)) throw new Refusal(404, `${root} 没有这个接口`)
+  if (root !== 'korvel-sys' && !path.startsWith(ON_BOTH) && path !== EXAMS)
+    throw new Refusal(404, `${root} 没有这个接口`)
   const open = OPEN.includes(path)
   const upload = path.startsWith(UPLOAD)
   if (method !== (open ? 'GET' : 'POST')) throw new Refusal(405, `不支持 ${method} 请求`)
   if (!open && !mayEnter(body.account, upload ? body.pwd : body.password)) {
     throw new Refusal(401, '用户名或密码错误')
   }
+  const exams = path === EXAMS ? form(body.pushDatas) : {}
+  const examPath = Object.keys(exams).map((list) => `pc/checklst/${list}`)[0]
   const data = upload
-    ? receive(path.slice(UPLOAD.length), body, records, refuse)
+    ? receive(examPath ?? path.slice(UPLOAD.length), { ...body, ...exams }, records, refuse)
     : (downloads[path] ?? residentQueries[path])?.(body, records)
   if (data === undefined) throw new Refusal(404, '接口不存在')
   return data

@@ -49,6 +49,7 @@ const SAME = {
   resident: () => true,
   day: (item: Form, known: Form) => text(known.followupDate) === text(item.followupDate || item.visitDate),
   exam: (item: Form, known: Form) => known.examDate === item.examDate,
+  barcode: (item: Form, known: Form) => known.barcodeNum === item.barcodeNum,
   /** A head can have several. */
   household: (item: Form, known: Form) => known.houseNum === item.houseNum,
 }
@@ -229,6 +230,21 @@ const UPLOADS: Record<string, Upload> = {
     lists: ['chineseMedicineList'],
     deviceId: true,
   },
+  /** Both come to the client server under one address, told apart by the name of their list. */
+  'pc/checklst/newUrineCheckList': {
+    kind: 'urineTest',
+    lists: ['newUrineCheckList'],
+    deviceId: true,
+    shape: { barcodeNum: 'text' },
+    knownBy: 'barcode',
+  },
+  'pc/checklst/newElectrocardiogramList': {
+    kind: 'ecg',
+    lists: ['newElectrocardiogramList'],
+    deviceId: true,
+    shape: { barcodeNum: 'text' },
+    knownBy: 'barcode',
+  },
   'tcmset/uploadTcmSetFollowUp': {
     kind: 'dietary',
     lists: ['dataList'],
@@ -257,8 +273,10 @@ export function receive(
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
   return rows(items).map((item) => {
     const certNumId = ownerOf(item)
-    const failMsg = refuse(certNumId) ?? (validIdCard(certNumId) ? faultOf(item, shape) : '身份证号码不正确')
-    if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate: item.followupDate, failMsg } }
+    const isNamed = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
+    const failMsg = refuse(certNumId) ?? (isNamed ? faultOf(item, shape) : '身份证号码不正确')
+    const { followupDate, barcodeNum } = item
+    if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 
     const ofResident = () => records.of(kind, certNumId)
     const sentAs = text(item.itemId || item.id)

@@ -5,6 +5,7 @@ import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
 import { recordComponentError, recordUncaughtErrors, watchVisibility } from './app/lifecycle'
+import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
@@ -55,6 +56,7 @@ const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 await readSystemInfo()
 await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
 watchVisibility()
+watchLinks()
 startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 

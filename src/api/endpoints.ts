@@ -67,3 +67,14 @@ export const medicineTemplates = (method: 'GET' | 'POST', data?: readonly unknow
     },
     'pcWebUrl',
   )
+
+/** Urine tests and ECG records go to the client server, in a list of their own name. */
+export const uploadHealthCheckAuxData =
+  (list: string): ServerCall =>
+  ({ pushDatas, ...fields }, options) => {
+    const { account, passwordMd5: pwd } = getLoginInfo()
+    const url = '/korvel-pc/upload/pc/checklst/appUploadHealtCheckAuxData'
+    const data = { account, pwd, ...fields, pushDatas: { [list]: pushDatas } }
+    const accepts = ({ code }: Partial<ApiReply>) => String(code) === '200'
+    return request({ url, method: 'POST', data, accepts, ...options }, 'pcWebUrl')
+  }

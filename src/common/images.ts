@@ -1,9 +1,14 @@
 import { platform } from '@/platform'
 import { errorText } from './errors'
 
+interface PictureSize {
+  /** How many times smaller each side becomes; 1 at the least. */
+  shrink: (width: number, height: number) => number
+  quality: number
+}
+
 /** A photo must stay small enough that thousands of records can carry one. */
-const LONGEST_SIDE = 1280
-const JPEG_QUALITY = 0.4
+const PHOTO: PictureSize = { shrink: (width, height) => Math.max(width, height) / 1280, quality: 0.4 }
 
 /** Lets the doctor take or pick one picture; no value when they think better of it. */
 function pickImage(fromCamera: boolean): Promise<File | undefined> {
@@ -32,14 +37,17 @@ function saveUntouched(photo: File): void {
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
-/** The picture upright, at most 1,280 pixels long, as a JPEG data address; no value when it can't be read. */
-export async function compressImage(picture: Blob): Promise<string | undefined> {
+/** The picture upright, as a JPEG data address; no value when it can't be read. */
+export async function compressImage(
+  picture: Blob,
+  { shrink, quality }: PictureSize = PHOTO,
+): Promise<string | undefined> {
   try {
     const bitmap = await createImageBitmap(picture)
-    const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
+    const scale = 1 / Math.max(1, shrink(bitmap.width, bitmap.height))
     const canvas = document.createElement('canvas')
-    canvas.width = Math.round(bitmap.width * scale)
-    canvas.height = Math.round(bitmap.height * scale)
+    canvas.width = Math.floor(bitmap.width * scale)
+    canvas.height = Math.floor(bitmap.height * scale)
     const context = canvas.getContext('2d')!
     // A JPEG has no transparency: what is see-through would turn black.
     context.fillStyle = '#fff'
@@ -47,7 +55,7 @@ export async function compressImage(picture: Blob): Promise<string | undefined> 
     context.imageSmoothingQuality = 'high'
     context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
     bitmap.close()
-    return canvas.toDataURL('image/jpeg', JPEG_QUALITY)
+    return canvas.toDataURL('image/jpeg', quality)
   } catch (error) {
     console.error('压缩图片失败', errorText(error))
     platform.feedback.toast({ text: '压缩图片失败，请稍候再试' })
@@ -56,7 +64,7 @@ export async function compressImage(picture: Blob): Promise<string | undefined> 
 }
 
 /** A new photo as a data address; no value when the doctor cancels or anything fails. */
-export async function getCamera(saveToAlbum = false): Promise<string | undefined> {
+export async function getCamera(saveToAlbum = false, size = PHOTO): Promise<string | undefined> {
   try {
     const choice = await platform.feedback.choose(['拍照', '从相册选择'])
     if (choice < 0) return undefined
@@ -64,7 +72,7 @@ export async function getCamera(saveToAlbum = false): Promise<string | undefined
     const picture = await pickImage(fromCamera)
     if (!picture) return undefined
     if (fromCamera && saveToAlbum) saveUntouched(picture)
-    return await compressImage(picture)
+    return await compressImage(picture, size)
   } catch (error) {
     console.error('获取照片失败', errorText(error))
     return undefined

@@ -127,6 +127,8 @@ export interface ChoiceField<K extends string = string> extends FieldBase<K> {
   remark?: Remark<K>
   /** A second tap on the chosen button takes the choice back. */
   clearable?: true
+  /** The value can be written as well: the name of the button that opens a box for it. */
+  orElse?: string
 }
 
 /** Several of a few. The record keeps the codes in one text, joined by commas, unless it has a list for them. */

@@ -288,6 +288,21 @@ export interface BluetoothService {
   connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothLink>
 }
 
+/* ---- codes on paper ---------------------------------------------------------------------------------- */
+
+export interface ScannedCode {
+  scanType: 'QRCODE' | 'CODE128'
+  scanValue: string
+}
+
+export interface ScannerService {
+  /**
+   * Shows in the element what the camera sees until there is a code in it; nothing when the signal ends it. Failures say
+   * in words what the doctor can do.
+   */
+  scan(video: HTMLVideoElement, signal: AbortSignal): Promise<ScannedCode | undefined>
+}
+
 /* ---- the running application ------------------------------------------------------------------------- */
 
 export interface SystemInfo {
@@ -327,6 +342,7 @@ export interface Platform {
   feedback: FeedbackService
   events: EventsService
   bluetooth: BluetoothService
+  scanner: ScannerService
   runtime: RuntimeService
 }
 

@@ -8,6 +8,7 @@ import { copdActive } from '@/modules/copd-active/registration'
 import { copdScreening } from '@/modules/copd-screening/registration'
 import { diabetes } from '@/modules/diabetes/registration'
 import { dietary } from '@/modules/dietary/registration'
+import { ecgRecord, urineTest } from '@/modules/exams/registration'
 import { general } from '@/modules/general/registration'
 import { household, householdContract } from '@/modules/household/registration'
 import { hypertension } from '@/modules/hypertension/registration'
@@ -32,6 +33,8 @@ export const recordKinds = {
   contract,
   checkup,
   constitution,
+  urineTest,
+  ecgRecord,
   householdContract,
 } as const satisfies Record<string, RecordKind>
 

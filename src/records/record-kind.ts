@@ -1,6 +1,7 @@
 import type { SetOptions } from '@/config/types'
 import type { BusinessTableName } from '@/database/business-tables'
 import type { SpecialArchiveKey } from '@/database/special-archives'
+import type { ExamListKey } from './exam-entries'
 
 export interface Disease {
   /** In the history of a resident's archive. */
@@ -45,6 +46,8 @@ export interface RecordKind {
   /** Its table; special archives wait in a list in storage instead. */
   table?: BusinessTableName
   storedAs?: SpecialArchiveKey
+  /** The list in storage that holds urine tests or ECG records. */
+  examsIn?: ExamListKey
   /** The value of the column `type`, in the table that holds several kinds. */
   type?: number
   disease?: Disease

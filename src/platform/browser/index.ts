@@ -6,6 +6,7 @@ import { createFiles } from './files'
 import { createHttp } from './http'
 import { createNavigation } from './navigation'
 import { createRuntime } from './runtime'
+import { createScanner } from './scanner'
 import { createSqlite } from './sqlite'
 import { openStorage } from './storage'
 
@@ -23,6 +24,7 @@ export async function installBrowserPlatform(): Promise<void> {
     feedback: createFeedback(),
     events: createEvents(),
     bluetooth: createBluetooth(),
+    scanner: createScanner(),
     runtime: createRuntime(storage),
   })
   // Without this the browser may clear everything when the device runs short of space.

@@ -107,6 +107,8 @@ function guardHistory(): void {
 }
 
 function pressBack(): void {
+  // A link that names a page of ours is no back key.
+  if (location.hash) return
   const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
   if (closeTopLayer() || backPressHandled('backbutton')) guardHistory()
   else if (leaves) history.back()

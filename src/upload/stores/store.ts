@@ -4,6 +4,7 @@ import { model } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import type { Answer, FailedRow, RowId, StoredRow, UploadKind } from '../types'
+import { examList } from './exam-lists'
 import { listInStorage } from './list-in-storage'
 import { tableRows } from './table-rows'
 import { wholeRows } from './whole-rows'
@@ -25,8 +26,9 @@ export interface RecordStore {
 }
 
 export function storeOf(name: RecordKindName): RecordStore {
-  const { table, storedAs, type }: RecordKind = recordKinds[name]
+  const { table, storedAs, examsIn, type }: RecordKind = recordKinds[name]
   if (storedAs) return listInStorage(storedAs)
+  if (examsIn) return examList(examsIn)
   if (!table) throw new Error(`${name} has no table`)
   return 'data' in model[table] ? tableRows(businessTables[table], type) : wholeRows(businessTables[table])
 }

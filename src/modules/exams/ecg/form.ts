@@ -1,0 +1,55 @@
+import { text } from '@/common/values'
+import type { Form } from '@/forms/types'
+import type { ExamForm } from '../exam-form'
+
+const NORMAL = '1'
+const ABNORMAL = '2'
+/** Nobody has said anything yet. */
+const NONE = '3'
+
+/**
+ * What a diagnosis comes to; the empty text when it doesn't say. "未见异常" is normal and "不正常" isn't, though each holds
+ * the other's word.
+ */
+export function classify(diagnosis: string): string {
+  if (!diagnosis.trim()) return NONE
+  if (/[不非欠]正常/.test(diagnosis)) return ABNORMAL
+  const isDenied = /(未见|未发现|没有|无)(明显)?异常/.test(diagnosis)
+  if (isDenied || /正常|疑/.test(diagnosis)) return NORMAL
+  return diagnosis.includes('异常') ? ABNORMAL : ''
+}
+
+const follow = (form: Form, diagnosis: unknown) =>
+  form.fill({ electrocardiogramResult: classify(text(diagnosis)) })
+
+export const ecgForm: ExamForm = {
+  kind: 'ecgRecord',
+  examsIn: 'pushDatasEcgs',
+  blank: {
+    autoDescr: '',
+    ecg: '',
+    ecgResDescr: '',
+    electrocardiogramDec: '',
+    electrocardiogramResult: NONE,
+    pictPath: '',
+  },
+  cards: [
+    {
+      title: '心电图',
+      nature: 'measured',
+      fields: [
+        { kind: 'slot', label: '心电图', name: 'picture', key: 'pictPath', namesItself: true, wide: true },
+        {
+          kind: 'text',
+          label: '诊断结果报告',
+          key: 'electrocardiogramDec',
+          lines: 3,
+          wide: true,
+          on: { input: follow },
+        },
+        { kind: 'choice', label: '提取诊断结果', key: 'electrocardiogramResult', options: 'yanliList' },
+        { kind: 'text', label: '智能分析结果', key: 'autoDescr', lines: 3, wide: true },
+      ],
+    },
+  ],
+}

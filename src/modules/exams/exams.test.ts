@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { examEntries, recordIn, saveExam, searchExam } from '@/records/exam-entries'
+import { classify } from './ecg/form'
+import { readExamCode } from './exam-code'
+
+it.each([
+  ['', '3'],
+  ['窦性心律，正常心电图', '1'],
+  ['不正常心电图', '2'],
+  ['未见明显异常', '1'],
+  ['疑似房性早搏，异常', '1'],
+  ['异常Q波', '2'],
+  ['窦性心动过缓', ''],
+])('reads from the diagnosis "%s" whether the trace is normal', (diagnosis, code) =>
+  expect(classify(diagnosis)).toBe(code),
+)
+
+const NAME = btoa(String.fromCharCode(...new TextEncoder().encode('李秀英')))
+
+it.each([
+  [
+    'QRCODE',
+    `{'tjbh':'S01','name':'${NAME}','sfzh':'110105','age':72,'sex':'2'}`,
+    { residentName: '李秀英', age: '72' },
+  ],
+  ['CODE128', ' S01 ', { barcodeNum: 'S01' }],
+  ['QRCODE', 'https://example.com', undefined],
+  ['QRCODE', `{"tjbh":"S01","name":"***"}`, undefined],
+] as const)('reads a code of the kind %s: %s', (scanType, scanValue, who) =>
+  expect(readExamCode({ scanType, scanValue })).toEqual(who && expect.objectContaining(who)),
+)
+
+it('keeps one entry an exam number, found under the name that was corrected, and a damaged list beside the new one', () => {
+  installTestPlatform()
+  const key = 'pushDatasOther'
+  platform.storage.set(key, '[{"barcodeNum":')
+  saveExam(key, { barcodeNum: 'S01', residentName: '李秀' }, '2026-03-05')
+  saveExam(key, { barcodeNum: 'S01', residentName: '李秀英', urPh: '6.0' }, '2026-03-06')
+  const [entry, ...others] = examEntries(key)
+  expect(others).toEqual([])
+  expect(entry).toMatchObject({ residentName: '李秀', examDate: '2026-03-05 12:00:00', statusName: '未上传' })
+  expect(recordIn(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
+  expect(searchExam(key, { residentName: '秀英' })).toEqual(entry)
+  expect(platform.storage.get(`${key}Damaged`)).toBe('[{"barcodeNum":')
+})

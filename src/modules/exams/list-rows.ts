@@ -1,0 +1,89 @@
+/** The lists of urine tests and ECG records, newest last, as they were made. */
+
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import ResidentCell from '@/lists/cells/ResidentCell.vue'
+import type { ListConfig, ListRow } from '@/lists/types'
+import { ANY, uploadStatusList } from '@/lists/usual-filters'
+import { $goLevel2 } from '@/navigation/shortcuts'
+import { platform } from '@/platform'
+import { changeExams, type ExamEntry, examEntries, recordIn } from '@/records/exam-entries'
+import { removePicture } from '@/records/exam-pictures'
+import { recordKinds } from '@/records/kinds'
+import type { StoredRecord } from '@/records/stored'
+import { uploadKind } from '@/upload/upload'
+import ExamCell from './ExamCell.vue'
+
+export interface ExamRow extends ListRow {
+  id: string
+  examDate: string
+  statusName: string
+  reason: string
+  record: StoredRecord
+}
+
+const NO_DAYS: readonly string[] = []
+const filters = { searchText: '', uploadStatus: ANY, daterange: NO_DAYS }
+
+export type ExamList = ListConfig<ExamRow, typeof filters>
+
+export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['actions']): ExamList {
+  const { examsIn, page, name } = recordKinds[kind]
+
+  function toRow(entry: ExamEntry): ExamRow {
+    const record = recordIn(examsIn, entry)
+    return {
+      id: text(entry.barcodeNum),
+      residentName: text(record.residentName),
+      certNumId: text(record.certNumId),
+      examDate: text(entry.examDate).slice(0, 10),
+      statusName: entry.statusName,
+      reason: entry.reason,
+      record,
+    }
+  }
+
+  async function handleDel({ id, record }: ExamRow): Promise<void> {
+    const question = { title: '提示', content: '确认删除该条信息吗？', destroys: true }
+    if (!(await platform.feedback.ask(question))) return
+    changeExams(examsIn, (entry) => (text(entry.barcodeNum) === id ? undefined : entry))
+    await removePicture(record.pictPath)
+    $toast('删除成功!')
+    platform.events.emit('refresh', { refresh: true })
+  }
+
+  return {
+    filters,
+    controls: [
+      { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
+      { control: 'days', field: 'daterange', label: '体检日期' },
+    ],
+    async load({ searchText, uploadStatus, daterange: [first = '', last = '9999'] }, { number, size }) {
+      const found = examEntries(examsIn)
+        .map(toRow)
+        .filter(
+          ({ residentName, certNumId, id, statusName, examDate }) =>
+            [residentName, certNumId, id].some((value) => value?.includes(searchText)) &&
+            (uploadStatus === ANY || statusName === uploadStatus) &&
+            first <= examDate &&
+            examDate <= last,
+        )
+      return {
+        rows: found.slice((number - 1) * size, number * size),
+        total: found.length,
+        listed: found.length,
+      }
+    },
+    countText: (total) => `共 ${total} 份${name}`,
+    columns: [
+      { title: '姓名', cell: ResidentCell, card: 'left' },
+      { title: name, cell: ExamCell },
+    ],
+    toolbar: { create: { label: `新建${name}`, icon: 'plus', run: () => $goLevel2(page) } },
+    actions: { ...actions, handleDel },
+    ticks: {},
+    upload: (rows) => uploadKind(kind, rows),
+    asksInputter: false,
+    emptyHint: `保存的${name}会显示在这里`,
+  }
+}

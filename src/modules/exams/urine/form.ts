@@ -1,0 +1,25 @@
+import type { Field } from '@/forms/types'
+import type { ExamForm } from '../exam-form'
+import { urineValues } from './values'
+
+const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => {
+  if (!shows) return { kind: 'text', label, key, nature: 'measured', placeholder: '请输入...' }
+  const options = shows.split(' ').map((value) => ({ value, text: value }))
+  return {
+    kind: 'choice',
+    label,
+    key,
+    nature: 'measured',
+    options: () => options,
+    clearable: true,
+    orElse: '其他值',
+    placeholder: '请输入...',
+  }
+}
+
+export const urineForm: ExamForm = {
+  kind: 'urineTest',
+  examsIn: 'pushDatasOther',
+  blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
+  cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
+}

@@ -1,0 +1,87 @@
+/**
+ * Urine tests and ECG records: a list each in key-value storage, one entry an exam number. Every change takes the list as
+ * it is by then. Pictures stand in files, because whatever is in storage is read at each start.
+ */
+import { isBlank, isRecord, text } from '@/common/values'
+import { platform } from '@/platform'
+import type { StoredRecord } from './stored'
+
+/** The lists, and under which name their entries hold what was found. */
+export const EXAM_RECORDS = {
+  pushDatasOther: 'newUrineCheckList',
+  pushDatasEcgs: 'newElectrocardiogramList',
+} as const
+export type ExamListKey = keyof typeof EXAM_RECORDS
+
+export interface ExamEntry extends StoredRecord {
+  barcodeNum: string
+  statusName: string
+  reason: string
+}
+
+const IDENTITY = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'examDate']
+
+/** What was found at this examination, with the resident's name and numbers as they were written last. */
+export const recordIn = (key: ExamListKey, entry: ExamEntry): StoredRecord => {
+  const record = entry[EXAM_RECORDS[key]]
+  const identity = IDENTITY.map((name) => [name, text(entry[name])])
+  const given = Object.entries(isRecord(record) ? record : {}).filter(
+    ([name, value]) => !IDENTITY.includes(name) || !isBlank(value),
+  )
+  return { ...Object.fromEntries(identity), ...Object.fromEntries(given) }
+}
+
+function parse(key: ExamListKey): ExamEntry[] | undefined {
+  const stored = platform.storage.get(key)
+  if (isBlank(stored)) return []
+  try {
+    const list = typeof stored === 'string' ? JSON.parse(stored) : stored
+    return Array.isArray(list) ? (list.filter(isRecord) as ExamEntry[]) : undefined
+  } catch (error) {
+    console.error('JSON解析失败', error)
+    return undefined
+  }
+}
+
+export const examEntries = (key: ExamListKey): ExamEntry[] => parse(key) ?? []
+
+function write(key: ExamListKey, entries: readonly ExamEntry[]): void {
+  // Whoever supports the doctors may still get something out of a damaged list.
+  if (!parse(key)) platform.storage.set(`${key}Damaged`, platform.storage.get(key))
+  platform.storage.set(key, JSON.stringify(entries))
+}
+
+export const findExam = (key: ExamListKey, barcodeNum: unknown): ExamEntry | undefined =>
+  examEntries(key).find((entry) => text(entry.barcodeNum) === text(barcodeNum))
+
+/** The first entry in which each of the three texts is found; empty ones are found in all. */
+export const searchExam = (key: ExamListKey, wanted: StoredRecord): ExamEntry | undefined =>
+  examEntries(key).find((entry) => {
+    const record = recordIn(key, entry)
+    return ['barcodeNum', 'certNumId', 'residentName'].every((name) =>
+      text(record[name]).toUpperCase().includes(text(wanted[name]).trim().toUpperCase()),
+    )
+  })
+
+/** Whoever answers nothing takes an entry out, for good. */
+export const changeExams = (key: ExamListKey, toEntry: (entry: ExamEntry) => ExamEntry | undefined): void =>
+  write(
+    key,
+    examEntries(key).flatMap((entry) => toEntry(entry) ?? []),
+  )
+
+/** Stores what was found, to be uploaded. An entry keeps the name and the day with which it was made. */
+export function saveExam(key: ExamListKey, record: StoredRecord, day: string): void {
+  const content = { [EXAM_RECORDS[key]]: record, reason: '', statusName: '未上传' }
+  if (findExam(key, record.barcodeNum)) {
+    const isSame = ({ barcodeNum }: ExamEntry) => text(barcodeNum) === text(record.barcodeNum)
+    changeExams(key, (entry) => (isSame(entry) ? { ...entry, ...content } : entry))
+    return
+  }
+  const identity = Object.fromEntries(IDENTITY.map((name) => [name, text(record[name])]))
+  const examDate = identity.examDate || `${day} 12:00:00`
+  write(key, [
+    ...examEntries(key),
+    { ...identity, barcodeNum: text(record.barcodeNum), examDate, ...content },
+  ])
+}

@@ -1,0 +1,20 @@
+/** The pictures of ECG records, a file each. Records name their file; those of earlier versions hold the picture itself. */
+import { text } from '@/common/values'
+import { platform } from '@/platform'
+
+const FOLDER = 'ecg/'
+
+/** Answers what the record is to hold. */
+export async function keepPicture(address: string): Promise<string> {
+  const path = `${FOLDER}${Date.now()}-${Math.random().toString(36).slice(2, 8)}.txt`
+  await platform.files.append(path, address)
+  return path
+}
+
+/** As a data address; the empty text where there is none. */
+export const readPicture = async (kept: unknown): Promise<string> =>
+  text(kept).startsWith(FOLDER) ? platform.files.readText(text(kept)) : text(kept)
+
+export async function removePicture(kept: unknown): Promise<void> {
+  if (text(kept).startsWith(FOLDER)) await platform.files.remove(text(kept))
+}

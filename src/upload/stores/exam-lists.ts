@@ -1,0 +1,56 @@
+/** Urine tests and ECG records stay in their lists in storage after the server has taken them. */
+import { isBlank, text } from '@/common/values'
+import { changeExams, type ExamEntry, type ExamListKey, examEntries, recordIn } from '@/records/exam-entries'
+import { readPicture } from '@/records/exam-pictures'
+import { deepEqual } from '@/sync/merge/compare'
+import { extractUploadFailMsg, isFailItem } from '../answers/results'
+import type { StoredRow } from '../types'
+import type { RecordStore } from './store'
+
+export function examList(key: ExamListKey): RecordStore {
+  const idOf = ({ barcodeNum }: ExamEntry) => text(barcodeNum)
+  const toRow = (entry: ExamEntry): StoredRow => ({
+    ...entry,
+    ...recordIn(key, entry),
+    id: idOf(entry),
+    uploadStatus: entry.statusName,
+  })
+
+  return {
+    async read(ids) {
+      const entries = examEntries(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
+      return Promise.all(
+        entries.map(async (entry) => {
+          const record = recordIn(key, entry)
+          const pictPath = await readPicture(record.pictPath)
+          return { row: toRow(entry), form: isBlank(record.pictPath) ? record : { ...record, pictPath } }
+        }),
+      )
+    },
+
+    async setReasons(rows) {
+      const reasons = new Map(rows.map(({ row, reason }) => [String(row.id), reason]))
+      changeExams(key, (entry) => {
+        const reason = reasons.get(idOf(entry))
+        return reason === undefined ? entry : { ...entry, reason }
+      })
+    },
+
+    /** One that was changed since it was sent is still to be sent. */
+    async write(_kind, answers) {
+      const byId = new Map(answers.map((answer) => [String(answer.sent.id), answer]))
+      changeExams(key, (entry) => {
+        const answer = byId.get(idOf(entry))
+        if (!answer || !deepEqual({ ...answer.sent.row, reason: '' }, { ...toRow(entry), reason: '' }))
+          return entry
+        const isRefused = isFailItem(answer.result)
+        return {
+          ...entry,
+          statusName: isRefused ? '上传失败' : '已上传',
+          reason: isRefused ? extractUploadFailMsg(answer.result) : '',
+        }
+      })
+      return []
+    },
+  }
+}
