@@ -4,13 +4,18 @@ import type {
   BpDeviceInfo,
   CopdLungFunctionRecord,
   DeviceReading,
+  EcgReading,
   OximeterRealtime,
+  UrineReading,
 } from './types'
 
 declare module '@/platform' {
   interface AppEvents {
     /** A device has measured something. Pages listen through `useReadings`, which knows whom the reading is for. */
     getBleValue: { data: DeviceReading }
+    /** No driver raises the next two yet: urine analysers and ECG devices speak no open protocol. */
+    urineReading: UrineReading
+    onECGAResult: EcgReading
     /** Several times a second while a finger is in the oximeter. */
     oximeterRealtime: OximeterRealtime
     /** The spirometer has told something. Pages listen through `useLungTests`. */

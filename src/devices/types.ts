@@ -161,6 +161,26 @@ export interface MeasuredValues {
   SH: { weight: number; high?: number }
 }
 
+/** The eleven values of a strip by the analyser's names: `LEU`, `NIT`. What it didn't find is absent. */
+export type UrineReading = { devType: 'EMP-Ui' } & Readonly<Partial<Record<string, string>>>
+
+/** What an ECG device says of a trace. No value is 0 or absent. */
+export interface EcgReading {
+  /** The diagnosis. */
+  result?: string
+  /** The picture as a data address. */
+  picture?: string
+  HeartRate?: number
+  PWidth?: number
+  PR_Interval?: number
+  QRS_Duration?: number
+  QT_Interval?: number
+  QTc_Interval?: number
+  P_Axis?: number
+  QRS_Axis?: number
+  T_Axis?: number
+}
+
 /** The spirometer isn't among them: see `copd`. */
 export type ReadingType = keyof MeasuredValues
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { examEntries, recordIn, saveExam, searchExam } from '@/records/exam-entries'
-import { classify } from './ecg/form'
+import { analysisOf, classify } from './ecg/form'
 import { readExamCode } from './exam-code'
 
 it.each([
@@ -44,4 +44,16 @@ it('keeps one entry an exam number, found under the name that was corrected, and
   expect(recordIn(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
   expect(searchExam(key, { residentName: '秀英' })).toEqual(entry)
   expect(platform.storage.get(`${key}Damaged`)).toBe('[{"barcodeNum":')
+})
+
+it('writes a line for each measure that the ECG device has found', () => {
+  const reading = {
+    HeartRate: 72,
+    PWidth: 90,
+    PR_Interval: 160,
+    QRS_Duration: 88,
+    QT_Interval: 380,
+    P_Axis: 0,
+  }
+  expect(analysisOf(reading)).toBe('HR: 72 bpm\nP: 90ms\nRP: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
 })

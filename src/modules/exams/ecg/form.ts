@@ -1,5 +1,6 @@
 import { text } from '@/common/values'
-import type { Form } from '@/forms/types'
+import type { EcgReading } from '@/devices/types'
+import type { Form, FormRecord } from '@/forms/types'
 import type { ExamForm } from '../exam-form'
 
 const NORMAL = '1'
@@ -53,3 +54,25 @@ export const ecgForm: ExamForm = {
     },
   ],
 }
+
+/** The measures of a trace, a line each for what the device has found. */
+export function analysisOf(reading: EcgReading): string {
+  const line = (name: string, values: readonly (number | undefined)[], unit: string) =>
+    values.some(Boolean) ? [`${name}: ${values.map((value) => value || '').join('/')}${unit}`] : []
+  const { HeartRate, PWidth, PR_Interval, QRS_Duration, QT_Interval, QTc_Interval } = reading
+  return [
+    ...line('HR', [HeartRate], ' bpm'),
+    ...line('P', [PWidth], 'ms'),
+    ...line('RP', [PR_Interval], ' ms'),
+    ...line('QRS', [QRS_Duration], ' ms'),
+    ...line('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
+    ...line('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),
+  ].join('\n')
+}
+
+export const fromDevice = (reading: EcgReading): FormRecord => ({
+  autoDescr: analysisOf(reading),
+  electrocardiogramDec: reading.result ?? '',
+  electrocardiogramResult: classify(reading.result ?? ''),
+  pictPath: reading.picture ?? '',
+})

@@ -1,4 +1,5 @@
 /** What a urine test finds: the eleven values of the strip, and three that are written by hand. */
+import type { UrineReading } from '@/devices/types'
 
 const GRADES = '- ± + ++ +++'
 
@@ -35,3 +36,7 @@ export const urineValues: readonly UrineValue[] = [
 export const SERVER_NAMES: Readonly<Record<string, string>> = Object.fromEntries(
   urineValues.flatMap(({ key, server }) => (server ? [[key, server]] : [])),
 )
+
+/** A new strip takes the place of the last one: what it doesn't show is empty. */
+export const fromAnalyser = (reading: UrineReading): Record<string, string> =>
+  Object.fromEntries(urineValues.flatMap(({ key, device }) => (device ? [[key, reading[device] ?? '']] : [])))
