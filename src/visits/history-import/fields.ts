@@ -1,100 +1,76 @@
-/** What a visit can take over from an earlier one: groups and fields in the order in which the doctor sees them. */
-export const IMPORT_FIELDS = {
-  基本信息: {
-    followupDate: '随访日期',
-    followupMeth: '随访方式',
-    visitEffect: '转归',
-    noVisitReason: '转归原因',
-    noVisitReasonOther: '转归原因说明',
-    nextFlupDate: '下次随访日期',
-    flupDoc: '随访医生',
-  },
-  体征: {
-    height: '身高(CM)',
-    weight: '体重(KG)',
-    bmi: '体质指数(BMI)',
-    targetWeight: '目标体重(KG)',
-    targetBmi: '目标体质指数(BMI)',
-    bp: '血压(mmHg)',
-    heartRate: '心率(次/分钟)',
-    spo2: '血氧饱和度SpO₂(%)',
-    temperature: '体温(℃)',
-    respiratoryRate: '呼吸频率(次/分)',
-    waistline: '腰围(CM)',
-    dorPedisArteryPuls: '足背动脉搏动',
-    kczg: '口唇紫绀',
-    wzsz: '外周水肿',
-  },
-  生活方式: {
-    smokeStatus: '吸烟情况',
-    dailySmoke: '日吸烟量(支)',
-    targetDailySmoke: '目标日吸烟量(支)',
-    drinkStatus: '饮酒情况',
-    dailyDrink: '日饮酒量(两)',
-    targetDailyDrink: '目标日饮酒量(两)',
-    exerciseFreq: '运动频率',
-    exerciseDuration: '每次运动时间(分钟)',
-    targetExerciseFreq: '目标运动频率(次/周)',
-    targetExerciseDuration: '目标运动时间(分钟/次)',
-    saltIntake: '摄盐情况(咸淡)',
-    targetSalt: '目标摄盐量',
-    stapleFood: '主食(克/天)',
-    dietStatus: '饮食情况',
-    sleepStatus: '睡眠情况',
-  },
-  症状与合并症: {
-    symptoms: '症状',
-    symptomsOther: '症状其他',
-    comorbidity: '合并症',
-  },
-  检查检验: {
-    fastingGlucose: '空腹血糖值(mmol/L)',
-    postprandialGlucose: '餐后血糖值(mmol/L)',
-    hemoglobin: '糖化血红蛋白(%)',
-    checkDate: '检查日期',
-    auxiliaryExam: '辅助检查',
-    otherCheck: '其他检查',
-    eosinophils: '嗜酸性粒细胞',
-    fev1: 'FEV1(L)',
-    fvc: 'FVC(L)',
-    fev1Fvc: 'FEV1/FVC(%)',
-    fev1Pred: 'FEV1占预计值百分比(%)',
-    pefPred: 'PEF(%)',
-    lungTestDate: '肺功能检查日期',
-    lungTestResult: '肺功能检查结果',
-  },
-  用药与治疗: {
-    treatment: '治疗方式',
-    treatmentOther: '治疗方式其他',
-    drugList: '用药情况',
-    medicCompli: '服药依从性',
-    medicineNot: '不规律服药原因',
-    medicineOtherNot: '不规律服药其他原因',
-    advDrugReac: '药物不良反应',
-    advDrugReacDescr: '不良反应描述',
-  },
-  评估与分类: {
-    followupClass: '此次随访分类',
-    riskLevel: '管控级别',
-    updateReason: '修改原因',
-    psychAdjst: '心理调整',
-    compliBeh: '遵医行为',
-    healthGuide: '健康指导',
-    dietaryList: '膳食指导',
-  },
-  转诊与随访: {
-    reasonRef: '转诊原因',
-    refInstDepar: '转诊机构及科别',
-    referralWay: '转诊方式',
-  },
-  照片与签名: {
-    photo: '随访照片',
-    signature: '居民签名',
-  },
-  其他: {
-    other: '其他',
-  },
-} as const
-
-type Groups = typeof IMPORT_FIELDS
-export type ImportField = { [Group in keyof Groups]: keyof Groups[Group] }[keyof Groups]
+/** What kinds of visits have in common; each keeps it under keys of its own. */
+export type ImportField =
+  | 'followupDate'
+  | 'followupMeth'
+  | 'visitEffect'
+  | 'noVisitReason'
+  | 'noVisitReasonOther'
+  | 'nextFlupDate'
+  | 'flupDoc'
+  | 'height'
+  | 'weight'
+  | 'bmi'
+  | 'targetWeight'
+  | 'targetBmi'
+  | 'bp'
+  | 'heartRate'
+  | 'spo2'
+  | 'temperature'
+  | 'respiratoryRate'
+  | 'waistline'
+  | 'dorPedisArteryPuls'
+  | 'kczg'
+  | 'wzsz'
+  | 'smokeStatus'
+  | 'dailySmoke'
+  | 'targetDailySmoke'
+  | 'drinkStatus'
+  | 'dailyDrink'
+  | 'targetDailyDrink'
+  | 'exerciseFreq'
+  | 'exerciseDuration'
+  | 'targetExerciseFreq'
+  | 'targetExerciseDuration'
+  | 'saltIntake'
+  | 'targetSalt'
+  | 'stapleFood'
+  | 'dietStatus'
+  | 'sleepStatus'
+  | 'symptoms'
+  | 'symptomsOther'
+  | 'comorbidity'
+  | 'fastingGlucose'
+  | 'postprandialGlucose'
+  | 'hemoglobin'
+  | 'checkDate'
+  | 'auxiliaryExam'
+  | 'otherCheck'
+  | 'eosinophils'
+  | 'fev1'
+  | 'fvc'
+  | 'fev1Fvc'
+  | 'fev1Pred'
+  | 'pefPred'
+  | 'lungTestDate'
+  | 'lungTestResult'
+  | 'treatment'
+  | 'treatmentOther'
+  | 'drugList'
+  | 'medicCompli'
+  | 'medicineNot'
+  | 'medicineOtherNot'
+  | 'advDrugReac'
+  | 'advDrugReacDescr'
+  | 'followupClass'
+  | 'riskLevel'
+  | 'updateReason'
+  | 'psychAdjst'
+  | 'compliBeh'
+  | 'healthGuide'
+  | 'dietaryList'
+  | 'reasonRef'
+  | 'refInstDepar'
+  | 'referralWay'
+  | 'photo'
+  | 'signature'
+  | 'other'

@@ -2,36 +2,29 @@ import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { partten } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
-import type { FormRecord, FormTable } from '@/forms/types'
+import type { FormRecord, Origins } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { copdForm } from '@/modules/copd/form'
 import { copdImport } from '@/modules/copd/import'
+import { copdActiveForm } from '@/modules/copd-active/form'
 import { copdActiveImport } from '@/modules/copd-active/import'
+import { diabetesForm } from '@/modules/diabetes/form'
 import { diabetesImport } from '@/modules/diabetes/import'
+import { generalForm } from '@/modules/general/form'
 import { generalImport } from '@/modules/general/import'
+import { hypertensionForm } from '@/modules/hypertension/form'
 import { hypertensionImport } from '@/modules/hypertension/import'
 import { installTestPlatform } from '@/platform/testing'
 import { buildImportData, resolveImportFields } from './items'
 
-const sources = {
-  hypertension: hypertensionImport,
-  diabetes: diabetesImport,
-  general: generalImport,
-  copd: copdImport,
-  copdActive: copdActiveImport,
+const kinds = {
+  hypertension: { places: hypertensionImport, table: hypertensionForm },
+  diabetes: { places: diabetesImport, table: diabetesForm },
+  general: { places: generalImport, table: generalForm },
+  copd: { places: copdImport, table: copdForm },
+  copdActive: { places: copdActiveImport, table: copdActiveForm },
 }
-type Name = keyof typeof sources
-
-const table: FormTable = {
-  cards: [
-    {
-      title: '用药情况',
-      fields: [
-        { kind: 'choices', label: '症状', key: 'diabatesSymptoms', options: 'tnBzList' },
-        { kind: 'choice', label: '低血糖反应', key: 'hypReac', options: 'sfWhippleList' },
-      ],
-    },
-  ],
-}
+type Name = keyof typeof kinds
 
 beforeEach(() => {
   installTestPlatform()
@@ -39,16 +32,25 @@ beforeEach(() => {
   partten.sfZzList = options('9 无症状', '3 眼花耳鸣', '4 呼吸困难', '8 下肢水肿', '10 其他')
 })
 
-function resolve([source, target]: readonly [Name, Name], sourceData: FormRecord, record: FormRecord = {}) {
-  const form = useForm({ table, record, settings: () => ({}) })
-  return resolveImportFields({ source: sources[source], target: sources[target], sourceData, form })
+const settings = () => ({ followPhoto: true, appOptionConfig: { medicatedDietHealth: { value: true } } })
+
+function resolve(
+  [source, target]: readonly [Name, Name],
+  sourceData: FormRecord,
+  record: FormRecord = {},
+  origins: Origins = {},
+) {
+  const { places, table } = kinds[target]
+  const form = useForm({ table, record: {}, settings })
+  form.load(record, origins)
+  return resolveImportFields({ source: kinds[source].places, target: places, sourceData, form, blank: {} })
 }
 
 const everything = (...args: Parameters<typeof resolve>) => {
   const items = resolve(...args)
   return buildImportData(
     items,
-    items.map(({ canonical }) => canonical),
+    items.map(({ keys }) => keys[0]!),
   ).data
 }
 
@@ -115,31 +117,44 @@ it.each<[string, readonly [Name, Name], FormRecord, FormRecord]>([
   expect(everything(modules, source)).toEqual(data)
 })
 
-it('shows what would come, and leaves the date and the photograph to the doctor', () => {
+it('offers what the form shows, ticks nothing that was measured, and keeps what is of today', () => {
   const source = {
-    hypReac: '2',
-    ydstype: '甘精',
-    diabatesSymptoms: '2,4',
-    followupDate: '2024-03-05',
-    photo: 'data:image/png;',
+    ...{
+      followupDate: '2024-03-05',
+      photo: 'data:image/png;',
+      copdSymptoms: '2,4',
+      whetherSmoke: '3',
+      smokeCount: '5',
+    },
+    ...{ spText: '91', sp: '2', fev1: 1.4, bloodPressure: '150', bloodPressureTwo: '90' },
+    ...{ cat: 12, cat1: '2', lungFunctionRequired: true, totalScore: 3 },
   }
-  const items = resolve(['diabetes', 'diabetes'], source, { diabatesSymptoms: '1' })
-  expect(
-    items.map(({ label, group, preview, overwrite, ticked }) => [label, group, preview, overwrite, ticked]),
-  ).toEqual([
-    ['随访日期', '基本信息', '2024-03-05', false, false],
-    ['症状', '症状与合并症', '多饮、多尿', true, true],
-    ['随访照片', '照片与签名', '已上传（图片）', false, false],
-    ['低血糖反应', '其他', '偶尔', false, true],
-    ['ydstype', '其他', '甘精', false, true],
+  const today = { followupDate: '2024-06-05', copdSymptoms: '1', spText: '97', sp: '2' }
+  const items = resolve(['copd', 'copd'], source, today, { copdSymptoms: { text: '', day: '2024-03-05' } })
+  const said = items.map(({ label, group, preview, ...item }) => {
+    const marks = (['overwrite', 'isKept', 'ticked'] as const).filter((mark) => item[mark])
+    return [group, label, preview, marks.join()]
+  })
+  expect(said).toEqual([
+    ['基本信息', '随访日期', '2024-03-05', 'isKept'],
+    ['基本信息', '症状', '多饮、多尿', 'overwrite,ticked'],
+    ['CAT评估测试', 'CAT评估测试', '12', ''],
+    ['体征', '血压(mmHg)', '150/90', ''],
+    ['体征', 'SpO₂(%)', '适用', 'isKept'],
+    ['体征', 'SpO₂测量值', '91', 'isKept'],
+    ['生活方式指导', '平均每日吸烟量', '吸烟', 'ticked'],
+    ['生活方式指导', '每日支数', '5', 'ticked'],
+    ['辅助检查', 'FEV1(L)', '1.4', ''],
+    ['随访医生及下次随访日期', '拍照', '已上传（图片）', ''],
   ])
+  const everything = items.map(({ keys }) => keys[0]!)
+  expect(buildImportData(items, everything).data).toMatchObject({ cat: 12, cat1: '2', fev1: 1.4 })
+  expect(buildImportData(items, everything).data).not.toHaveProperty('spText')
 })
 
 it('hands out copies of what is ticked', () => {
   const items = resolve(['hypertension', 'diabetes'], { weight: '70', dietaryList: [{ foodName: '山药' }] })
   const { data, count } = buildImportData(items, ['dietaryList'])
   expect([data, count]).toEqual([{ dietaryList: [{ foodName: '山药' }] }, 1])
-  expect(data.dietaryList).not.toBe(
-    items.find(({ canonical }) => canonical === 'dietaryList')?.data.dietaryList,
-  )
+  expect(data.dietaryList).not.toBe(items.find(({ keys }) => keys[0] === 'dietaryList')?.data.dietaryList)
 })

@@ -1,97 +1,104 @@
-/** What an open form can take over from one earlier visit. */
+/** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
-import { type Form, type FormRecord, fieldWith } from '@/forms/types'
+import { natureOf } from '@/forms/natures'
+import { type Field, type Form, type FormRecord, type FormTable, keysOf } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { isSame } from '@/records/versions'
 import { withNewRows } from '../form/medication/copied-rows'
-import { IMPORT_FIELDS, type ImportField } from './fields'
+import type { ImportField } from './fields'
 import type { Places } from './place'
 import { previewOf } from './preview'
-import { RESERVED_FIELDS } from './reserved'
 import { shownKeys, transfer } from './transfer'
 
-export interface ImportItem {
-  /** A field of `IMPORT_FIELDS`, or "same:" and the key of what only this kind of visit has. */
-  canonical: string
+/** What the doctor takes over or leaves as one. */
+interface FormValue {
+  /** The first key tells it from the others. */
+  keys: readonly string[]
   label: string
+}
+
+export interface ImportItem extends FormValue {
+  /** The card on which it stands. */
   group: string
   /** What the form's record takes over. */
   data: FormRecord
   preview: string
-  /** The form holds a value there already. */
+  /** The form holds a value there already, which came along from elsewhere. */
   overwrite: boolean
+  /** The form holds a value of its own there, which nothing old replaces. */
+  isKept: boolean
   /** Ticked before the doctor has looked. */
   ticked: boolean
 }
 
-/** These would date a new visit back, or pass old measurements and photographs off as today's. */
-const UNTICKED: readonly string[] = [
-  'followupDate',
-  'nextFlupDate',
-  'checkDate',
-  'photo',
-  'signature',
-  'bp',
-  'fastingGlucose',
-  'postprandialGlucose',
-]
-
-/** What a visit notes without showing it on its form. */
-const UNSEEN_LABELS: Record<string, string> = {
-  auxiExamCode: '辅助检查编码',
-  rate: '心率(次/分钟)',
-  registerUser: '登记人员',
-  registerUnit: '登记机构',
-  inputUnit: '录入机构',
+/** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
+function valuesOf(table: FormTable, field: Field): FormValue[] {
+  const keys = keysOf(field)
+  const natures = new Set(keys.map((key) => natureOf(table, key)))
+  if (field.kind !== 'pair' || natures.size === 1) return [{ keys, label: field.label }]
+  return field.keys.map((key, position) => ({
+    keys: [key],
+    label: `${field.label} ${field.placeholders[position]}`,
+  }))
 }
-
-interface Names {
-  canonical: string
-  label: string
-  group: string
-}
-
-const toItem = (form: Form, names: Names, data: FormRecord, keys: readonly string[]): ImportItem => ({
-  ...names,
-  data,
-  preview: keys.map((key) => (key in data ? previewOf(form, key, data[key]) : '')).join('/'),
-  overwrite: keys.some((key) => !isEmptyFor.import(form.record[key])),
-  ticked: !UNTICKED.includes(names.canonical),
-})
 
 interface Resolution {
   /** Where the kind of the earlier visit keeps its values, and that of the open form. */
   source: Places
   target: Places
   sourceData: FormRecord
-  /** The open form. */
   form: Form
+  /** What every record of the form's kind begins with. */
+  blank: FormRecord
 }
 
-export function resolveImportFields(resolution: Resolution): ImportItem[] {
-  const { source, target, sourceData, form } = resolution
-  const shared = Object.entries(IMPORT_FIELDS).flatMap(([group, fields]) =>
-    Object.entries(fields).flatMap(([canonical, label]) => {
-      const place = target[canonical as ImportField]
-      const data = transfer(sourceData, source[canonical as ImportField], place)
-      if (!Object.keys(data).length) return []
-      return [toItem(form, { canonical, label, group }, data, shownKeys(place))]
-    }),
+export function resolveImportFields({ source, target, sourceData, form, blank }: Resolution): ImportItem[] {
+  const { table, settings, state, record, origins } = form
+  const places = (Object.keys(target) as ImportField[]).map((name) => ({
+    keys: shownKeys(target[name]),
+    data: transfer(sourceData, source[name], target[name]),
+  }))
+  const own = Object.entries(source === target ? sourceData : {}).filter(
+    ([, value]) => !isEmptyFor.import(value),
   )
-  if (source !== target) return shared
+  const all: FormRecord = Object.assign(Object.fromEntries(own), ...places.map(({ data }) => data))
 
-  const covered = new Set(shared.flatMap(({ data }) => Object.keys(data)))
-  const own = Object.entries(sourceData)
-    .filter(([key, value]) => !RESERVED_FIELDS.has(key) && !covered.has(key) && !isEmptyFor.import(value))
-    .map(([key, value]) => {
-      const label = fieldWith(form.table, key)?.field.label || UNSEEN_LABELS[key] || key
-      return toItem(form, { canonical: `same:${key}`, label, group: '其他' }, { [key]: value }, [key])
-    })
-  return [...shared, ...own]
+  /** With what the server reads under other keys. */
+  const dataOf = ({ keys }: FormValue): FormRecord => {
+    const given = keys.filter((key) => key in all).map((key) => [key, all[key]])
+    const along = places.filter((place) => place.keys.some((key) => keys.includes(key)))
+    return Object.assign(Object.fromEntries(given), ...along.map(({ data }) => data))
+  }
+  const hasOwn = (key: string) =>
+    !isEmptyFor.import(record[key]) && origins[key]?.day === undefined && !isSame(record[key], blank[key])
+
+  // A text for "other" has its place once that is chosen.
+  const filled = useForm({ table, settings, state, record: { ...record, ...all } })
+  return table.cards.filter(filled.isCardShown).flatMap(({ title, fields }) => {
+    const shown = fields.filter((field) => field.kind !== 'resident' && filled.isShown(field))
+    return shown
+      .flatMap((field) => valuesOf(table, field))
+      .map((value) => ({ ...value, data: dataOf(value) }))
+      .filter(({ data }) => Object.keys(data).length > 0)
+      .map((value) => {
+        const isKept = value.keys.some(hasOwn)
+        const isOld = value.keys.some((key) => ['measured', 'own'].includes(natureOf(table, key)))
+        return {
+          ...value,
+          group: title,
+          preview: previewOf(form, value.keys, value.data),
+          overwrite: !isKept && value.keys.some((key) => !isEmptyFor.import(record[key])),
+          isKept,
+          ticked: !isKept && !isOld,
+        }
+      })
+  })
 }
 
 /** What the ticked items put into the form's record: copies, because the doctor goes on to edit them there. */
 export function buildImportData(items: readonly ImportItem[], ticked: readonly string[]) {
-  const fields = items.filter(({ canonical }) => ticked.includes(canonical))
+  const fields = items.filter(({ keys, isKept }) => !isKept && ticked.includes(keys[0]!))
   const values = fields.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
   const data = withNewRows(Object.fromEntries(values))
   return { data, count: fields.length, fields }

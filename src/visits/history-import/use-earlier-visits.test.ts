@@ -2,6 +2,8 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { addModel, connect, initTable } from '@/database/connection'
 import { useForm } from '@/forms/use-form'
+import { diabetesForm } from '@/modules/diabetes/form'
+import { generalForm } from '@/modules/general/form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { useEarlierVisits } from './use-earlier-visits'
@@ -17,7 +19,7 @@ beforeEach(async () => {
     ...{ id, type, followupDate, certNumId: RESIDENT, data: JSON.stringify(data) },
   })
   await addModel('followUp', [
-    visit(1, 1, 3e12, { weight: '61', followupDate: '2065-01-24' }),
+    visit(1, 1, 3e12, { height: '161', weight: '61', followupDate: '2065-01-24' }),
     visit(2, 2, 2e12, { currentWeight: '60', bloodPressure: '140' }),
     visit(3, 2, 1e12, { currentWeight: '59' }),
   ])
@@ -25,8 +27,11 @@ beforeEach(async () => {
 
 function open(module: 'diabetes' | 'general') {
   const certNumId = ref(RESIDENT.toLowerCase())
-  const form = useForm({ table: { cards: [] }, record: { weight: '70' }, settings: () => ({}) })
-  const visits = effectScope().run(() => useEarlierVisits(form, module, () => certNumId.value))!
+  const table = module === 'diabetes' ? diabetesForm : generalForm
+  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const visits = effectScope().run(() =>
+    useEarlierVisits(form, { name: module, blank: {} }, () => certNumId.value),
+  )!
   return { form, certNumId, ...visits }
 }
 
@@ -39,11 +44,14 @@ it('begins with the last visit of the same kind, else with the last one', async 
   expect([general.kinds.value, general.chosen.value?.id]).toEqual([['hypertension', 'diabetes'], 1])
 })
 
-it('puts what is ticked into the form, and no old date unless asked to', async () => {
-  const { form, load, take } = open('general')
+it('puts what is ticked into the form, and says from which day it is', async () => {
+  const { form, ticked, load, take } = open('general')
   await load()
-  expect(take()).toBe(1)
-  expect(form.record).toEqual({ weight: '61' })
+  expect(ticked.value).toEqual(['height'])
+  ticked.value.push('weight')
+  expect(take()).toBe(2)
+  expect(form.record).toEqual({ height: '161', weight: '61' })
+  expect(form.origins.weight?.day).toBe('2065-01-24')
 })
 
 it('shows the visit that was chosen last, whichever answers first', async () => {

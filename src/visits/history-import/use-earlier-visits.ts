@@ -1,13 +1,20 @@
 import { computed, ref, shallowRef, watch } from 'vue'
+import { today } from '@/common/dates'
+import { text } from '@/common/values'
+import { carryOver } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { importSource } from '../import-sources'
-import { type VisitName, visitNames } from '../kind'
+import { type VisitKind, type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
-export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () => string) {
+export function useEarlierVisits(
+  form: Form,
+  own: Pick<VisitKind, 'name' | 'blank'>,
+  certNumId: () => string,
+) {
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const chosen = shallowRef<HistoryRecord>()
@@ -18,7 +25,7 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
   /** The open form's own kind comes first. */
   const kinds = computed(() => {
     const known = visitNames.filter((name) => visits.value.some(({ kind }) => kind === name))
-    return known.toSorted((a, b) => Number(b === ownKind) - Number(a === ownKind))
+    return known.toSorted((a, b) => Number(b === own.name) - Number(a === own.name))
   })
 
   const newestOf = (name: VisitName) => visits.value.find(({ kind }) => kind === name)
@@ -30,7 +37,7 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
       importSource(visit.kind),
-      importSource(ownKind),
+      importSource(own.name),
       readHistoryData(visit).catch((error) => {
         console.error('历史随访读取失败', error)
         return {}
@@ -42,9 +49,10 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
       target,
       sourceData: fromServer(visit.kind, sourceData),
       form,
+      blank: own.blank,
     })
     items.value = offered
-    ticked.value = offered.filter((item) => item.ticked).map(({ canonical }) => canonical)
+    ticked.value = offered.filter((item) => item.ticked).map(({ keys }) => keys[0]!)
   }
 
   async function load() {
@@ -54,7 +62,7 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
     if (thisLoad !== latestLoad) return
     isLoading.value = false
     visits.value = found
-    await choose(newestOf(ownKind) ?? found[0])
+    await choose(newestOf(own.name) ?? found[0])
   }
 
   function forget() {
@@ -68,7 +76,9 @@ export function useEarlierVisits(form: Form, ownKind: VisitName, certNumId: () =
   /** Lays what is ticked over the form's record; answers how many fields that were. */
   function take(): number {
     const { data, count } = buildImportData(items.value ?? [], ticked.value)
-    form.fill(data)
+    const day = text(form.record.followupDate) || today()
+    // A date that is taken over on purpose is filled in, too.
+    form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', day).origins)
     return count
   }
 
