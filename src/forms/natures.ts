@@ -2,7 +2,16 @@
 import dayjs from 'dayjs'
 import { isEmptyFor } from '@/common/emptiness'
 import { isSame } from '@/records/versions'
-import { type Form, type FormRecord, type FormTable, fieldWith, type Nature, type Origins } from './types'
+import {
+  type Field,
+  type Form,
+  type FormRecord,
+  type FormTable,
+  fieldWith,
+  keysOf,
+  type Nature,
+  type Origins,
+} from './types'
 
 export function natureOf(table: FormTable, key: string): Nature {
   const { card, field } = fieldWith(table, key) ?? {}
@@ -65,6 +74,10 @@ export function layOver(lower: Carried, upper: Carried): Carried {
     origins,
   }
 }
+
+/** Where the values of a field come from, in one line. Several often have the same to say. */
+export const sayOrigin = ({ origins }: Form, field: Field): string =>
+  [...new Set(keysOf(field).map((key) => origins[key]?.text))].filter(Boolean).join('；')
 
 /** Fills in what follows from other values of the form, and is as old as they are. */
 export function fillFrom(form: Form, sources: readonly string[], values: FormRecord): void {

@@ -43,7 +43,13 @@ function resolve(
   const { places, table } = kinds[target]
   const form = useForm({ table, record: {}, settings })
   form.load(record, origins)
-  return resolveImportFields({ source: kinds[source].places, target: places, sourceData, form, blank: {} })
+  return resolveImportFields({
+    source: kinds[source].places,
+    target: places,
+    sourceData,
+    form,
+    opened: { record: { copdSymptoms: '1' }, origins },
+  })
 }
 
 const everything = (...args: Parameters<typeof resolve>) => {

@@ -1,10 +1,9 @@
 /** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
-import { natureOf } from '@/forms/natures'
+import { type Carried, enteredIn, natureOf } from '@/forms/natures'
 import { type Field, type Form, type FormRecord, type FormTable, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { isSame } from '@/records/versions'
 import { withNewRows } from '../form/medication/copied-rows'
 import type { ImportField } from './fields'
 import type { Places } from './place'
@@ -26,7 +25,7 @@ export interface ImportItem extends FormValue {
   preview: string
   /** The form holds a value there already, which came along from elsewhere. */
   overwrite: boolean
-  /** The form holds a value of its own there, which nothing old replaces. */
+  /** What was entered now, or measured for this record, isn't replaced by anything old. */
   isKept: boolean
   /** Ticked before the doctor has looked. */
   ticked: boolean
@@ -49,11 +48,11 @@ interface Resolution {
   target: Places
   sourceData: FormRecord
   form: Form
-  /** What every record of the form's kind begins with. */
-  blank: FormRecord
+  /** The form as it was opened. */
+  opened: Carried
 }
 
-export function resolveImportFields({ source, target, sourceData, form, blank }: Resolution): ImportItem[] {
+export function resolveImportFields({ source, target, sourceData, form, opened }: Resolution): ImportItem[] {
   const { table, settings, state, record, origins } = form
   const places = (Object.keys(target) as ImportField[]).map((name) => ({
     keys: shownKeys(target[name]),
@@ -70,8 +69,11 @@ export function resolveImportFields({ source, target, sourceData, form, blank }:
     const along = places.filter((place) => place.keys.some((key) => keys.includes(key)))
     return Object.assign(Object.fromEntries(given), ...along.map(({ data }) => data))
   }
+  const entered = enteredIn(form, opened)
+  const isOfOneDay = (key: string) => ['measured', 'own'].includes(natureOf(table, key))
   const hasOwn = (key: string) =>
-    !isEmptyFor.import(record[key]) && origins[key]?.day === undefined && !isSame(record[key], blank[key])
+    !isEmptyFor.import(record[key]) &&
+    (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
 
   // A text for "other" has its place once that is chosen.
   const filled = useForm({ table, settings, state, record: { ...record, ...all } })
@@ -83,14 +85,13 @@ export function resolveImportFields({ source, target, sourceData, form, blank }:
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isKept = value.keys.some(hasOwn)
-        const isOld = value.keys.some((key) => ['measured', 'own'].includes(natureOf(table, key)))
         return {
           ...value,
           group: title,
           preview: previewOf(form, value.keys, value.data),
           overwrite: !isKept && value.keys.some((key) => !isEmptyFor.import(record[key])),
           isKept,
-          ticked: !isKept && !isOld,
+          ticked: !isKept && !value.keys.some(isOfOneDay),
         }
       })
   })

@@ -30,7 +30,12 @@ function open(module: 'diabetes' | 'general') {
   const table = module === 'diabetes' ? diabetesForm : generalForm
   const form = useForm({ table, record: {}, settings: () => ({}) })
   const visits = effectScope().run(() =>
-    useEarlierVisits(form, { name: module, blank: {} }, () => certNumId.value),
+    useEarlierVisits(
+      form,
+      module,
+      () => ({ record: {}, origins: {} }),
+      () => certNumId.value,
+    ),
   )!
   return { form, certNumId, ...visits }
 }

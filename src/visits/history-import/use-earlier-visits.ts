@@ -1,18 +1,19 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { today } from '@/common/dates'
 import { text } from '@/common/values'
-import { carryOver } from '@/forms/natures'
+import { type Carried, carryOver } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { importSource } from '../import-sources'
-import { type VisitKind, type VisitName, visitNames } from '../kind'
+import { type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
 export function useEarlierVisits(
   form: Form,
-  own: Pick<VisitKind, 'name' | 'blank'>,
+  ownKind: VisitName,
+  opened: () => Carried,
   certNumId: () => string,
 ) {
   const visits = shallowRef<readonly HistoryRecord[]>([])
@@ -25,7 +26,7 @@ export function useEarlierVisits(
   /** The open form's own kind comes first. */
   const kinds = computed(() => {
     const known = visitNames.filter((name) => visits.value.some(({ kind }) => kind === name))
-    return known.toSorted((a, b) => Number(b === own.name) - Number(a === own.name))
+    return known.toSorted((a, b) => Number(b === ownKind) - Number(a === ownKind))
   })
 
   const newestOf = (name: VisitName) => visits.value.find(({ kind }) => kind === name)
@@ -37,7 +38,7 @@ export function useEarlierVisits(
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
       importSource(visit.kind),
-      importSource(own.name),
+      importSource(ownKind),
       readHistoryData(visit).catch((error) => {
         console.error('历史随访读取失败', error)
         return {}
@@ -49,7 +50,7 @@ export function useEarlierVisits(
       target,
       sourceData: fromServer(visit.kind, sourceData),
       form,
-      blank: own.blank,
+      opened: opened(),
     })
     items.value = offered
     ticked.value = offered.filter((item) => item.ticked).map(({ keys }) => keys[0]!)
@@ -62,7 +63,7 @@ export function useEarlierVisits(
     if (thisLoad !== latestLoad) return
     isLoading.value = false
     visits.value = found
-    await choose(newestOf(own.name) ?? found[0])
+    await choose(newestOf(ownKind) ?? found[0])
   }
 
   function forget() {

@@ -11,7 +11,7 @@ beforeEach(() => {
   installTestPlatform()
   for (const certNumId of ['', LI]) {
     const record = { certNumId, symptoms: '1' }
-    keepDraft(copd, { open: { isFirst: false, record: { certNumId } }, record })
+    keepDraft(copd, { open: { isFirst: false, record: { certNumId }, origins: {} }, record })
   }
 })
 

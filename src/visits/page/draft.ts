@@ -65,7 +65,9 @@ export async function takeDraft(source: VisitSource, query: PageQuery): Promise<
   const { open, record, origins } = draft
   dropDraft(source, record.certNumId)
   const isStored = open.id !== undefined && (await visitWithId(source, open.id))
-  return { open: { ...open, id: isStored ? open.id : undefined }, record, origins }
+  // Those from before an update have no origins.
+  const opened = { ...open, origins: open.origins ?? {}, id: isStored ? open.id : undefined }
+  return { open: opened, record, origins }
 }
 
 const isChanged = ({ open, record }: Draft) =>

@@ -25,7 +25,7 @@ export interface OpenVisit {
   isFirst: boolean
   /** The visit as it was opened or last saved. */
   record: FormRecord
-  origins?: Origins
+  origins: Origins
 }
 
 export interface SavedVisit {
@@ -170,9 +170,8 @@ export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): P
     const seen = deleted ? stored : open.record
     const join = isMerged ? joinChanges : joinRows
     const rowsOf = (list: string) => join({ stored: stored[list], seen: seen[list], now: now[list] })
-    const opened = { record: open.record, origins: open.origins ?? {} }
     const record: FormRecord = {
-      ...(isMerged ? addToVisit(kind, { ...form, record: now }, opened, stored) : now),
+      ...(isMerged ? addToVisit(kind, { ...form, record: now }, open, stored) : now),
       ...(isMerged && { dietaryList: rowsOf('dietaryList').rows }),
       ...(kind.drugs && drugRows(kind.drugs.list, rowsOf(kind.drugs.list), stored)),
       ...serverValues(kind, now, stored, open.record),

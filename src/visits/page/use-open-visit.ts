@@ -23,7 +23,7 @@ export function useOpenVisit(kind: VisitKind) {
     state: { ...kind.state, locked: true },
   })
   const loading = ref(true)
-  const open = shallowRef<OpenVisit>({ isFirst: false, record: {} })
+  const open = shallowRef<OpenVisit>({ isFirst: false, record: {}, origins: {} })
   const history = useVisitHistory(
     kind,
     form,

@@ -7,7 +7,7 @@ import { useResidentChange } from './use-resident-change'
 it('adds what is known of a resident who is named late, and keeps what was measured before', async () => {
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }
   const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
-  const open = shallowRef<OpenVisit>({ isFirst: true, record })
+  const open = shallowRef<OpenVisit>({ isFirst: true, record, origins: {} })
   const isStillTheSame = effectScope().run(() =>
     useResidentChange({
       form,

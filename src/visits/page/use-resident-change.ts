@@ -105,7 +105,7 @@ export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentC
   async function settle(): Promise<boolean> {
     await takeFirstName()
     if (!isSomebodyElse()) return true
-    const { id, isFirst, record } = open.value
+    const { record } = open.value
     const origin = originOf(open.value)
     const now = await whoIs(form.record)
     const wasEdited = Object.keys(form.record).some((key) => !isAboutThePerson(key) && isEdited(key))
@@ -115,7 +115,7 @@ export function useResidentChange({ form, open, beginAgain, knownOf }: ResidentC
     if (answer === 'new') await beginAgain(now)
     if (answer !== 'same') return false
     form.fill({ ...now, ...(await describe(now.certNumId)) })
-    open.value = { id, isFirst, record: { ...record, ...personIn(form.record) } }
+    open.value = { ...open.value, record: { ...record, ...personIn(form.record) } }
     if (origin === 'typed') begunBlank = open.value
     return true
   }
