@@ -1,10 +1,14 @@
-/** The first pages of the longest lists: their statements alone, and as the lists read them. */
+/** The first pages of the longest lists, whatever is asked: their statements alone, and as the lists read them. */
+import dayjs from 'dayjs'
 import { addModel, sqlModel } from '@/database/connection'
 import { connection } from '@/database/operations'
+import { readDayCounts } from '@/lists/filters/day-counts'
+import { readQuarterCounts } from '@/lists/filters/quarter-counts'
 import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
 import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
+import type { VisitSource, VisitTable } from '@/visits/kind'
 import { visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
 import { middle } from './middle'
@@ -17,8 +21,8 @@ const CHUNK = 500
 const QUARTER_MS = 91 * 86_400_000
 const ROUNDS = 7
 
-async function fillVisits(): Promise<void> {
-  await platform.sqlite.run(connection.name, 'DELETE FROM followUp')
+async function fillVisits(table: VisitTable): Promise<void> {
+  await platform.sqlite.run(connection.name, `DELETE FROM ${table}`)
   const now = Date.now()
   for (let visit = VISITS; visit > 0; visit--) {
     for (let first = 0; first < RESIDENTS; first += CHUNK) {
@@ -33,13 +37,14 @@ async function fillVisits(): Promise<void> {
           nextFlupDate: followupDate + QUARTER_MS,
           lastTime: followupDate,
           compeleteRate: '100',
-          uploadStatus: '已上传',
+          uploadStatus: visit === 1 && resident % 50 === 0 ? '未上传' : '已上传',
+          divisionId: `4399210010${resident % 12}`,
           is_deleted: 0,
-          type: 1,
+          ...(table === 'followUp' && { type: 1 }),
           data: JSON.stringify({ specPopClass: '05', text: '一般情况良好，按时服药。'.repeat(60) }),
         }
       })
-      await addModel('followUp', rows)
+      await addModel(table, rows)
     }
   }
 }
@@ -100,28 +105,59 @@ interface MeasuredList {
   reads: Readonly<Record<string, () => Promise<unknown>>>
 }
 
-const readVisitPage = (asked: Partial<typeof visitFilters>) => () =>
-  readVisits(recordKinds.hypertension, { ...visitFilters, ...asked }, FIRST_PAGE)
 const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
   readArchives({ ...archiveFilters, ...asked }, FIRST_PAGE)
 const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
   readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
 
+const NAME = { searchText: '秀英12' }
+const ID_NUMBER = { searchText: '3301061952' }
+const GRID = { divisionId: '43992100103' }
+const AROUND_TODAY = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
+
+/** Every filter of the list, and what two of them count for their choices. */
+function visitReads(source: VisitSource): MeasuredList['reads'] {
+  const ask = (asked: Partial<typeof visitFilters>) => () =>
+    readVisits(source, { ...visitFilters, ...asked }, FIRST_PAGE)
+  const counted = { tableName: source.table, type: source.type }
+  return {
+    'no filter': ask({}),
+    'part of a name': ask(NAME),
+    'part of an ID number': ask(ID_NUMBER),
+    'a grid': ask(GRID),
+    未上传: ask({ uploadStatus: '未上传' }),
+    追加随访: ask({ append: '1' }),
+    '已随访-本季度': ask({ quarterComplete: '1' }),
+    '未随访-本季度': ask({ quarterComplete: '2' }),
+    下次随访: ask({ nextFlupDateRange: AROUND_TODAY }),
+    保存时间: ask({ lastTime: AROUND_TODAY }),
+    随访时间: ask({ followupDateRange: AROUND_TODAY }),
+    查看历史: ask({ checked: true }),
+    'counts by quarter': () => readQuarterCounts(counted, ''),
+    'counts by day': () => readDayCounts(counted, 'nextFlupDate', ''),
+  }
+}
+
 const lists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
     table: 'followUp',
-    fill: fillVisits,
-    reads: {
-      'no filter': readVisitPage({}),
-      '未随访-本季度': readVisitPage({ quarterComplete: '2' }),
-      'part of an ID number': readVisitPage({ searchText: '3301061952' }),
-    },
+    fill: () => fillVisits('followUp'),
+    reads: visitReads(recordKinds.hypertension),
+  },
+  '200,000 general visits': {
+    table: 'commonFollowUp',
+    fill: () => fillVisits('commonFollowUp'),
+    reads: visitReads(recordKinds.general),
   },
   '100,000 archives': {
     table: 'profile',
     fill: fillArchives,
     reads: {
       'no filter': readArchivePage({}),
+      'part of a name': readArchivePage(NAME),
+      'part of an ID number': readArchivePage(ID_NUMBER),
+      'a grid': readArchivePage(GRID),
+      未上传: readArchivePage({ uploadStatus: '未上传' }),
       高血压或糖尿病: readArchivePage({ specPopClass: '3' }),
       缺项: readArchivePage({ ziliaoStatus: '2' }),
     },
@@ -131,9 +167,15 @@ const lists: Readonly<Record<string, MeasuredList>> = {
     fill: fillHouseholds,
     reads: {
       'no filter': readHouseholdPage({}),
+      'part of a name': readHouseholdPage({ searchText: '秀英2' }),
+      'part of an ID number': readHouseholdPage(ID_NUMBER),
+      'a grid': readHouseholdPage(GRID),
+      '档案-未上传': readHouseholdPage({ uploadStatus: ['未上传'] }),
       '随访-已上传': readHouseholdPage({ visitStatus: ['随访-已上传'] }),
       '随访-未上传 or 随访-上传失败': readHouseholdPage({ visitStatus: ['随访-未上传', '随访-上传失败'] }),
       '随访-无数据': readHouseholdPage({ visitStatus: ['随访-无数据'] }),
+      本月度需签约: readHouseholdPage({ renewal: '1' }),
+      建档日期: readHouseholdPage({ createDate: AROUND_TODAY }),
     },
   },
 }

@@ -53,10 +53,7 @@ console.table({
   'merge 10,000 archives, all changed': row(merges.changed, merges.bare),
   'merge 10,000 archives, none changed': row(merges.unchanged, merges.bare),
   ...Object.fromEntries(
-    Object.entries(firstPages).flatMap(([asked, { bare, list }]) => [
-      [`first page of ${asked}, bare`, row(bare)],
-      [`first page of ${asked}, list`, row(list, bare)],
-    ]),
+    Object.entries(firstPages).map(([asked, { bare, list }]) => [`first page of ${asked}`, row(list, bare)]),
   ),
   'tap to rows, 100,000 archives': row(tap),
   'start to usable page, offline': row(start),
