@@ -396,6 +396,15 @@ export const migrations: readonly Migration[] = [
         commonFollowUp:
           'certNumId, followupDate DESC, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName, lastTime',
       }),
+      // Few visits wait for their upload: an index of these alone is small.
+      ...[followUp, commonFollowUp].map(
+        ({ table }): Step => ({
+          run: `CREATE INDEX IF NOT EXISTS ${table}_waiting ON ${table} (certNumId, uploadStatus, is_deleted)
+            WHERE uploadStatus IS NOT '已上传'`,
+          failure: 'V1.1.10: 创建索引失败（可忽略，仅影响性能）:',
+          afterFailure: 'go on',
+        }),
+      ),
     ],
   },
 ]

@@ -17,9 +17,11 @@ export type HouseholdStatus = MemberStatus | typeof NO_VISITS
 export const worstOf = (statuses: readonly (MemberStatus | undefined)[]): HouseholdStatus =>
   VISIT_STATUSES.find((status) => statuses.includes(status)) ?? NO_VISITS
 
+/** An index holds these few visits. Only they are looked at more closely. */
+const MAY_WAIT = `uploadStatus IS NOT '已上传'`
 /** A visit that was refused is one that isn't uploaded, too. */
-const REFUSED = `uploadStatus LIKE '%上传失败%'`
-export const UNSENT = `ifnull(uploadStatus, '') NOT LIKE '%已上传%'`
+const REFUSED = `(${MAY_WAIT} AND uploadStatus LIKE '%上传失败%')`
+export const UNSENT = `(${MAY_WAIT} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
 
 /** Of every kind and day. */
 const visits = (columns: string, which: string, generalColumns = columns) =>
