@@ -18,7 +18,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const ledger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY applied_at, version')
+const ledger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY rowid')
 
 async function oldDatabase(version: string, ...statements: string[]) {
   await connect()
