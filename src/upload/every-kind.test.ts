@@ -192,6 +192,20 @@ it('sends only the newest of several archives of one resident', async () => {
   expect(await onServer('archive')).toMatchObject([{ phoneNum: '0' }])
 })
 
+it('takes a second archive that the doctor wanted for the one that the server has from then on', async () => {
+  const store = (id: number, phoneNum: string) =>
+    addModel('profile', { id, ...who, lastTime: id, data: JSON.stringify({ ...who, phoneNum }) })
+  await store(1, '1')
+  await uploadKind('profile', [{ id: 1 }])
+  await store(2, '2')
+  expect(await uploadKind('profile', [{ id: 2 }])).toMatchObject({ success: 1, failed: [] })
+  expect((await uploadKind('profile', [{ id: 1 }])).failed).toMatchObject([{ id: 1 }])
+  const [archive, ...others] = await onServer('archive')
+  expect([archive!.phoneNum, others]).toEqual(['2', []])
+  const rows = await findModel('profile', 'true ORDER BY id')
+  expect(rows.map(({ itemId }) => itemId)).toEqual([null, archive!.id])
+})
+
 it.each([
   ['the device’s people stay', 0, 2, '未上传', '1户保留本机数据待重新上传'],
   ['the server’s people come', 1, 1, '已上传', '1户已按您的选择采用服务器成员'],

@@ -51,7 +51,7 @@ async function lookFor(
  */
 export async function settleLostAnswers(
   name: RecordKindName,
-  { ifUnanswered }: UploadKind,
+  { ifUnanswered, onePerResident }: UploadKind,
   ids: readonly RowId[],
 ): Promise<Map<RowId, string>> {
   const { table, type }: RecordKind = recordKinds[name]
@@ -76,7 +76,10 @@ export async function settleLostAnswers(
       const finding = findings[i]!
       if (finding === 'not there') await forgetUnanswered(table, [id])
       else if ('reason' in finding) reasons.set(id, finding.reason)
-      else if ((await findSharing(businessTables[table], type, [{ id, ...finding }])).length) {
+      else if (
+        !onePerResident &&
+        (await findSharing(businessTables[table], type, [{ id, ...finding }])).length
+      ) {
         reasons.set(id, UNTIL_SYNCHRONISED.another)
       } else await editRow(table, id, finding)
     }

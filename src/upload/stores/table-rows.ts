@@ -67,6 +67,24 @@ export async function findSharing(
   )
 }
 
+/** The server keeps one record a resident. It is the one that was taken last, so earlier ones lose its identifier. */
+async function releaseIdentifiers(tx: Tx, table: string, taken: readonly StoredRow[]): Promise<void> {
+  const former = await tx.sqlModel<StoredRow>(
+    `SELECT id, data FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
+    [taken.map(({ itemId }) => itemId), taken.map(({ id }) => id)],
+  )
+  const released = former.map(({ id, data }) => {
+    const form = readRecord(data)
+    return {
+      id: Number(id),
+      itemId: null,
+      serverData: null,
+      data: form ? JSON.stringify({ ...form, id: '', versionNo: '' }) : data,
+    }
+  })
+  await updateUnjournaled(table, released, tx)
+}
+
 /** The server has a newer record of the same resident, which this one would replace there. */
 export const supersededCondition = (table: string, row: string): string =>
   `EXISTS (
@@ -86,6 +104,9 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
       [[...byId.keys()]],
     )
     const merged = rows.map((row) => mergeAnswer(kind, row, byId.get(row.id)!))
+    const isTaken = ({ id }: StoredRow) => kind.onePerResident && !isFailItem(byId.get(id)!.result)
+    const taken = merged.filter((row) => isTaken(row) && !isBlank(row.itemId))
+    if (taken.length) await releaseIdentifiers(tx, table, taken)
     const sharing = await findSharing(entry, type, merged, tx.sqlModel)
     // Of two that were sent together, the first one keeps the identifier.
     const given = new Set<unknown>()
@@ -113,7 +134,7 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   return {
     async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
-      const sharing = await findSharing(entry, type, rows)
+      const sharing = onePerResident ? [] : await findSharing(entry, type, rows)
       const superseded = onePerResident
         ? await sqlModel<StoredRow>(
             `SELECT id FROM ${table} AS one WHERE id ${IN_LIST} AND ${supersededCondition(table, 'one')}`,
