@@ -4,6 +4,7 @@ import { setCachedConfig } from '@/config/cache'
 import { addModel, findModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
+import { useAppStore } from '@/store/app'
 import type { Picks, SyncConflict } from '@/sync/conflicts/types'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
@@ -28,6 +29,7 @@ beforeEach(async () => {
   await fetch(`${sample.url}/__control`, { method: 'POST', body: '{"reset":true}' })
   await installDeviceAt(sample)
   setCachedConfig('signBookData', { hosNameCode: 'H1' })
+  useAppStore().setOptions = { usePlatformRegion: true }
   return () => vi.restoreAllMocks()
 })
 
@@ -52,9 +54,14 @@ it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, ser
         { historyName: '0203', value: [] },
         { historyName: '0302', id: 'S3' },
       ],
+      permanentRegionCodes: ['53'],
+      provinceName: '云岭省',
     },
     'archive',
-    { basicInfoHistoryList: [{ historyName: '0202' }, { historyName: '0302' }] },
+    {
+      basicInfoHistoryList: [{ historyName: '0202' }, { historyName: '0302' }],
+      ...{ provinceCode: '53', townCode: '', provinceName: '云岭省' },
+    },
   ],
   [
     'general',

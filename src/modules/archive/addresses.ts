@@ -3,6 +3,7 @@ import { text } from '@/common/values'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { Form, FormRecord } from '@/forms/types'
+import type { StoredRecord } from '@/records/stored'
 import type { ChosenRegion } from '@/widgets/region-cascade'
 
 export const ADDRESSES = {
@@ -50,6 +51,25 @@ export async function regionCodes(record: FormRecord): Promise<FormRecord> {
     if (path.length) found[codes] = path
   }
   return found
+}
+
+const LEVELS = ['province', 'city', 'district', 'town', 'village']
+
+/**
+ * Where the resident is registered, level by level, for servers that know regions by their own codes. An archive of
+ * which nobody has chosen the region here keeps what it says.
+ */
+export function regionLevels(archive: StoredRecord): StoredRecord {
+  const { codes, names, village } = ADDRESSES.permanent
+  const levels = (key: string, suffix: 'Code' | 'Name') => {
+    const chosen = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
+    return LEVELS.map((level, i) => {
+      const name = `${level}${suffix}`
+      return [name, text(chosen ? chosen[i] : archive[name])]
+    })
+  }
+  const fields: StoredRecord = Object.fromEntries([...levels(codes, 'Code'), ...levels(names, 'Name')])
+  return { ...fields, villageCode: archive[village] || fields.villageCode }
 }
 
 const withDoor = (record: FormRecord, { text: whole, door, region }: AddressKeys): FormRecord =>

@@ -16,21 +16,12 @@ import {
   readHousehold,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
+import { regionLevels } from './addresses'
 
-const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
-
-function regionsOf(archive: StoredRecord): StoredRecord {
-  if (!getSetOptions().usePlatformRegion) {
-    return { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
-  }
-  const list = (value: unknown) => (Array.isArray(value) ? value : [])
-  const [codes, names] = [list(archive.permanentRegionCodes), list(archive.permanentRegionNames)]
-  return {
-    ...Object.fromEntries(REGION_LEVELS.map((level, i) => [`${level}Code`, text(codes[i])])),
-    ...Object.fromEntries(REGION_LEVELS.map((level, i) => [`${level}Name`, text(names[i])])),
-    ...(archive.permanentVillageCode ? { villageCode: archive.permanentVillageCode } : {}),
-  }
-}
+const regionsOf = (archive: StoredRecord): StoredRecord =>
+  getSetOptions().usePlatformRegion
+    ? regionLevels(archive)
+    : { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
 
 const shared = (archive: StoredRecord) => ({
   headResidentName: text(archive.residentName),

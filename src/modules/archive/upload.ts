@@ -13,21 +13,7 @@ import { toFamilyFile } from '@/sync/download/to-rows'
 import { getItemData } from '@/upload/answers/results'
 import { byResident, takeFields } from '@/upload/kind-parts'
 import type { Answer, UploadKind } from '@/upload/types'
-
-const REGION_LEVELS = ['province', 'city', 'district', 'town', 'village']
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
-/** Where the resident lives, level by level, for servers that know regions by their own codes. */
-function regionFields(archive: StoredRecord): StoredRecord {
-  const levels = (list: unknown, suffix: string) =>
-    REGION_LEVELS.map((level, i) => [`${level}${suffix}`, listOf(list)[i] ?? ''])
-  const fields = Object.fromEntries([
-    ...levels(archive.permanentRegionCodes, 'Code'),
-    ...levels(archive.permanentRegionNames, 'Name'),
-  ])
-  return { ...fields, villageCode: archive.permanentVillageCode || fields.villageCode }
-}
+import { regionLevels } from './addresses'
 
 /** A row that the server keeps may come without a value. */
 const isEntered = ({ id, value }: StoredRecord) =>
@@ -41,7 +27,7 @@ function toItem(archive: StoredRecord): StoredRecord {
     ...(Array.isArray(history) && {
       basicInfoHistoryList: recordsOf(history).filter(isEntered),
     }),
-    ...(useAppStore().setOptions.usePlatformRegion === true && regionFields(archive)),
+    ...(useAppStore().setOptions.usePlatformRegion === true && regionLevels(archive)),
   }
 }
 
