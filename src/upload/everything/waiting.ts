@@ -1,10 +1,11 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
-import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
 import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
+import type { UploadKindName } from '../kinds'
 import { findOlder } from '../prepare'
+import { storeOf } from '../stores/store'
 import { supersededCondition } from '../stores/table-rows'
 import type { StoredRow } from '../types'
 
@@ -37,18 +38,16 @@ async function waitingArchives(): Promise<StoredRow[]> {
 const waitingVisits = (type: number) =>
   sqlModel<StoredRow>(`SELECT id FROM followUp WHERE type = ? AND ${WAITING} ORDER BY followupDate`, [type])
 
-function specialArchives(storedAs: SpecialArchiveKey): StoredRow[] {
+function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
+  const residents = new Set(archives.map(({ certNumId }) => String(certNumId).toUpperCase()))
   try {
-    return readSpecialArchives(storedAs).map((entry) => ({ ...entry, id: String(entry.certNumId) }))
+    return readSpecialArchives(storedAs)
+      .map((entry) => ({ ...entry, id: String(entry.certNumId) }))
+      .filter(({ id }) => id && residents.has(id.toUpperCase()))
   } catch (error) {
     console.error('专档读取失败', error)
     return []
   }
-}
-
-function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
-  const residents = new Set(archives.map(({ certNumId }) => String(certNumId).toUpperCase()))
-  return specialArchives(storedAs).filter(({ id }) => id && residents.has(String(id).toUpperCase()))
 }
 
 export async function findWaiting(): Promise<Waiting> {
@@ -61,14 +60,13 @@ export async function findWaiting(): Promise<Waiting> {
   return Object.fromEntries(await Promise.all(found))
 }
 
-async function countUnsent({ table, type, storedAs }: RecordKind): Promise<number> {
-  if (storedAs) return specialArchives(storedAs).length
-  const [found] = await sqlModel<{ count: number }>(
-    `SELECT count(*) AS count FROM ${table} WHERE ${businessTables[table!].status} = '未上传'
-     AND ${notDeletedCondition()} ${type === undefined ? '' : `AND type = ${type}`}`,
-  )
-  return found?.count ?? 0
-}
+const countWaiting = (name: UploadKindName): Promise<number> =>
+  storeOf(name)
+    .countWaiting()
+    .catch((error) => {
+      console.error('未上传数据读取失败', error)
+      return 0
+    })
 
 /** What only its own list sends: other kinds, and special archives of residents whose archive doesn't wait. */
 export async function findElsewhere(offered: Partial<Waiting>): Promise<{ name: string; count: number }[]> {
@@ -76,7 +74,7 @@ export async function findElsewhere(offered: Partial<Waiting>): Promise<{ name: 
     const kind: RecordKind = recordKinds[name]
     const here = offered[name as OfferedKind]
     const isWhole = here !== undefined && !kind.storedAs
-    return { name: kind.name, count: isWhole ? 0 : (await countUnsent(kind)) - (here?.length ?? 0) }
+    return { name: kind.name, count: isWhole ? 0 : (await countWaiting(name)) - (here?.length ?? 0) }
   })
   return (await Promise.all(found)).filter(({ count }) => count > 0)
 }

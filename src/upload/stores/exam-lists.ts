@@ -17,6 +17,8 @@ export function examList(key: ExamListKey): RecordStore {
   })
 
   return {
+    countWaiting: async () => examEntries(key).filter(({ statusName }) => statusName === '未上传').length,
+
     async read(ids) {
       const entries = examEntries(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
       return Promise.all(

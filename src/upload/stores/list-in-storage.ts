@@ -13,6 +13,8 @@ const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => 
 
 export function listInStorage(key: SpecialArchiveKey): RecordStore {
   return {
+    countWaiting: async () => readSpecialArchives(key).length,
+
     async read(ids) {
       const wanted = new Set(ids.map(String))
       return readSpecialArchives(key)

@@ -18,6 +18,8 @@ export interface StoredEntry {
 }
 
 export interface RecordStore {
+  /** How many were never sent since their last change. */
+  countWaiting(): Promise<number>
   read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
   /** Says at each row why it wasn't sent, or no longer says so. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>

@@ -13,6 +13,7 @@ import { readRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, FailedRow, StoredRow, UploadKind } from '../types'
+import { countRows } from './count-rows'
 import type { RecordStore } from './store'
 
 /** The screen answers between two chunks. */
@@ -132,6 +133,9 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   }
 
   return {
+    countWaiting: () =>
+      countRows(table, `uploadStatus = '未上传' ${type === undefined ? '' : `AND type = ${type}`}`),
+
     async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
       const sharing = onePerResident ? [] : await findSharing(entry, type, rows)

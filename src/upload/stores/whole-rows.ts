@@ -9,6 +9,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { StoredRow } from '../types'
+import { countRows } from './count-rows'
 import type { RecordStore } from './store'
 
 export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
@@ -31,6 +32,8 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   }
 
   return {
+    countWaiting: () => countRows(table, `${status} = '未上传'`),
+
     async read(ids) {
       const rows = await findModel(table, `${key} ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
       return rows.map((form) => ({ row: toStoredRow(form), form }))
