@@ -1,6 +1,5 @@
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import type { ArchiveRow } from '@/records/archive'
@@ -13,9 +12,9 @@ export async function nextContract({
 }: Pick<ArchiveRow, 'certNumId' | 'residentName' | 'specPopClass'>): Promise<PageQuery> {
   const [last] = certNumId
     ? await sqlModel<{ id: number }>(
-        `SELECT id FROM personSign WHERE certNumId ${IN_LIST} AND ${notDeletedCondition()}
+        `SELECT id FROM personSign WHERE ${ofResident()} AND ${notDeletedCondition()}
          ORDER BY lastTime DESC, id DESC LIMIT 1`,
-        [anyCase(certNumId)],
+        [certNumId],
       )
     : []
   return last ? { type: 'create', id: last.id } : { type: 'create1', certNumId, residentName, specPopClass }

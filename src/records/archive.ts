@@ -1,6 +1,7 @@
 /** A resident's health archive: where it is found, what it knows of diseases, and what makes it complete. */
 import { isEmptyFor } from '@/common/emptiness'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readRecord, type StoredRecord } from './stored'
 
@@ -36,7 +37,7 @@ export async function findArchive(certNumId: unknown, except?: number): Promise<
   if (!certNumId) return undefined
   const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, data FROM profile
-     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND id IS NOT ?2 AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
+     WHERE ${ofResident()} AND id IS NOT ?2 AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
     [String(certNumId).trim(), except ?? null],
   )
   if (!row) return undefined

@@ -5,9 +5,9 @@
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { isRecord } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
-import { anyCase, type BusinessTable, businessTables } from '@/database/business-tables'
+import { type BusinessTable, businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import {
   deleteSpecialArchive,
@@ -33,8 +33,8 @@ function corrected(value: unknown, correction: Correction): unknown {
 
 const { profile, familyFile, ...others } = businessTables
 const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
-  [familyFile, `id IN (SELECT familyId FROM familyMember WHERE certNumId ${IN_LIST})`],
-  ...Object.values(others).map((table) => [table, `certNumId ${IN_LIST}`] as const),
+  [familyFile, `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`],
+  ...Object.values(others).map((table) => [table, ofResident()] as const),
 ]
 
 async function correctRows(
@@ -43,7 +43,7 @@ async function correctRows(
   correction: Correction,
 ): Promise<number> {
   const where = `${isTheirs} AND ${notDeletedCondition()}`
-  const rows = await tx.findModel(table, where, [anyCase(correction.from)])
+  const rows = await tx.findModel(table, where, [correction.from])
   for (const { data, ...row } of rows) {
     const record = readRecord(data)
     const columns = Object.entries(row).filter(([, value]) => isSameIdNumber(value, correction.from))
@@ -78,9 +78,7 @@ export async function correctPerson(tx: Tx, from: unknown, to: unknown): Promise
   if (!from || !to || isSameIdNumber(from, to)) return 0
   const correction = { from: String(from), to: String(to) }
   // Whoever still has an archive under the old number has these records, too.
-  const sharing = await tx.findModel(profile.table, `certNumId ${IN_LIST} AND ${notDeletedCondition()}`, [
-    anyCase(from),
-  ])
+  const sharing = await tx.findModel(profile.table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
   if (sharing.length) return 0
   let count = 0
   for (const table of TABLES) count += await correctRows(tx, table, correction)

@@ -4,6 +4,7 @@
  */
 import { readTime } from '@/common/dates'
 import { recordsOf } from '@/common/values'
+import { ofResident } from '@/database/residents'
 import { texts } from './blank'
 import { readRecord, type StoredRecord } from './stored'
 
@@ -48,7 +49,7 @@ export interface Household extends StoredRecord {
 }
 
 /** For queries: the resident with this ID number heads the household. An empty number names nobody. */
-export const IS_HEAD = "headCertNum != '' AND headCertNum IN (?1, upper(?1), lower(?1))"
+export const IS_HEAD = ofResident('?1', 'headCertNum')
 
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'

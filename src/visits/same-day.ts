@@ -1,7 +1,6 @@
 import dayjs from 'dayjs'
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 
 export interface SameDayLookup {
@@ -25,7 +24,7 @@ export async function findSameDayFollowUpRecordId(lookup: SameDayLookup): Promis
   const date = dayjs(followupDateMillis)
   const day = date.isValid() ? date : dayjs()
   const conditions: [condition: string, ...values: unknown[]][] = [
-    [`certNumId ${IN_LIST}`, anyCase(certNumId)],
+    [ofResident(), certNumId],
     ['followupDate BETWEEN ? AND ?', day.startOf('day').valueOf(), day.endOf('day').valueOf()],
     [notDeletedCondition()],
   ]

@@ -1,6 +1,7 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import { dayOf } from '@/common/dates'
 import { findModel, sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
@@ -19,13 +20,11 @@ const alive = notDeletedCondition()
 
 const ofKind = ({ type }: Source) => (type === undefined ? '' : ` AND type = ${Number(type)}`)
 
-/** Latest first. An ID number may end in "x" or "X". */
-const ofResident = (source: Source) =>
-  `certNumId IN (?1, upper(?1), lower(?1))${ofKind(source)} AND ${alive} ORDER BY followupDate DESC`
+/** Latest first. */
+const ofBoth = (source: Source) => `${ofResident()}${ofKind(source)} AND ${alive} ORDER BY followupDate DESC`
 
-/** An empty ID number names nobody. */
 export async function visitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
-  return certNumId ? findModel<StoredVisit>(source.table, ofResident(source), [certNumId]) : []
+  return findModel<StoredVisit>(source.table, ofBoth(source), [certNumId])
 }
 
 export async function visitWithId({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
@@ -56,9 +55,8 @@ export interface HistoryItem {
 }
 
 export async function readVisitDates(source: Source, certNumId: string): Promise<HistoryItem[]> {
-  if (!certNumId) return []
   const visits = await sqlModel<{ id: number; followupDate: number }>(
-    `SELECT id, followupDate FROM ${source.table} WHERE ${ofResident(source)}`,
+    `SELECT id, followupDate FROM ${source.table} WHERE ${ofBoth(source)}`,
     [certNumId],
   )
   return visits.map(({ id, followupDate }) => ({ id, text: dayOf(followupDate) }))

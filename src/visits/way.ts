@@ -1,6 +1,5 @@
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { WayToRecord } from '@/navigation/way-to-record'
 import { findArchive, hasDisease } from '@/records/archive'
@@ -15,9 +14,9 @@ export const visitRoute: WayToRecord = async ({ certNum }, { table, type, page, 
   const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
   try {
     const [latest] = await sqlModel<{ id: number }>(
-      `SELECT id FROM ${table} WHERE certNumId != '' AND certNumId ${IN_LIST} AND ${notDeletedCondition()}
+      `SELECT id FROM ${table} WHERE ${ofResident()} AND ${notDeletedCondition()}
          ${type === undefined ? '' : `AND type = ${type}`} ORDER BY followupDate DESC LIMIT 1`,
-      [anyCase(certNum)],
+      [certNum],
     )
     if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }
   } catch (error) {

@@ -2,6 +2,7 @@
 import { dayToTime, today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { followUp4, followUpData4 } from '@/records/copd'
@@ -32,7 +33,7 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
   return runInTransaction(async (tx) => {
     const known = await tx.sqlModel(
       `SELECT id FROM ${table}
-       WHERE certNumId IN (?1, upper(?1), lower(?1)) AND type = ?2 AND ${notDeletedCondition()} LIMIT 1`,
+       WHERE ${ofResident()} AND type = ?2 AND ${notDeletedCondition()} LIMIT 1`,
       [certNumId, type],
     )
     if (known.length) return false

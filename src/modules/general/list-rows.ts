@@ -1,6 +1,7 @@
 /** What the list of general-population visits shows of each, and what goes with one that is deleted. */
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { deleteRecords, deletionOf } from '@/lists/delete-records'
 import type { ListPage, PageWindow } from '@/lists/types'
@@ -10,8 +11,7 @@ import { readVisits, type VisitRow } from '@/visits/list/read-visits'
 
 const { table } = recordKinds.general
 
-const sameResident = `${table}.certNumId <> ''
-  AND profile.certNumId IN (${table}.certNumId, upper(${table}.certNumId), lower(${table}.certNumId))`
+const sameResident = ofResident(`${table}.certNumId`, 'profile.certNumId')
 
 /** A deleted archive counts, too: the server still has it. */
 const COLUMNS = [
@@ -57,7 +57,7 @@ export async function readGeneralVisits(
 export async function deleteVisits(row: GeneralRow): Promise<void> {
   const visits = row.certNumId
     ? await sqlModel<{ id: number }>(
-        `SELECT id FROM ${table} WHERE certNumId IN (?1, upper(?1), lower(?1)) AND ${notDeletedCondition()}`,
+        `SELECT id FROM ${table} WHERE ${ofResident()} AND ${notDeletedCondition()}`,
         [row.certNumId],
       )
     : []

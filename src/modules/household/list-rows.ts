@@ -1,8 +1,8 @@
 /** The rows of the list of households, with what other records say about their people. */
 import dayjs from 'dayjs'
-import { IN_LIST } from '@/database/batches'
-import { anyCase, businessTables } from '@/database/business-tables'
+import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResidents } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
@@ -110,9 +110,9 @@ export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumI
 
 async function findDeletedArchives(numbers: readonly string[]): Promise<Set<string>> {
   const rows = await sqlModel<{ number: string }>(
-    `SELECT upper(certNumId) AS number FROM profile WHERE certNumId ${IN_LIST}
+    `SELECT upper(certNumId) AS number FROM profile WHERE ${ofResidents()}
      GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
-    [numbers.flatMap(anyCase)],
+    [numbers],
   )
   return new Set(rows.map(({ number }) => number))
 }

@@ -1,8 +1,7 @@
 /** Brings the visits of whole households to the server: of each person what it doesn't have yet, kind after kind. */
 import { translateError } from '@/common/errors'
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FurtherUpload } from '@/lists/types'
 import { platform } from '@/platform'
@@ -21,11 +20,11 @@ interface Pending {
 
 /** Kinds without such visits are left out. */
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
-  const numbers = extractFamilyCertNumIds(rows).flatMap(anyCase)
+  const numbers = extractFamilyCertNumIds(rows)
   const read = (kind: VisitName) => {
     const { table, type } = visitSource(kind)
     return sqlModel<{ id: number }>(
-      `SELECT id FROM ${table} WHERE certNumId ${IN_LIST} AND ${UNSENT} AND ${notDeletedCondition()}
+      `SELECT id FROM ${table} WHERE ${ofResidents()} AND ${UNSENT} AND ${notDeletedCondition()}
        ${type === undefined ? '' : `AND type = ${type}`} ORDER BY id`,
       [numbers],
     )

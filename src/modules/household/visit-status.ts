@@ -1,7 +1,6 @@
 /** How far the visits of a household's people have got to the server: what its list shows, and what a filter asks. */
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { Condition } from '@/lists/query/condition'
 import { visitSource } from '@/visits/kind'
@@ -46,8 +45,8 @@ interface Refusal {
 
 /** By ID number in capital letters. Who was never visited has no entry. */
 export async function readMemberVisits(numbers: readonly string[]): Promise<Map<string, MemberVisits>> {
-  const bound = [numbers.flatMap(anyCase)]
-  const theirs = `certNumId ${IN_LIST.replace('?', '?1')}`
+  const bound = [numbers]
+  const theirs = ofResidents()
   const [people, refusals] = await Promise.all([
     sqlModel<{ number: string; refused: 0 | 1; unsent: 0 | 1 }>(
       `SELECT upper(certNumId) AS number, max(${REFUSED}) AS refused, max(${UNSENT}) AS unsent

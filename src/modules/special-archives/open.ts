@@ -2,6 +2,7 @@
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { findSpecialArchive, type SpecialArchiveEntry } from '@/database/special-archives'
 import type { FormRecord } from '@/forms/types'
@@ -17,7 +18,7 @@ import type { SpecialArchiveForm } from './forms'
 async function findResident(number: string): Promise<FormRecord | undefined> {
   const [row] = await findModel<FormRecord>(
     'profile',
-    `certNumId IN (?1, upper(?1), lower(?1)) ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
+    `${ofResident()} ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
     [number],
   )
   return row

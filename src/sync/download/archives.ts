@@ -1,7 +1,8 @@
 /** What a visit takes over from the resident's archive on this device. Deleted archives know it too. */
-import { IN_LIST, untilShort } from '@/database/batches'
-import { anyCase, type BusinessTableName } from '@/database/business-tables'
+import { untilShort } from '@/database/batches'
+import type { BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResident, ofResidents } from '@/database/residents'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import type { DownloadKind } from './kinds'
 import type { LocalArchive } from './to-rows'
@@ -17,8 +18,8 @@ export async function findLocalArchives(
   try {
     const rows = await sqlModel<LocalArchive & { certNumId: string }>(
       `SELECT certNumId, ifnull(residentName, '') AS residentName, ifnull(divisionId, '') AS divisionId
-       FROM profile WHERE certNumId ${IN_LIST}`,
-      [[...new Set(certNumIds)].filter(Boolean).flatMap(anyCase)],
+       FROM profile WHERE ${ofResidents()}`,
+      [[...new Set(certNumIds)].filter(Boolean)],
     )
     const archives = new Map(rows.map((row) => [upperCase(row.certNumId), row]))
     return (certNumId) => archives.get(upperCase(certNumId))
@@ -28,7 +29,7 @@ export async function findLocalArchives(
   }
 }
 
-const isSamePerson = 'archive.certNumId IN (visit.certNumId, upper(visit.certNumId), lower(visit.certNumId))'
+const isSamePerson = ofResident('visit.certNumId', 'archive.certNumId')
 
 const isMissing = (column: keyof LocalArchive) => `ifnull(visit.${column}, '') = ''`
 /** The name under which the visit was uploaded is in none of the resident's archives. */

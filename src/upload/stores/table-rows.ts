@@ -5,6 +5,7 @@ import type { BusinessTable } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { runInTransaction } from '@/database/write-queue'
@@ -90,7 +91,7 @@ async function releaseIdentifiers(tx: Tx, table: string, taken: readonly StoredR
 export const supersededCondition = (table: string, row: string): string =>
   `EXISTS (
     SELECT 1 FROM ${table} AS newer
-    WHERE ${row}.certNumId != '' AND newer.certNumId IN (${row}.certNumId, upper(${row}.certNumId), lower(${row}.certNumId))
+    WHERE ${ofResident(`${row}.certNumId`, 'newer.certNumId')}
       AND newer.lastTime > ${row}.lastTime AND ifnull(newer.itemId, '') != '' AND ${notDeletedCondition('newer')}
   )`
 

@@ -4,6 +4,7 @@ import { IN_LIST } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
@@ -27,7 +28,7 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
 
   /** Under this number the server would replace the other resident's examination. */
   const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: StoredRow): Promise<boolean> => {
-    const condition = `barcodeNum = ? AND upper(certNumId) != upper(?) AND ${notDeletedCondition()}`
+    const condition = `barcodeNum = ? AND NOT ${ofResident('?2')} AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
   }
 

@@ -2,6 +2,7 @@
 import { dayOf, readTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
@@ -67,7 +68,7 @@ async function readTable(table: VisitTable, certNumId: string, limit: number) {
     .flatMap((source) => (source.table === table ? (source.type ?? []) : []))
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
-      WHERE certNumId IN (?1, lower(?1)) AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
+      WHERE ${ofResident()} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
       ORDER BY followupDate DESC LIMIT ?2`,
     [certNumId, limit],
   )

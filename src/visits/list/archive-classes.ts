@@ -1,4 +1,5 @@
 /** Lists that tell of each resident what the archive says, where it says more than the visit. */
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { populationTags } from '@/dictionary/population-tags'
 import type { ListPage, PageWindow } from '@/lists/types'
@@ -7,8 +8,7 @@ import type { VisitFilters } from './filters'
 import { readVisits, type VisitRow } from './read-visits'
 
 const archiveClasses = (table: string) => `(SELECT profile.specPopClass FROM profile
-  WHERE ${table}.certNumId <> '' AND ${notDeletedCondition('profile')}
-    AND profile.certNumId IN (${table}.certNumId, upper(${table}.certNumId), lower(${table}.certNumId))
+  WHERE ${ofResident(`${table}.certNumId`, 'profile.certNumId')} AND ${notDeletedCondition('profile')}
   ORDER BY profile.lastTime DESC LIMIT 1) AS archiveClasses`
 
 export async function readVisitsWithArchiveClasses(

@@ -7,6 +7,7 @@ import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form, FormRecord, Origins } from '@/forms/types'
@@ -125,7 +126,7 @@ async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRec
   const { table, type } = visitSource(kind.name)
   const [deleted] = await tx.sqlModel<DeletedVisit>(
     `SELECT * FROM ${table} AS deleted
-     WHERE certNumId IN (?1, upper(?1), lower(?1)) AND followupDate = ?2 AND is_deleted = 1 AND itemId <> ''
+     WHERE ${ofResident()} AND followupDate = ?2 AND is_deleted = 1 AND itemId <> ''
        ${type === undefined ? '' : `AND type = ${Number(type)}`}
        AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
      ORDER BY delete_time DESC LIMIT 1`,

@@ -1,14 +1,15 @@
 /** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
+
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
+import { ofResidents } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -22,7 +23,7 @@ import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 const MONTHS_TO_NEXT_VISIT = 3
 
 const upperCase = (certNumId: unknown) => text(certNumId).toUpperCase()
-const idNumbers = (checkups: readonly Checkup[]) => checkups.flatMap(({ certNumId }) => anyCase(certNumId))
+const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId }) => certNumId)
 
 const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
 
@@ -135,7 +136,7 @@ async function generateVisit(
 const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<string[]> =>
   runInTransaction(async (tx) => {
     const known = await tx.sqlModel<KnownVisit>(
-      `SELECT * FROM followUp WHERE certNumId ${IN_LIST} AND type = ? AND ${notDeletedCondition()}
+      `SELECT * FROM followUp WHERE ${ofResidents()} AND type = ? AND ${notDeletedCondition()}
        ORDER BY followupDate DESC, id DESC`,
       [idNumbers(checkups), kind.type],
     )
@@ -170,7 +171,7 @@ export async function generateFromCheckups(
   const checkups = [...new Map(chosen.map((checkup) => [upperCase(checkup.certNumId), checkup])).values()]
   let old: { id: number }[]
   try {
-    const condition = `certNumId ${IN_LIST} AND ${notDeletedCondition()}`
+    const condition = `${ofResidents()} AND ${notDeletedCondition()}`
     old = await findModel('profile', condition, [idNumbers(checkups)])
   } catch (error) {
     console.error('查询个人档案失败', error)

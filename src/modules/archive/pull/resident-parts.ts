@@ -6,8 +6,8 @@ import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { type DeletionNote, notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -96,9 +96,8 @@ const takeArchive = (form: StoredRecord): Promise<boolean> =>
   take({
     table: 'profile',
     row: toProfile(form),
-    // An empty ID number names nobody.
-    where: `certNumId != '' AND certNumId ${IN_LIST} OR itemId = ?`,
-    values: [anyCase(form.certNumId ?? ''), form.id],
+    where: `${ofResident()} OR itemId = ?`,
+    values: [form.certNumId, form.id],
     question: '已有个档，是否覆盖',
     note: { certNumId: form.certNumId },
     done: '档案插入成功',
@@ -131,8 +130,8 @@ async function takeVisit(
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
     },
-    where: `type = ? AND (certNumId != '' AND certNumId ${IN_LIST} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
-    values: [type, anyCase(certNumId ?? ''), day.startOf('day').valueOf(), day.endOf('day').valueOf(), id],
+    where: `type = ? AND (${ofResident('?2')} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
+    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), id],
     question: `已有 ${form.followupDate} 的随访，是否覆盖`,
     note: { certNumId, followupDate, type },
     done: `${name}插入成功`,

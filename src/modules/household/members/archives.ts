@@ -1,7 +1,7 @@
 /** What the device knows of the people of a household from their archives. */
 import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResidents } from '@/database/residents'
 import type { FamilyMember } from '@/records/household'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
@@ -35,13 +35,13 @@ export function classesOf(member: FamilyMember, { archiveOf }: MemberArchives): 
 export async function loadFamilyMemberProfileStatus(
   members: readonly FamilyMember[],
 ): Promise<MemberArchives> {
-  const numbers = members.flatMap(({ certNumId }) => (text(certNumId) ? anyCase(text(certNumId)) : []))
+  const numbers = members.flatMap(({ certNumId }) => text(certNumId) || [])
   const infoNums = members.flatMap(({ infoNum }) => text(infoNum) || [])
   const rows =
     numbers.length || infoNums.length
       ? await sqlModel<ArchiveRow>(
           `SELECT infoNum, certNumId, specPopClass, is_deleted, data FROM profile
-           WHERE certNumId ${IN_LIST} OR infoNum ${IN_LIST} ORDER BY id`,
+           WHERE ${ofResidents()} OR infoNum ${IN_LIST} ORDER BY id`,
           [numbers, infoNums],
         )
       : []

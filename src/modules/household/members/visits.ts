@@ -2,9 +2,8 @@
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
 import { text } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
+import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FamilyMember } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
@@ -51,11 +50,11 @@ const keyOf = (certNumId: unknown, visit: VisitName) => `${text(certNumId).toUpp
 export async function readQuarterVisits(
   members: readonly FamilyMember[],
 ): Promise<(member: FamilyMember, visit: VisitName) => boolean> {
-  const numbers = members.flatMap(({ certNumId }) => (certNumId ? anyCase(certNumId) : []))
+  const numbers = members.flatMap(({ certNumId }) => certNumId || [])
   const read = (table: 'followUp' | 'commonFollowUp', type: string) =>
     sqlModel<{ certNumId: string; type: number }>(
       `SELECT DISTINCT certNumId, ${type} AS type FROM ${table}
-       WHERE certNumId ${IN_LIST} AND followupDate >= ? AND ${notDeletedCondition()}`,
+       WHERE ${ofResidents()} AND followupDate >= ? AND ${notDeletedCondition()}`,
       [numbers, quarterStart()],
     )
   const [chronic, general] = numbers.length
