@@ -13,9 +13,15 @@ const birthParts = (idCard: string) =>
 
 export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/.test(idCard)
 
-/** The letter at the end may be small or capital. An empty number names nobody. */
+/** By this residents are told apart: the letter at the end may be small or capital. Empty for nobody. */
+export const idNumberKey = (certNumId: unknown): string =>
+  String(certNumId ?? '')
+    .trim()
+    .toUpperCase()
+
+/** An empty number names nobody. */
 export const isSameIdNumber = (one: unknown, other: unknown): boolean =>
-  !!one && String(one).toUpperCase() === String(other ?? '').toUpperCase()
+  idNumberKey(one) !== '' && idNumberKey(one) === idNumberKey(other)
 
 export const checkProvince = (idCard: string, codes: readonly string[] = PROVINCES): boolean =>
   codes.includes(idCard.slice(0, 2))

@@ -3,7 +3,7 @@
  * value that can't be read as a list is never written over, because that would lose every archive in it. What waits
  * here is journaled like the records in tables, so that it outlives a damaged storage, too.
  */
-import { isSameIdNumber } from '@/common/id-card'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 import { logDataOp } from './journal'
@@ -46,7 +46,7 @@ const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
 export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry[] {
   const known = new Set<string>()
   return rowsOf(key).filter(({ certNumId }) => {
-    const number = String(certNumId ?? '').toUpperCase()
+    const number = idNumberKey(certNumId)
     return !number || (!known.has(number) && known.add(number))
   })
 }

@@ -1,4 +1,5 @@
 /** Makes the records that are to be sent, and holds back what would do harm on the server. */
+import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { FORM_LOST } from '@/database/recovery'
 import type { StoredEntry } from './stores/store'
@@ -19,9 +20,7 @@ export function findOlder(rows: readonly StoredRow[]): Set<StoredRow> {
   const older = new Set<StoredRow>()
   const time = ({ lastTime }: StoredRow) => Number(lastTime) || 0
   for (const row of rows) {
-    const certNumId = String(row.certNumId ?? '')
-      .trim()
-      .toUpperCase()
+    const certNumId = idNumberKey(row.certNumId)
     if (!certNumId) continue
     const known = newest.get(certNumId)
     const isNewer = !known || time(row) > time(known)

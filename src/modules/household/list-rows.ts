@@ -1,5 +1,7 @@
 /** The rows of the list of households, with what other records say about their people. */
+
 import dayjs from 'dayjs'
+import { idNumberKey } from '@/common/id-card'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
@@ -91,11 +93,6 @@ export interface HouseholdRow extends StoredRow {
   failures: string[]
 }
 
-const numberOf = (certNumId: unknown) =>
-  String(certNumId ?? '')
-    .trim()
-    .toUpperCase()
-
 const membersOf = ({ form }: Pick<StoredRow, 'form'>) => readHousehold(form)?.familyMemberList ?? []
 
 /** The ID numbers of the head and the members, each once. */
@@ -103,7 +100,7 @@ export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumI
   ...new Set(
     rows
       .flatMap((row) => [row.certNumId, ...membersOf(row).map(({ certNumId }) => certNumId)])
-      .map(numberOf)
+      .map(idNumberKey)
       .filter(Boolean),
   ),
 ]
@@ -125,7 +122,7 @@ function namedMembers(row: StoredRow): { text: string; number: string }[] {
     const [member] = position < 0 ? [] : known.splice(position, 1)
     return {
       text: `${residentName} - ${relationName(relationshipCode)}`,
-      number: numberOf(member?.certNumId),
+      number: idNumberKey(member?.certNumId),
     }
   })
 }

@@ -1,4 +1,5 @@
 import { uploadHouseholds } from '@/api/endpoints'
+import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { findModel } from '@/database/connection'
 import {
@@ -98,8 +99,8 @@ export const householdUpload: UploadKind = {
   list: 'familyList',
   toItem: (form, row) => mergeFamilySignUploadRow(row, form),
   keyOf({ headCertNum }) {
-    const head = String(headCertNum ?? '').trim()
-    return head ? `head:${head.toUpperCase()}` : undefined
+    const head = idNumberKey(headCertNum)
+    return head ? `head:${head}` : undefined
   },
   keepsOrder: true,
   readResult(result) {

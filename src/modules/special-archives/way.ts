@@ -1,3 +1,4 @@
+import { idNumberKey } from '@/common/id-card'
 import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/database/special-archives'
 import type { WayToRecord } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
@@ -8,7 +9,7 @@ const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
     const rows = parseSpecialArchiveStorageRows(stored, storageKey)
-    return new Set(rows.flatMap(({ certNumId }) => (certNumId ? [String(certNumId).toUpperCase()] : [])))
+    return new Set(rows.flatMap(({ certNumId }) => idNumberKey(certNumId) || []))
   } catch (error) {
     console.warn('专档名单读取失败', error)
     return new Set()
@@ -25,6 +26,6 @@ function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
 }
 
 export const specialArchiveRoute: WayToRecord = async ({ certNum }, { storedAs, page }) =>
-  storedAs && getArchiveIdSet(storedAs).has(certNum.toUpperCase())
+  storedAs && getArchiveIdSet(storedAs).has(idNumberKey(certNum))
     ? { url: page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
     : { error: '暂无数据' }

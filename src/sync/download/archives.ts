@@ -1,4 +1,5 @@
 /** What a visit takes over from the resident's archive on this device. Deleted archives know it too. */
+import { idNumberKey } from '@/common/id-card'
 import { untilShort } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -8,8 +9,6 @@ import type { DownloadKind } from './kinds'
 import type { LocalArchive } from './to-rows'
 
 const ROWS_PER_ROUND = 2_000
-
-const upperCase = (certNumId: unknown) => String(certNumId ?? '').toUpperCase()
 
 /** By ID number. */
 export async function findLocalArchives(
@@ -21,8 +20,8 @@ export async function findLocalArchives(
        FROM profile WHERE ${ofResidents()}`,
       [[...new Set(certNumIds)].filter(Boolean)],
     )
-    const archives = new Map(rows.map((row) => [upperCase(row.certNumId), row]))
-    return (certNumId) => archives.get(upperCase(certNumId))
+    const archives = new Map(rows.map((row) => [idNumberKey(row.certNumId), row]))
+    return (certNumId) => archives.get(idNumberKey(certNumId))
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
     return () => undefined

@@ -1,21 +1,19 @@
 /** Finds out which of the sent records each result is about. */
+import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { likeness } from '@/sync/likeness'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { extractUploadFailMsg, getItemData, isFailItem, saysNothing, type UploadResultItem } from './results'
 
-/** The letter at its end may be small or capital. */
-const normalized = (certNumId: unknown) => String(certNumId).trim().toUpperCase()
-
 /** Nothing without an ID number, which identifies nobody when it is empty. */
 export const buildProfileBusinessKey = (certNumId: unknown): string | undefined =>
-  isBlank(certNumId) ? undefined : `cert:${normalized(certNumId)}`
+  isBlank(certNumId) ? undefined : `cert:${idNumberKey(certNumId)}`
 
 export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unknown): string | undefined {
   if (isBlank(certNumId)) return undefined
   const day = formatLocalSyncDateKey(followupDate)
-  return day ? `fu:${normalized(certNumId)}|${day}` : `fu:${normalized(certNumId)}`
+  return day ? `fu:${idNumberKey(certNumId)}|${day}` : `fu:${idNumberKey(certNumId)}`
 }
 
 export interface Pairable {

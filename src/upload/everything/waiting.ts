@@ -1,4 +1,5 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
+import { idNumberKey } from '@/common/id-card'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
@@ -39,11 +40,11 @@ const waitingVisits = (type: number) =>
   sqlModel<StoredRow>(`SELECT id FROM followUp WHERE type = ? AND ${WAITING} ORDER BY followupDate`, [type])
 
 function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
-  const residents = new Set(archives.map(({ certNumId }) => String(certNumId).toUpperCase()))
+  const residents = new Set(archives.map(({ certNumId }) => idNumberKey(certNumId)))
   try {
     return readSpecialArchives(storedAs)
       .map((entry) => ({ ...entry, id: String(entry.certNumId) }))
-      .filter(({ id }) => id && residents.has(id.toUpperCase()))
+      .filter(({ id }) => id && residents.has(idNumberKey(id)))
   } catch (error) {
     console.error('专档读取失败', error)
     return []

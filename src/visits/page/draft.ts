@@ -2,8 +2,10 @@
  * What a doctor has begun to write waits here while they are on a tab beside it, for each resident by themselves. It
  * is still there after the device was switched off.
  */
+
 import { buildChangeSignature } from '@/common/change-signature'
-import { isRecord, text } from '@/common/values'
+import { idNumberKey } from '@/common/id-card'
+import { isRecord } from '@/common/values'
 import type { FormRecord, Origins } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
@@ -20,8 +22,6 @@ interface Draft {
 
 /** By ID number; that of a visit without a name is empty. */
 type Drafts = Record<string, Draft>
-
-const keyOf = (certNumId: unknown) => text(certNumId).toUpperCase()
 
 const isDraft = (value: unknown): value is Draft =>
   isRecord(value) && isRecord(value.open) && isRecord(value.record)
@@ -43,12 +43,12 @@ function write({ tab }: Kept, drafts: Drafts): void {
 }
 
 export function keepDraft(kind: Kept, draft: Draft): void {
-  write(kind, { ...read(kind), [keyOf(draft.record.certNumId)]: draft })
+  write(kind, { ...read(kind), [idNumberKey(draft.record.certNumId)]: draft })
 }
 
 /** The resident's visit was stored meanwhile, or the form has the draft. */
 export function dropDraft(kind: Kept, certNumId: unknown): void {
-  const { [keyOf(certNumId)]: dropped, ...others } = read(kind)
+  const { [idNumberKey(certNumId)]: dropped, ...others } = read(kind)
   if (dropped) write(kind, others)
 }
 
@@ -60,7 +60,7 @@ export async function takeDraft(source: VisitSource, query: PageQuery): Promise<
   const drafts = read(source)
   const draft = id
     ? Object.values(drafts).find(({ open }) => open.id === Number(id))
-    : drafts[keyOf(certNumId)]
+    : drafts[idNumberKey(certNumId)]
   if (!draft) return undefined
   const { open, record, origins } = draft
   dropDraft(source, record.certNumId)

@@ -2,6 +2,7 @@
 
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
+import { idNumberKey } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
@@ -22,7 +23,6 @@ import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
-const upperCase = (certNumId: unknown) => text(certNumId).toUpperCase()
 const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId }) => certNumId)
 
 const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
@@ -145,7 +145,9 @@ const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: 
       const followupDate = day || readDay(checkup.followupDate)
       // Nobody knows when that was.
       if (!followupDate) continue
-      const visits = known.filter(({ certNumId }) => upperCase(certNumId) === upperCase(checkup.certNumId))
+      const visits = known.filter(
+        ({ certNumId }) => idNumberKey(certNumId) === idNumberKey(checkup.certNumId),
+      )
       await generateVisit(tx, kind, { checkup, followupDate, visits })
       written.push(checkup.certNumId)
     }
@@ -168,7 +170,7 @@ export async function generateFromCheckups(
   tell: (generated: Generated) => void,
 ): Promise<void> {
   // One archive and one visit a resident, from the check-up that was chosen last.
-  const checkups = [...new Map(chosen.map((checkup) => [upperCase(checkup.certNumId), checkup])).values()]
+  const checkups = [...new Map(chosen.map((checkup) => [idNumberKey(checkup.certNumId), checkup])).values()]
   let old: { id: number }[]
   try {
     const condition = `${ofResidents()} AND ${notDeletedCondition()}`

@@ -1,4 +1,5 @@
 /** What the device knows of the people of a household from their archives. */
+import { idNumberKey } from '@/common/id-card'
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
@@ -46,9 +47,9 @@ export async function loadFamilyMemberProfileStatus(
         )
       : []
   const of = ({ certNumId, infoNum }: FamilyMember) => {
-    const number = text(certNumId).toUpperCase()
+    const number = idNumberKey(certNumId)
     return {
-      byNumber: number ? rows.filter((row) => text(row.certNumId).toUpperCase() === number) : [],
+      byNumber: number ? rows.filter((row) => idNumberKey(row.certNumId) === number) : [],
       byInfoNum: text(infoNum) ? rows.filter((row) => text(row.infoNum) === text(infoNum)) : [],
     }
   }

@@ -1,6 +1,8 @@
 /** Which follow-ups the people of a household need, and who was visited in this quarter. */
+
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
+import { idNumberKey } from '@/common/id-card'
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
@@ -44,7 +46,7 @@ const quarterStart = (): number => {
   return getQuarterRange(Math.floor(now.month() / 3) + 1, now.year()).startTimestamp
 }
 
-const keyOf = (certNumId: unknown, visit: VisitName) => `${text(certNumId).toUpperCase()} ${visit}`
+const keyOf = (certNumId: unknown, visit: VisitName) => `${idNumberKey(certNumId)} ${visit}`
 
 /** Answers who was visited for what since the quarter began. An empty ID number names nobody. */
 export async function readQuarterVisits(
