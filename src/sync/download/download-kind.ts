@@ -88,6 +88,7 @@ export async function downloadKind(
     .map(({ id }) => id)
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsaved = 0
+  let whyUnsaved = ''
   let pagesWithoutNew = 0
   progress.state = 'running'
 
@@ -107,7 +108,8 @@ export async function downloadKind(
       console.error(`${subject}保存失败`, error)
       unsaved += rows.length
       progress.saveFail += rows.length
-      progress.failMsg = translateError(error).slice(0, 100) || '插入数据错误了'
+      whyUnsaved = translateError(error).slice(0, 100)
+      progress.failMsg = whyUnsaved
     }
   }
 
@@ -156,6 +158,6 @@ export async function downloadKind(
   if (!wasInterrupted && !unsaved) await forgetUnanswered(entry.table, unanswered)
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'
-  progress.text = unsaved ? `有 ${unsaved} 条没有保存，请再次同步` : '已同步完成'
+  progress.text = unsaved ? `有 ${unsaved} 条没有保存：${whyUnsaved}` : '已同步完成'
   return result
 }
