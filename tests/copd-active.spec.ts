@@ -78,7 +78,16 @@ test('patients are asked between their regular visits, several times a day if ne
 
   await button(page, '保存').tap()
   await expect(field(page, '此次随访分类')).toContainText('请选择随访分类')
+  // With the finger still in the oximeter, the visit is saved all the same.
+  let isIn = true
+  const finger = (async () => {
+    for (let oxygen = 90; isIn; oxygen = 184 - oxygen) {
+      await oximeter.report(OXIMETER, VALUES, [0, oxygen, 0, 72, 0]).catch(() => {})
+    }
+  })()
   await finish(page)
+  isIn = false
+  await finger
 
   const second = await begin(page, '李')
   await finish(page)
@@ -101,7 +110,7 @@ test('patients are asked between their regular visits, several times a day if ne
     {
       residentName: first,
       hospDay: '7',
-      sp: '93',
+      sp: expect.stringMatching(/^9[04]$/),
       heartRate: '',
       heartRateText: '不适用',
       nextDate: '2030-01-15',

@@ -22,8 +22,9 @@ test('a resident’s first visit is made from another one, with the lungs before
   sample,
 }) => {
   test.slow()
+  await page.clock.install()
   await openList(page, '高血压随访')
-  const spirometer = await emulateDevice(page, 'HXJ-B1', { [SERVICE]: { [VALUES]: breath('2.0', '3.2') } })
+  const spirometer = await emulateDevice(page, 'HXJ-B1', { [SERVICE]: { [VALUES]: [] } })
   const row = top(page).getByRole('row').filter({ hasText: '阻' }).first()
   const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
   await row.getByRole('button', { name: /更多操作/ }).tap()
@@ -51,7 +52,12 @@ test('a resident’s first visit is made from another one, with the lungs before
   const panel = top(page).getByRole('region', { name: '慢阻肺设备' })
   await panel.getByRole('button', { name: '查找设备' }).tap()
   await expect(panel.getByText('已连接', { exact: true })).toBeVisible()
-  await spirometer.report(SERVICE, VALUES)
+  // Connected a moment ago, it tells the test of the resident before.
+  await spirometer.report(SERVICE, VALUES, breath('1.1', '2.0'))
+  await expect(panel.getByText('可能是上一位居民的')).toBeVisible()
+  await expect(box(page, 'FEV1(L)')).toHaveValue('')
+  await page.clock.fastForward(20_000)
+  await spirometer.report(SERVICE, VALUES, breath('2.0', '3.2'))
   await expect(box(page, 'FEV1(L)')).toHaveValue('2')
   await expect(box(page, 'FEV1/FVC(%)')).toHaveValue('63')
   await expect(box(page, '舒张后FEV1(L)')).toHaveValue('')

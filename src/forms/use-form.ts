@@ -1,4 +1,5 @@
 import { reactive, shallowReactive } from 'vue'
+import { isBlank } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
 import { holds, isOn, settingAt } from './conditions'
@@ -79,7 +80,8 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     },
     measure(values, text) {
       const keys = Object.keys(values)
-      form.fill(values, Object.fromEntries(keys.map((key) => [key, { text }])))
+      const measured = keys.filter((key) => !isBlank(values[key]))
+      form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
       const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))
       for (const [field, key] of fields) {
         const { input, change, blur } = field?.on ?? {}

@@ -39,6 +39,9 @@ const HIGHEST = {
   fet: 60,
 } as const
 
+/** Good lungs do better than is expected of most people. */
+const HIGHEST_PERCENT = 250
+
 const PLAUSIBLE = {
   heartRate: [30, 220],
   spO2: [70, 100],
@@ -82,8 +85,8 @@ function readLine(line: string): Measured {
   record.testQuality = whole(20)
   record.fev1Fvc = ratio(record.fev1, record.fvc, decimal(10))
   if (fields.length >= FULL_LINE) {
-    record.fev1Percent = between(whole(16), 0, 100)
-    record.pefPercent = between(whole(18), 0, 100)
+    record.fev1Percent = between(whole(16), 0, HIGHEST_PERCENT)
+    record.pefPercent = between(whole(18), 0, HIGHEST_PERCENT)
     record.fev1FvcPercent = record.fev1Fvc === null ? null : Math.round(record.fev1Fvc * 100)
   }
   return record

@@ -14,6 +14,7 @@ import {
   visitFields,
 } from '@/visits/form/common-fields'
 import { residentFields } from '@/visits/form/resident-fields'
+import { renewResult } from './lung-function'
 import {
   applicableList,
   complicationsList,
@@ -212,13 +213,13 @@ export const copdForm: FormTable<VisitKey> = {
         number('或嗜酸性粒细胞计数', 'eosinophils', '个/μl'),
         { kind: 'heading', label: '肺通气功能检查 (未做不填)' },
         { kind: 'slot', label: '肺功能仪', name: 'spirometer', namesItself: true, wide: true },
-        number('FEV1(L)', 'fev1'),
+        number('FEV1(L)', 'fev1', undefined, { on: { input: renewResult } }),
         number('FVC(L)', 'fvc1'),
         number('FEV1/FVC(%)', 'fev1Fvc'),
         number('FEV1占预计值百分比(%)', 'fev1Yjz'),
         number('PEF(%)', 'pefYjz'),
         { kind: 'heading', label: '支气管舒张试验' },
-        number('舒张后FEV1(L)', 'szhFev1'),
+        number('舒张后FEV1(L)', 'szhFev1', undefined, { on: { input: renewResult } }),
         number('舒张后FEV1/FVC(%)', 'szhFev1Fvc'),
         number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
         choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
-import type { FormRecord } from '@/forms/types'
-import { bronchodilation, lungFunctionValues } from './lung-function'
+import { type FormRecord, fieldWith } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { copdForm } from './form'
+import { bronchodilation, hasTestBefore, lungFunctionValues } from './lung-function'
 
 const NOTHING = {
   fev1: null,
@@ -11,14 +13,43 @@ const NOTHING = {
   pefPercent: null,
 }
 
+const openForm = () => useForm({ table: copdForm, record: {}, settings: () => ({}) })
+
 it('keeps the tests before and after the drug apart, and compares them', () => {
-  const before = lungFunctionValues({ ...NOTHING, fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417 }, {}, false)
-  expect(before).toEqual({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54 })
-  const after = lungFunctionValues({ ...NOTHING, fev1: 1.52, fev1Percent: 85 }, before, true)
-  expect(after).toEqual({ szhFev1: 1.52, szhFev1Yjz: 85, zqgjg: '1' })
-  const again = lungFunctionValues({ ...NOTHING, fev1: 1.4 }, { ...before, ...after }, false)
-  expect(again).toEqual({ fev1: 1.4, zqgjg: '2' })
-  expect(lungFunctionValues(NOTHING, before, false)).toEqual({})
+  const form = openForm()
+  const take = (test: Partial<Record<keyof typeof NOTHING, number>>, isAfterDrug: boolean) =>
+    form.measure(lungFunctionValues(form, { ...NOTHING, ...test }, isAfterDrug), '')
+  take({ fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417, fev1Percent: 80, pefPercent: 110 }, false)
+  expect(form.record).toMatchObject({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54, fev1Yjz: 80, pefYjz: 110 })
+  take({ fev1: 1.52, fev1Percent: 85 }, true)
+  expect(form.record).toMatchObject({ fev1: 1.3, szhFev1: 1.52, szhFev1Yjz: 85, zqgjg: '1' })
+
+  // Nothing of the first test stays beside the second one.
+  take({ fev1: 1.4 }, false)
+  expect(form.record).toMatchObject({
+    fev1: 1.4,
+    fvc1: '',
+    fev1Yjz: '',
+    pefYjz: '',
+    szhFev1: 1.52,
+    zqgjg: '2',
+  })
+
+  const { field } = fieldWith(copdForm, 'fev1')!
+  form.set(field, 'fev1', '1.2', 'input')
+  expect(form.record.zqgjg).toBe('1')
+  form.set(field, 'fev1', '', 'input')
+  expect(form.record.zqgjg).toBe('')
+})
+
+it('compares no test with one of an earlier visit', () => {
+  const form = openForm()
+  const origin = { text: '2月1日', day: '2024-02-01' }
+  const earlier = { fev1: 1, szhFev1: 1.3, zqgjg: '1' }
+  form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })
+  expect(hasTestBefore(form)).toBe(false)
+  form.measure(lungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
+  expect(form.record).toMatchObject({ fev1: 1.1, szhFev1: '', zqgjg: '' })
 })
 
 it.each<[FormRecord, string | undefined]>([

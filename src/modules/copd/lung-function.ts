@@ -1,7 +1,7 @@
 /** What the spirometer measures, in the keys of the form. */
 import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
-import type { FormRecord } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
 import { NEGATIVE, POSITIVE } from './options'
 
 type Measured = Pick<
@@ -18,7 +18,8 @@ function ratioOf({ fev1Fvc, fev1FvcPercent }: Measured): number | null {
   return fev1FvcPercent !== null && fev1FvcPercent <= 100 ? fev1FvcPercent : null
 }
 
-const BEFORE = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
+const BEFORE_DRUG = ['fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz']
+const AFTER_DRUG = ['szhFev1', 'szhFev1Fvc', 'szhFev1Yjz']
 
 /** In millionths, so that 1.2 is exactly 0.2 more than 1.0. */
 const exact = (litres: unknown) => Math.round(Number(litres) * 1_000_000)
@@ -34,21 +35,35 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
   return rise >= LEAST_RISE && rise * 100 >= before * LEAST_PERCENT ? POSITIVE : NEGATIVE
 }
 
-export const hasTestBefore = (form: FormRecord) => BEFORE.some((key) => !isBlank(form[key]))
+/** Follows the values, and may be chosen by hand as long as one of them is missing. */
+export function renewResult(form: Form): void {
+  const zqgjg = bronchodilation(form.record)
+  if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
+  else if (form.origins.zqgjg) form.fill({ zqgjg: '' })
+}
 
-export const isSameTest = (one: Measured, other?: Measured) =>
-  one.fev1 === other?.fev1 && one.fvc === other.fvc && one.pefPercent === other.pefPercent
+/** Values of an earlier visit don't count. */
+const isOfToday = (form: Form, key: string) =>
+  !isBlank(form.record[key]) && form.origins[key]?.day === undefined
 
-export function lungFunctionValues(record: Measured, form: FormRecord, isAfterDrug: boolean): FormRecord {
+export const hasTestBefore = (form: Form) => BEFORE_DRUG.some((key) => isOfToday(form, key))
+
+export const hasTest = (record: Measured) =>
+  [record.fev1, record.fvc, ratioOf(record), record.fev1Percent, record.pefPercent].some(
+    (value) => value !== null,
+  )
+
+/** All fields of the test, so that nothing of an earlier one remains. */
+export function lungFunctionValues(form: Form, record: Measured, isAfterDrug: boolean): FormRecord {
   const { fev1, fvc, fev1Percent, pefPercent } = record
   const ratio = ratioOf(record)
-  const values = given(
-    isAfterDrug
-      ? { szhFev1: fev1, szhFev1Fvc: ratio, szhFev1Yjz: fev1Percent }
-      : { fev1, fvc1: fvc, fev1Fvc: ratio, fev1Yjz: fev1Percent, pefYjz: pefPercent },
-  )
-  const zqgjg = Object.keys(values).length ? bronchodilation({ ...form, ...values }) : undefined
-  return { ...values, ...given({ zqgjg }) }
+  const keys = isAfterDrug ? AFTER_DRUG : BEFORE_DRUG
+  const values = isAfterDrug ? [fev1, ratio, fev1Percent] : [fev1, fvc, ratio, fev1Percent, pefPercent]
+  const outdated = isAfterDrug ? [] : AFTER_DRUG.filter((key) => !isOfToday(form, key))
+  return Object.fromEntries([
+    ...outdated.map((key) => [key, '']),
+    ...keys.map((key, position) => [key, values[position] ?? '']),
+  ])
 }
 
 /** What the doctor takes over from the spirometer's panel, which knows vital signs, too. */
