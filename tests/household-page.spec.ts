@@ -41,6 +41,11 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await box('身份证号码').blur()
   await expect(member.getByRole('group', { name: '人群分类' })).toContainText('选择成员后自动识别')
   await box('身份证号码').fill('')
+  // Who types a name and saves at once means that resident, too.
+  await box('姓名').fill('吕树根')
+  await member.getByRole('button', { name: '保存' }).tap()
+  await expect(members.getByText('吕树根').locator('..').locator('..')).toContainText(/\d{17}/)
+  await members.getByRole('button', { name: '添加' }).tap()
 
   await box('姓名').fill('周小宝')
   await member.getByRole('radio', { name: '男' }).tap()

@@ -151,8 +151,11 @@ export interface ResidentField<K extends string = string> extends FieldBase<K> {
   by: 'residentName' | 'certNumId'
   /** Only a tap on a suggestion means that resident: somebody else may bear a name that is typed. */
   typedIsNew?: true
-  /** Runs when it is certain whom the field means: a resident with an archive, else the text that names nobody. */
-  settle?: (form: Form, found: Resident | string) => void
+  /**
+   * Runs when it is certain whom the field means: a resident with an archive, else the text that names nobody. Answers
+   * false when the doctor goes elsewhere for that, so that nothing is saved now.
+   */
+  settle?: (form: Form, found: Resident | string) => unknown
 }
 
 /** Something that happened, and when: a disease that is ticked, an operation that has a name. */

@@ -67,6 +67,7 @@ it('answers a switch once it is saved: with the save that is under way, and only
   const { page, saveFormData } = await openPage(save)
   const tapped = saveFormData()
   platform.events.emit('app:saveCurrentForm')
+  await vi.waitFor(() => expect(save).toHaveBeenCalled())
   finish(true)
   await tapped
   await vi.waitFor(() => expect(answered.mock.calls).toEqual([[{ page: page.key, saved: true }]]))

@@ -10,6 +10,7 @@ import { showsResident } from '@/navigation/open-record'
 import { usePage } from '@/navigation/page'
 import { guardPage, mayLeave, type PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
+import { provideUnsettled } from '@/widgets/unsettled'
 
 interface RecordPage {
   /** What the doctor can change. */
@@ -29,13 +30,14 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
+  const settled = provideUnsettled()
   let latestSave = Promise.resolve(false)
 
   async function store(): Promise<boolean> {
     saving.value = true
     state.saving = true
     try {
-      const saved = await save()
+      const saved = (await settled()) && (await save())
       if (saved) {
         state.saved = true
         snapshot.refreshSnapshot()
@@ -115,5 +117,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
       isLoaded.value = true
     },
     leave,
+    /** For whoever stores the record in another way, as a save does it first. */
+    settled,
   }
 }

@@ -174,7 +174,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
-    if (!known.value) return false
+    if (!known.value || !(await page.settled())) return false
     if ((settle && !(await settle())) || (change && !(await change.settleResident()))) return false
     if (!isComplete(keys) || (confirm && !(await confirm()))) return false
     const now = { ...form.record }

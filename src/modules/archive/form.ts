@@ -95,8 +95,8 @@ const clearLiving: Rule = (form, value) => {
 
 /** What the page does when the doctor names somebody whom the device knows. */
 export interface WhoseArchive {
-  chosen: (resident: Resident) => void
-  leftIdNumber: (text: string) => void
+  chosen: (resident: Resident) => unknown
+  leftIdNumber: (text: string) => unknown
 }
 
 const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
@@ -110,9 +110,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         by: 'residentName',
         typedIsNew: true,
         marked: true,
-        settle: (_form, found) => {
-          if (typeof found === 'object') chosen(found)
-        },
+        settle: (_form, found) => (typeof found === 'object' ? chosen(found) : undefined),
       },
       { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
       { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },

@@ -44,17 +44,22 @@ function name(form: Form, person: FormRecord): void {
 const take = (form: Form, { residentName, certNumId, infoNum, specPopClass, sex }: Resident): void =>
   name(form, { ...forget(form), residentName, certNumId, infoNum, specPopClass, sex })
 
-async function offerArchive(residentName: string): Promise<void> {
-  if (!findPage(ARCHIVE_PAGE)) return $toast('查找不到该居民信息')
+/** Answers false when the doctor leaves for the new archive. */
+async function offerArchive(residentName: string): Promise<boolean> {
+  if (!findPage(ARCHIVE_PAGE)) {
+    $toast('查找不到该居民信息')
+    return true
+  }
   const accepted = await platform.feedback.ask({
     title: '提示',
     content: '是否新建个人档案信息?',
     confirm: '是',
     cancel: '否',
   })
-  if (!accepted) return
+  if (!accepted) return true
   const item = JSON.stringify({ residentName, certNumId: '' })
   await $goLevel2(`${ARCHIVE_PAGE}?type=create`, '', 'redirectTo', { item })
+  return false
 }
 
 export const residentFields: readonly ResidentField<'residentName' | 'certNumId'>[] = [
@@ -65,9 +70,9 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     by: 'residentName',
     marked: true,
     on: { input: (form) => form.fill({ ...forget(form), certNumId: '' }) },
-    async settle(form, found) {
-      if (typeof found === 'object') take(form, found)
-      else if (found.trim()) await offerArchive(found)
+    settle(form, found) {
+      if (typeof found === 'object') return take(form, found)
+      return found.trim() ? offerArchive(found) : undefined
     },
   },
   {

@@ -4,7 +4,8 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
 
-export type OfferArchive = (residentName: string, take: (resident: Resident) => void) => Promise<void>
+/** Answers false when the doctor leaves for the new archive. */
+export type OfferArchive = (residentName: string, take: (resident: Resident) => void) => Promise<boolean>
 
 /** Whoever has no archive can get one at once, and is taken over when the doctor comes back with it. */
 export function useNewArchive(): OfferArchive {
@@ -25,8 +26,9 @@ export function useNewArchive(): OfferArchive {
       content: `是否为 ${residentName} 新建个人档案？`,
       confirm: '新建档案',
     })
-    if (!creates) return
+    if (!creates) return true
     waiting = take
     await $goLevel2(recordKinds.profile.page, '', 'navigateTo', { type: 'create', residentName })
+    return false
   }
 }
