@@ -1,5 +1,5 @@
 /** What devices fetch in bulk: reference data whole, records a page at a time. */
-import type { Entry, Form } from './data'
+import type { Entry } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
 import { parameters } from './data/settings'
@@ -7,6 +7,7 @@ import { users } from './data/staff'
 import { systemData } from './data/system-data'
 import type { Records } from './records'
 import { Refusal } from './refusal'
+import type { Form } from './values'
 
 export type Answer = (request: Form, records: Records) => unknown
 

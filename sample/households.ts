@@ -1,6 +1,5 @@
-import type { Form } from './data'
 import type { Records } from './records'
-import { rows, text, without } from './values'
+import { type Form, rows, text, without } from './values'
 
 const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
 

@@ -1,7 +1,8 @@
 /** What the server holds while it runs: the made-up records, and what was uploaded since. */
-import { type Entry, type Form, makeRecords, type Size } from './data'
+import { type Entry, makeRecords, type Size } from './data'
 import { serverId } from './data/chance'
 import type { Person } from './data/people'
+import type { Form } from './values'
 
 const KINDS = [
   'archive',

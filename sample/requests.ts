@@ -1,5 +1,5 @@
 /** What the servers do with a device's request. Both hold the same records. */
-import type { Form } from './data'
+
 import { mayEnter } from './data/staff'
 import { downloads } from './downloads'
 import { toJson } from './exact-json'
@@ -7,7 +7,7 @@ import type { Records } from './records'
 import { Refusal } from './refusal'
 import { residentQueries } from './resident-queries'
 import { type RefuseRecord, receive } from './uploads'
-import { form } from './values'
+import { type Form, form } from './values'
 
 export interface Call {
   /** "korvel-sys" is the system server, "korvel-pc" the client server, from which devices only fetch. */

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { validIdCard } from '@/common/id-card'
-import type { Form } from './data'
 import { makeHouseholds } from './data/people'
 import { fromJson } from './exact-json'
 import { type Sample, startSample } from './main'
+import type { Form } from './values'
 
 let sample: Sample
 beforeAll(async () => {

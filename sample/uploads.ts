@@ -1,13 +1,12 @@
 /** What devices send: every record is kept, and answered with what the server made of it. */
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
-import type { Form } from './data'
 import { users } from './data/staff'
 import { additionalVisits } from './data/visits'
 import { withHousehold, writeFamily } from './households'
 import type { Kind, Records } from './records'
 import { Refusal } from './refusal'
-import { rows, text, without } from './values'
+import { type Form, rows, text, without } from './values'
 
 interface Upload {
   kind: Kind

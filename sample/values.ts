@@ -1,4 +1,4 @@
-import type { Form } from './data'
+export type Form = Record<string, unknown>
 
 export const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
 

@@ -1,5 +1,5 @@
 /** Everything that the server holds when it starts. */
-import { without } from '../values'
+import { type Form, without } from '../values'
 import { archive, archiveId } from './archive'
 import { chance } from './chance'
 import { personalContracts } from './contracts'
@@ -17,8 +17,6 @@ const SIZES: Record<Size, { residents: number; patientEveryDays: number }> = {
   usual: { residents: 300, patientEveryDays: 91 },
   large: { residents: 5000, patientEveryDays: 24 },
 }
-
-export type Form = Record<string, unknown>
 
 /** A record is written out when somebody asks for it: all of the large set at once would fill the memory. */
 export interface Entry {

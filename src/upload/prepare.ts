@@ -2,9 +2,8 @@
 import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { FORM_LOST } from '@/database/recovery'
-import type { StoredEntry } from './stores/store'
 import { SUPERSEDED } from './stores/table-rows'
-import type { FailedRow, RowId, SentRecord, StoredRow, UploadKind } from './types'
+import type { FailedRow, RowId, SentRecord, StoredEntry, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'
 

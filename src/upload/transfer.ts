@@ -7,7 +7,6 @@ import { forServer, fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { forgetUnanswered } from '@/sync/unanswered'
 import { rememberAttempts } from './answers/lost-answers'
-import { usualWords } from './answers/outcome'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,
@@ -22,6 +21,7 @@ import type { UploadKindName } from './kinds'
 import { toPortions } from './portions'
 import { storeOf } from './stores/store'
 import type { Answer, FailedRow, SentRecord, UploadKind, UploadOptions } from './types'
+import { usualWords } from './words'
 
 interface Refusal {
   /** Of the request as a whole. */

@@ -4,6 +4,7 @@ import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import type { Pairable } from './answers/pairing'
 import type { UploadResultItem } from './answers/results'
+import type { Words } from './words'
 
 /** A row's id; in a list in storage the resident's ID number. */
 export type RowId = number | string
@@ -73,14 +74,6 @@ export interface LatestRecord {
   byDay: boolean
 }
 
-/** What the doctor reads after an upload. */
-export interface Words {
-  counts: (success: number, fail: number) => string
-  /** Records without a result among those that have one. */
-  missing: (count: number) => string
-  noResults: string
-}
-
 /** How records of one kind go to the server and come back. */
 export interface UploadKind {
   send: ServerCall
@@ -119,4 +112,23 @@ export interface UploadKind {
   amongAll?: Partial<UploadKind>
   /** What else the answers bring; says what the doctor should know of it. */
   finish?: (answers: readonly Answer[], options: UploadOptions) => Promise<string[]>
+}
+
+export interface StoredEntry {
+  row: StoredRow
+  /** Nothing when it can't be read. */
+  form: StoredRecord | undefined
+  /** Why it may not be sent, whatever it holds. */
+  refusal?: string
+}
+
+/** Where the records of a kind wait for their upload. */
+export interface RecordStore {
+  /** How many were never sent since their last change. */
+  countWaiting(): Promise<number>
+  read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
+  /** Says at each row why it wasn't sent, or no longer says so. */
+  setReasons(rows: readonly FailedRow[]): Promise<unknown>
+  /** Writes all answers or none. Answers the rows that got an identifier which another row has. */
+  write(kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]>
 }

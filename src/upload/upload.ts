@@ -3,13 +3,15 @@ import { isNetworkError, translateError } from '@/common/errors'
 import { getLoginInfo, getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
 import { settleLostAnswers } from './answers/lost-answers'
-import { summarise, toFailedRecord, type UploadOutcome, usualWords } from './answers/outcome'
+import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { keepFailures } from './failures'
 import { type UploadKindName, uploadOf } from './kinds'
 import { prepare } from './prepare'
 import { storeOf } from './stores/store'
 import { transfer } from './transfer'
 import type { Inputter, RowId, UploadKind, UploadOptions } from './types'
+
+import { usualWords } from './words'
 
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 

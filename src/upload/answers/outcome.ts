@@ -3,7 +3,8 @@
 import { mayBeDone } from '@/api/request'
 import { text } from '@/common/values'
 import type { Transfer } from '../transfer'
-import type { FailedRecord, FailedRow, SentRecord, Words } from '../types'
+import type { FailedRecord, FailedRow, SentRecord } from '../types'
+import type { Words } from '../words'
 import { extractUploadFailMsg, isFailItem } from './results'
 
 export interface UploadOutcome {
@@ -21,12 +22,6 @@ export interface UploadOutcome {
   failed: FailedRecord[]
   /** What to tell the doctor: the counts, or why nothing was uploaded. Nobody else tells it. */
   message: string
-}
-
-export const usualWords: Words = {
-  counts: (success, fail) => `成功：${success}条，失败：${fail}条`,
-  missing: (count) => `${count}条没有收到结果，仍为“未上传”`,
-  noResults: '服务器没有返回上传结果，记录仍为“未上传”',
 }
 
 function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {

@@ -4,8 +4,7 @@ import { changeExams, type ExamEntry, type ExamListKey, examEntries, recordIn } 
 import { readPicture } from '@/records/exam-pictures'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
-import type { StoredRow } from '../types'
-import type { RecordStore } from './store'
+import type { RecordStore, StoredRow } from '../types'
 
 export function examList(key: ExamListKey): RecordStore {
   const idOf = ({ barcodeNum }: ExamEntry) => text(barcodeNum)

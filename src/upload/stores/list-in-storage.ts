@@ -1,4 +1,5 @@
 /** Special archives wait in lists in storage until the server has taken them. */
+
 import {
   changeSpecialArchives,
   readSpecialArchives,
@@ -6,7 +7,7 @@ import {
 } from '@/database/special-archives'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
-import type { RecordStore } from './store'
+import type { RecordStore } from '../types'
 
 /** The reason is the upload's own note. */
 const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content

@@ -13,9 +13,8 @@ import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
-import type { Answer, FailedRow, StoredRow, UploadKind } from '../types'
+import type { Answer, FailedRow, RecordStore, StoredRow, UploadKind } from '../types'
 import { countRows } from './count-rows'
-import type { RecordStore } from './store'
 
 /** The screen answers between two chunks. */
 const CHUNK_SIZE = 25

@@ -9,9 +9,8 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
-import type { StoredRow } from '../types'
+import type { RecordStore, StoredRow } from '../types'
 import { countRows } from './count-rows'
-import type { RecordStore } from './store'
 
 export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
