@@ -11,12 +11,8 @@ export interface Reply {
   body: string
 }
 
-/** Answers a device's call as far as the rules let it; nothing when the connection shall break. */
-export async function answerDisturbed(
-  call: Call,
-  records: Records,
-  rules: Rule[],
-): Promise<Reply | undefined> {
+/** Answers as far as the rules let it; nothing when the connection shall break. */
+export async function disturb(rules: Rule[], answer: () => unknown): Promise<Reply | undefined> {
   const find = (kind: Rule['answer']) => rules.find((rule) => rule.answer === kind)
 
   const late = find('late')
@@ -28,9 +24,13 @@ export async function answerDisturbed(
   const reply = find('reply')
   if (reply) return { status: 200, body: toJson(reply.body) }
 
-  const envelope = answerCall(call, records, rules)
+  const envelope = answer()
   return find('lose') ? undefined : { status: 200, body: toJson(envelope) }
 }
+
+/** Answers a device's call to one of the servers that keep the records. */
+export const answerDisturbed = (call: Call, records: Records, rules: Rule[]): Promise<Reply | undefined> =>
+  disturb(rules, () => answerCall(call, records, rules))
 
 const withNull = (list: unknown[]) => (list.length ? [list[0], null, ...list.slice(1)] : list)
 const withoutGrids = (list: unknown[]) =>

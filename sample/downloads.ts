@@ -2,7 +2,7 @@
 import type { Entry } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
-import { parameters } from './data/settings'
+import { parametersFor } from './data/settings'
 import { users } from './data/staff'
 import { systemData } from './data/system-data'
 import type { Records } from './records'
@@ -34,7 +34,7 @@ export const downloads: Record<string, Answer> = {
   'app/down/user/list': () => users,
   'app/down/dictionary-map': () => dictionaries,
   'app/down/sys/data': () => systemData,
-  'app/down/params/list': () => parameters,
+  'app/down/params/list': (_request, { address }) => parametersFor(address),
   'app/down/sys/famContractSerData': () => serviceData,
 
   'app/down/sys/baseInfoData': (request, records) => pageOf(request, records.all('archive')).records,

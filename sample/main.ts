@@ -12,7 +12,8 @@ import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
 import type { Size } from './data'
 import { mainAccount } from './data/staff'
-import { answerDisturbed, type Reply } from './disturbed'
+import { DietaryPlatform } from './dietary-platform'
+import { answerDisturbed, disturb, type Reply } from './disturbed'
 import { fromJson } from './exact-json'
 import { Faults } from './faults'
 import { Records } from './records'
@@ -38,15 +39,18 @@ const bodyOf = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : form(sent
 const sizeSetting = (): Size => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
 
 export async function startSample({ port, size = sizeSetting() }: SampleSettings): Promise<Sample> {
-  let records = new Records(size)
+  let address = ''
+  const newRecords = () => Object.assign(new Records(size), { address })
+  let records = newRecords()
   const faults = new Faults()
+  const dietary = new DietaryPlatform(() => records)
   records.hasTwins = faults.has('twins')
 
   function control(sent: unknown): void {
     for (const rule of Array.isArray(sent) ? rows(sent) : [form(sent)]) {
       if (rule.reset) {
         faults.clear()
-        records = new Records(size)
+        records = newRecords()
       } else if (rule.tidy) faults.clearAll()
       else faults.add(rule)
     }
@@ -58,11 +62,15 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
     const query = Object.fromEntries(searchParams)
     const sent = (await text(request)) || '{}'
 
-    const [, root, path] = /^\/(korvel-sys|korvel-pc)\/(.+)/.exec(pathname) ?? []
+    const [, root, path] = /^\/(korvel-sys|korvel-pc|outapi)\/(.+)/.exec(pathname) ?? []
     if (root && path) {
       const method = request.method ?? 'GET'
       const call = { root, method, path, body: method === 'GET' ? query : bodyOf(fromJson(sent)) }
-      return answerDisturbed(call, records, faults.take(call))
+      const rules = faults.take(call)
+      if (root !== 'outapi') return answerDisturbed(call, records, rules)
+      const { 'authori-zation': token, 'platform-type': type } = request.headers
+      const headers = { authorization: String(token ?? ''), platformType: String(type ?? '') }
+      return disturb(rules, () => dietary.answer(call, headers))
     }
     if (pathname === '/__control') {
       control(JSON.parse(sent))
@@ -93,8 +101,10 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
   server.listen(port, 'localhost')
   await once(server, 'listening')
 
+  address = `http://localhost:${(server.address() as AddressInfo).port}`
+  records.address = address
   return {
-    url: `http://localhost:${(server.address() as AddressInfo).port}`,
+    url: address,
     account: mainAccount.account,
     password: mainAccount.password,
     async close() {

@@ -22,6 +22,7 @@ const KINDS = [
   'urineTest',
   'ecg',
   'dietary',
+  'order',
 ] as const
 export type Kind = (typeof KINDS)[number]
 
@@ -35,6 +36,8 @@ export class Records {
   private gathered: Partial<Record<Kind, { hasTwins: boolean; entries: Entry[] }>> = {}
   /** Whether `isTwin` records are there. */
   hasTwins = false
+  /** Under which the sample is reached. */
+  address = ''
   /** The text of a list. */
   templates = '[]'
 

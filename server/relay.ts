@@ -39,7 +39,15 @@ class RelayError extends Error {
 }
 
 const MB = 1024 * 1024
-const passedToServer = ['accept', 'accept-encoding', 'content-type']
+const passedToServer = [
+  'accept',
+  'accept-encoding',
+  'content-type',
+  // Of the platform that sells food and medicine, in its own spelling.
+  'authori-zation',
+  'platform-type',
+  'form-type',
+]
 const passedToApplication = ['content-type', 'content-encoding']
 
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
@@ -73,7 +81,7 @@ export function createRelay({
     try {
       const { method = '' } = request
       if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
-      if (method !== 'GET' && method !== 'POST') throw new RelayError('refused', `不转发 ${method} 请求`)
+      if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
       const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
       const url = allowedUrl(target, allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
@@ -82,7 +90,7 @@ export function createRelay({
         method,
         headers: pick(request.headers, passedToServer),
         // A device that went out of reach must not keep the server waiting for the rest.
-        source: method === 'POST' ? addAbortSignal(timeLimit, request) : undefined,
+        source: method !== 'GET' ? addAbortSignal(timeLimit, request) : undefined,
         sizeLimit,
         allowedOrigins,
         signal: AbortSignal.any([finished.signal, timeLimit]),
@@ -123,7 +131,7 @@ interface ServerCall {
   url: URL
   method: string
   headers: Record<string, string>
-  /** Of the body of a POST. */
+  /** Of the body, which a GET doesn't have. */
   source?: IncomingMessage
   sizeLimit: number
   /** The server has answered already, with this address. */

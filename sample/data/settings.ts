@@ -1,3 +1,4 @@
+import { CLIENT } from '../dietary-platform'
 import { hospital } from './staff'
 
 const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
@@ -30,10 +31,12 @@ const appOptionConfig = {
   medicatedDietHealth: { value: true, show: true },
 }
 
-export const parameters = Object.entries({
-  electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stamp).toString('base64')}`,
-  BASE_HOS_NAME: hospital.name,
-  BASE_HOS_CODE: hospital.code,
-  appSetting: JSON.stringify(appSetting),
-  appOptionConfig: JSON.stringify(appOptionConfig),
-}).map(([paramKey, paramValue]) => ({ paramKey, paramValue }))
+/** The dietary platform stands at the sample's own address. */
+export const parametersFor = (address: string) =>
+  Object.entries({
+    electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stamp).toString('base64')}`,
+    BASE_HOS_NAME: hospital.name,
+    BASE_HOS_CODE: hospital.code,
+    appSetting: JSON.stringify({ ...appSetting, korvelSystemConfig: { url: address, ...CLIENT } }),
+    appOptionConfig: JSON.stringify(appOptionConfig),
+  }).map(([paramKey, paramValue]) => ({ paramKey, paramValue }))

@@ -68,6 +68,8 @@ export const SETTINGS = {
   copdVisitRules: { default: {} as Record<string, unknown> },
   /** From which values on a visit counts as unsatisfactory. */
   followupClass: { default: {} as SatisfactoryLimits },
+  /** Where what villagers order is sent, as far as the platform wants it beside their own address. */
+  dietaryOrderAddress: { default: {} as { province?: string; city?: string; district?: string; street?: string } },
   /** Questionnaires in the server's own wording. */
   copdScreeningQuestionnaire: { default: {} as object },
   catAssessmentQuestionnaire: { default: {} as object },

@@ -168,7 +168,7 @@ export const model = {
     ...text('phone', 'address', 'doctorName', 'doctorId', 'tcmSetId', 'tcmData', 'populationClass'),
     ...text('uploadStatus', 'order_ids'),
     ...number('is_deleted', 'createTime', 'updateTime'),
-    ...text('data'),
+    ...text('data', 'order_details', 'order_attempt'),
   },
   tcm_category: {
     id: { type: 'number', primaryKey: true },

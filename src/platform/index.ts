@@ -88,7 +88,7 @@ export interface FilesService {
 
 export interface HttpRequest {
   url: string
-  method?: 'GET' | 'POST'
+  method?: 'GET' | 'POST' | 'PUT'
   /** Sent as JSON. */
   body?: unknown
   headers?: Record<string, string>

@@ -38,10 +38,11 @@ export async function replaceDietaryPlans(plans: readonly Plan[]): Promise<void>
     await runInTransaction(async (tx) => {
       await tx.delModel('tcm_dietary')
       await tx.addModel('tcm_dietary', rows)
-      await tx.delModel('tcm_category')
+      // The platform's own categories stay: its products belong to them.
+      await tx.delModel('tcm_category', `ifnull(cate_name, '') = ''`)
       await tx.addModel(
         'tcm_category',
-        [...diseases.values()].map((disease, i) => ({ id: i + 1, ...disease })),
+        [...diseases.values()].map((disease, i) => ({ id: -i - 1, ...disease })),
       )
     })
   } catch (error) {

@@ -1,0 +1,115 @@
+/**
+ * Takes over the platform's categories and products. A refusal or an answer that makes no sense leaves the catalogue as
+ * it is: doctors advise from it without a network.
+ */
+import type { KvoReply } from '@/api/dietary-platform'
+import { text } from '@/common/values'
+import { inBatches } from '@/database/batches'
+import { runInTransaction } from '@/database/write-queue'
+import {
+  getTcmCategoryList,
+  getTcmProductList,
+  type PlatformCategory,
+  type PlatformProduct,
+} from '../platform'
+
+const ROOT = '随访药食同源'
+const AT_ONCE = 50
+
+function accepted<Data>({ status, msg, data }: KvoReply<Data>, isRight: (data: Data) => boolean): Data {
+  if (status !== 200) throw new Error(msg || `药食同源平台拒绝了请求（${status}）`)
+  if (!isRight(data)) throw new Error('分类数据格式错误')
+  return data
+}
+
+const fetchCategories = async () => accepted(await getTcmCategoryList(), Array.isArray)
+
+const rootOf = (categories: readonly PlatformCategory[]) =>
+  categories.find(({ cate_name }) => cate_name === ROOT)
+
+const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName: string) => ({
+  id: category.id,
+  cate_name: category.cate_name,
+  pid: category.pid,
+  pic: text(category.pic),
+  big_pic: text(category.big_pic),
+  sort: Number(category.sort) || 0,
+  is_show: category.is_show ?? null,
+  add_time: text(category.add_time),
+  diseaseType,
+  diseaseName,
+})
+
+/** Of two with one number the first one counts. */
+const different = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
+  [
+    ...new Map(
+      rows
+        .filter(({ id }) => Number.isInteger(id))
+        .toReversed()
+        .map((row) => [row.id, row]),
+    ).values(),
+  ].toReversed()
+
+/** Below the root stand types of diseases, and below those the diseases. Answers how many there are. */
+export async function syncTcmCategories(): Promise<number> {
+  const categories = await fetchCategories()
+  const root = rootOf(categories)
+  if (!root) return 0
+  const types = categories.filter(({ pid }) => pid === root.id)
+  // Nobody advises from an empty catalogue.
+  if (!types.length) throw new Error('平台没有返回分类，继续使用原有目录')
+  const rows = different([
+    ...types.map((type) => toCategory(type, type.cate_name, '全部')),
+    ...types.flatMap((type) =>
+      categories
+        .filter(({ pid }) => pid === type.id)
+        .map((disease) => toCategory(disease, type.cate_name, disease.cate_name)),
+    ),
+  ])
+  await runInTransaction(async (tx) => {
+    await tx.delModel('tcm_category')
+    await tx.addModel('tcm_category', rows)
+  })
+  return rows.length
+}
+
+const toProduct = (product: PlatformProduct) => ({
+  id: product.id,
+  store_name: text(product.store_name),
+  cate_id: Number.parseInt(text(product.cate_id), 10) || null,
+  price: Number.parseFloat(text(product.price)) || 0,
+  stock: Number(product.stock) || 0,
+  image: text(product.image),
+  description: text(product.description),
+  cate_name: text(product.cate_name),
+  is_show: product.is_show ?? null,
+  add_time: product.add_time ?? null,
+  unique_code: text(product.unique),
+})
+
+export type Progress = (current: number, total: number, phase: 'init' | 'fetching' | 'inserting') => void
+
+/** Answers how many products there are. */
+export async function syncTcmProducts(progress: Progress = () => {}): Promise<number> {
+  progress(0, 0, 'init')
+  const root = rootOf(await fetchCategories())
+  if (!root) throw new Error('未找到根分类')
+  const { list = [], count = list.length } = accepted(
+    await getTcmProductList({ cate_id: root.id }),
+    ({ list }) => Array.isArray(list),
+  )
+  if (!list.length) throw new Error('平台没有返回商品，继续使用原有目录')
+  progress(list.length, count, 'fetching')
+  const rows = different(list.map(toProduct))
+  await runInTransaction(async (tx) => {
+    await tx.delModel('tcm_product')
+    let written = 0
+    for await (const batch of inBatches(rows, AT_ONCE)) {
+      await tx.addModel('tcm_product', batch)
+      written += batch.length
+      progress(written, rows.length, 'inserting')
+    }
+  })
+  return rows.length
+}

@@ -1,0 +1,118 @@
+/** Doctors order over bad connections: no order is doubled, and none is kept quiet. */
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it } from 'vitest'
+import { villagerDataCrypto } from '@/api/villager-data'
+import { addModel, findModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { NotSentError, platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { CLIENT, DietaryPlatform } from '../../../../sample/dietary-platform'
+import { Records } from '../../../../sample/records'
+import { attemptOf, type DietaryRow, parseOrderIds, TABLE } from '../records'
+import { markOf } from './payload'
+import { placeOrders } from './place'
+
+type Disturbance = 'none' | 'offline' | 'refused' | 'expired' | 'lost' | 'broken' | 'half'
+
+let records: Records
+/** What happens to the next orders, in turn. */
+let disturbances: Disturbance[] = []
+
+beforeEach(async () => {
+  setActivePinia(createPinia())
+  installTestPlatform()
+  await prepareDatabase()
+  records = new Records('usual')
+  const shop = new DietaryPlatform(() => records)
+  platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...CLIENT } })
+  platform.http.request = async ({ url, method = 'GET', body, headers = {} }) => {
+    const path = url.replace('http://shop/outapi/', '')
+    const isOrder = path.includes('batch_create')
+    const disturbance = (isOrder && disturbances.shift()) || 'none'
+    if (disturbance === 'offline') throw new NotSentError('request:fail')
+    if (disturbance === 'broken') throw new Error('request:fail timeout')
+    if (disturbance === 'refused') return { status: 200, data: { status: 500, msg: '库存不足', data: null } }
+    if (disturbance === 'expired') return { status: 200, data: { status: 410003, msg: '登录已过期' } }
+    const authorization = headers['authori-zation'] ?? ''
+    const answer = shop.answer(
+      { root: 'outapi', method, path, body: { ...(body as object) } },
+      { authorization, platformType: headers['Platform-type'] ?? '' },
+    )
+    if (disturbance === 'lost') throw new Error('request:fail timeout')
+    const { data } = answer
+    return {
+      status: 200,
+      data: disturbance === 'half' && Array.isArray(data) ? { ...answer, data: data.slice(1) } : answer,
+    }
+  }
+})
+
+const cart = JSON.stringify([{ id: 501, count: 2 }])
+const newRow = (id: number) =>
+  addModel(TABLE, {
+    id,
+    residentName: `居民${id}`,
+    certNumId: `C${id}`,
+    phone: '13800138000',
+    tcmData: cart,
+    updateTime: id,
+  })
+const rowWith = async (id: number) => (await findModel<DietaryRow>(TABLE, 'id = ?', [id]))[0]!
+const ordered = () => records.find('order').map(({ order_id }) => String(order_id))
+
+it('never orders twice without being told to, and never forgets what was taken', async () => {
+  const kinds: Disturbance[] = ['none', 'offline', 'refused', 'expired', 'lost', 'broken', 'half']
+  const ids = [1, 2, 3]
+  let seed = 7
+  const chance = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % below
+  }
+  for (const id of ids) await newRow(id)
+  for (let run = 0; run < 300; run++) {
+    disturbances = [kinds[chance(kinds.length)]!]
+    const chosen = ids.filter(() => chance(2))
+    const before = ordered().length
+    const waiting = await Promise.all(chosen.map(rowWith))
+    const open = waiting.filter((row) => !attemptOf(row.order_attempt))
+    const again = chance(5) ? [] : chosen
+    const order = { type: chance(2) ? 'doctor' : 'villager', ids: chosen, doctors: [31], again } as const
+    // An impatient doctor taps twice.
+    const answers = await Promise.all([placeOrders(order), placeOrders(order)])
+    expect(answers[1]).toBeUndefined()
+    expect(ordered().length - before).toBeLessThanOrEqual(again.length ? chosen.length : open.length)
+
+    const rows = await Promise.all(ids.map(rowWith))
+    const known = rows.flatMap((row) => Object.values(parseOrderIds(row.order_ids)).flat())
+    expect(new Set(known).size).toBe(known.length)
+    const quiet = ordered()
+      .slice(before)
+      .filter((number) => !known.includes(number))
+    const uncertain = rows.filter((row) => attemptOf(row.order_attempt)).length
+    expect(uncertain).toBeGreaterThanOrEqual(quiet.length)
+  }
+})
+
+it('encrypts a villager with the token that goes out, also when the first one had run out', async () => {
+  await newRow(1)
+  disturbances = ['expired']
+  expect(await placeOrders({ type: 'villager', ids: [1], doctors: [31] })).toEqual({
+    placed: 1,
+    uncertain: 0,
+  })
+  expect(records.find('order')).toMatchObject([{ real_name: '居民1', certNumId: 'C1', platformType: '2' }])
+  const { encryptField, decryptField } = villagerDataCrypto('short')
+  expect([encryptField(''), encryptField(null), decryptField(String(encryptField('李秀英')))]).toEqual([
+    '',
+    null,
+    '李秀英',
+  ])
+})
+
+it.each([
+  ['13800138000', '', '代 李秀英(138****8000) 下单'],
+  ['1234567', '', '代 李秀英(***4567) 下单'],
+  ['', '少糖', '少糖 代 李秀英 下单'],
+])('says for whom it is: phone "%s", remark "%s"', (phone, remark, mark) =>
+  expect(markOf({ residentName: '李秀英', phone, data: JSON.stringify({ remark }) })).toBe(mark),
+)

@@ -1,0 +1,181 @@
+/**
+ * Places orders, which cost money. What is about to be ordered is written down before it leaves the device, and stays so
+ * until the platform has said what became of it: the platform can't be asked for an order whose number was lost.
+ */
+import { UncertainError } from '@/api/dietary-platform'
+import { errorText } from '@/common/errors'
+import { text } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import type { Tx } from '@/database/operations'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import {
+  batchCreateOrderByDoctor,
+  batchCreateOrderByVillager,
+  type OrderResult,
+  platformTypeOf,
+} from '../platform'
+import {
+  attemptOf,
+  type DietaryRow,
+  type OrderMap,
+  type OrderState,
+  type OrderType,
+  orderStates,
+  parseOrderIds,
+  TABLE,
+} from '../records'
+import { cartOf, doctorBatch, villagerBatch } from './payload'
+
+export interface Order {
+  type: OrderType
+  ids: readonly number[]
+  /** By their numbers on the platform. */
+  doctors: readonly number[]
+  /** Records of which an earlier order may have been placed. The doctor has said that they are to be ordered anew. */
+  again?: readonly number[]
+  /** What the record's own status becomes. */
+  uploadStatus?: string
+}
+
+export interface OrderOutcome {
+  /** Records whose order the platform has taken. */
+  placed: number
+  /** Nothing is known of these. */
+  uncertain: number
+  /** Why nothing was ordered, if so. */
+  refusal?: string
+}
+
+const NONE: OrderOutcome = { placed: 0, uncertain: 0 }
+const NOTHING_TO_ORDER = '所选记录无有效商品'
+
+/** Writes down what is to be ordered. Leaves out what another order, begun a moment ago, may have placed. */
+const claim = ({ ids, type, again = [] }: Order, at: number): Promise<DietaryRow[]> =>
+  runInTransaction(async (tx) => {
+    const rows = await tx.findModel<DietaryRow>(TABLE, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
+    const claimed = ids
+      .flatMap((id) => rows.find((row) => row.id === id) ?? [])
+      .filter((row) => cartOf(row).length && (!attemptOf(row.order_attempt) || again.includes(row.id)))
+    for (const { id } of claimed) await tx.editRow(TABLE, id, { order_attempt: JSON.stringify({ at, type }) })
+    return claimed
+  })
+
+const isMine = (stored: unknown, at: number) => attemptOf(stored)?.at === at
+
+async function release(rows: readonly DietaryRow[], at: number): Promise<void> {
+  await runInTransaction(async (tx) => {
+    for (const { id } of rows) {
+      const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [id])
+      if (isMine(row?.order_attempt, at)) await tx.editRow(TABLE, id, { order_attempt: null })
+    }
+  })
+}
+
+const numbersIn = (result: OrderResult | undefined): string[] =>
+  Object.values(result?.order_ids ?? {})
+    .map(text)
+    .filter(Boolean)
+
+function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
+  const orders: OrderMap = parseOrderIds(row.order_ids)
+  const states = orderStates(row.order_details)
+  const infos = result.order_infos ?? result.details ?? {}
+  for (const [doctor, given] of Object.entries(result.order_ids ?? {})) {
+    const order = text(given)
+    if (!order) continue
+    orders[doctor] = [...new Set([...(orders[doctor] ?? []), order])]
+    const info = infos[doctor] ?? infos[order] ?? {}
+    const state: OrderState = {
+      status_name: text(info.status_name || info.status) || '待付款',
+      pay_price: info.pay_price || info.total_price || 0,
+      total_price: info.total_price || 0,
+      status: info.status ?? 0,
+      update_time: Date.now(),
+      order_type: type,
+      platform_type: platformTypeOf(type),
+    }
+    states[order] = state
+  }
+  return { order_ids: JSON.stringify(orders), order_details: JSON.stringify(states) }
+}
+
+async function writeDown(tx: Tx, id: number, result: OrderResult, order: Order, at: number): Promise<void> {
+  const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [id])
+  if (!row) throw new Error(`dietary follow-up ${id} is gone`)
+  await tx.editRow(TABLE, id, {
+    ...withOrders(row, result, order.type),
+    ...(isMine(row.order_attempt, at) && { order_attempt: null }),
+    ...(order.uploadStatus && { uploadStatus: order.uploadStatus }),
+  })
+}
+
+/** The platform has taken money's worth, and only the doctor can still remember it. */
+const tellNumbers = (title: string, whose: string, numbers: readonly string[]) =>
+  platform.feedback.ask({
+    title,
+    content: `${whose}的订单号：${numbers.join('、')}\n请先记下订单号，不要重复下单。`,
+    confirm: '已记下',
+    cancel: false,
+  })
+
+/** What the platform has taken must not be forgotten, even when the device can't store it. */
+async function keep(row: DietaryRow, result: OrderResult, order: Order, at: number): Promise<void> {
+  const write = () => runInTransaction((tx) => writeDown(tx, row.id, result, order, at))
+  try {
+    await write().catch(write)
+  } catch (error) {
+    console.error('订单写入失败', errorText(error))
+    await tellNumbers('订单已生成，但没有保存到本机', `${row.residentName}`, numbersIn(result))
+  }
+}
+
+async function run(order: Order): Promise<OrderOutcome> {
+  const at = Date.now()
+  const rows = await claim(order, at)
+  if (!rows.length) return { ...NONE, refusal: NOTHING_TO_ORDER }
+  const { type, doctors } = order
+  try {
+    const reply = await (type === 'villager'
+      ? batchCreateOrderByVillager((token) => rows.map((row) => villagerBatch(row, doctors, token)))
+      : batchCreateOrderByDoctor(rows.map((row) => doctorBatch(row, doctors))))
+    if (reply.status !== 200) {
+      await release(rows, at)
+      return { ...NONE, refusal: reply.msg || '下单失败' }
+    }
+    const results = Array.isArray(reply.data) ? reply.data : []
+    // They come in the order of the records and name nobody. With one missing, each could be anybody's.
+    if (results.length !== rows.length) {
+      const numbers = results.flatMap(numbersIn)
+      if (numbers.length) await tellNumbers('平台的回答不完整', '这次下单', numbers)
+      return { ...NONE, uncertain: rows.length }
+    }
+    let placed = 0
+    for (const [position, row] of rows.entries()) {
+      const result = results[position]
+      if (!result || !numbersIn(result).length) continue
+      await keep(row, result, order, at)
+      placed++
+    }
+    return { placed, uncertain: rows.length - placed }
+  } catch (error) {
+    console.error('下单失败', errorText(error))
+    if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
+    await release(rows, at)
+    return { ...NONE, refusal: `网络请求失败：${errorText(error)}` }
+  }
+}
+
+let isOrdering = false
+
+/** One order at a time, whichever page it comes from. Answers nothing while another one is on its way. */
+export async function placeOrders(order: Order): Promise<OrderOutcome | undefined> {
+  if (isOrdering) return undefined
+  isOrdering = true
+  try {
+    return await run(order)
+  } finally {
+    isOrdering = false
+  }
+}

@@ -1,0 +1,83 @@
+/** A dietary follow-up as its row holds it: what was recommended, and what became of it on the platform. */
+import { isRecord, recordsOf, text } from '@/common/values'
+import type { TableRow } from '@/database/schema'
+import { parseExactly } from '@/platform/exact-json'
+import type { PlatformType } from './platform'
+
+export const TABLE = 'tcm_dietary_followup'
+export type DietaryRow = TableRow<typeof TABLE>
+
+export type OrderType = 'doctor' | 'villager'
+
+/** One product or package that the doctor has chosen. */
+export interface CareItem {
+  id?: number | string
+  name?: string
+  content?: string
+  count: number
+  unique_code?: string
+  diseaseType?: string
+  diseaseName?: string
+  unit?: string
+  memo?: string
+  price?: number
+}
+
+/** By the village doctor's number on the platform. */
+export type OrderMap = Record<string, string[]>
+
+export interface OrderState {
+  status_name: string
+  pay_price: number | string
+  total_price: number | string
+  status: number | string
+  paid?: number
+  update_time: number
+  order_type: OrderType
+  platform_type: PlatformType
+}
+
+/** An order that was about to leave the device, and of which nothing has been heard. */
+export interface OrderAttempt {
+  /** In ms. */
+  at: number
+  type: OrderType
+}
+
+/** Nothing for what can't be read. */
+const parse = (stored: unknown): unknown => (typeof stored === 'string' ? parseExactly(stored) : stored)
+
+const recordIn = (stored: unknown): Record<string, unknown> => {
+  const parsed = parse(stored)
+  return isRecord(parsed) ? parsed : {}
+}
+
+/** Earlier versions stored a single one without a list. */
+export function careItems(stored: unknown): CareItem[] {
+  const parsed = parse(stored)
+  return recordsOf<CareItem>(isRecord(parsed) ? [parsed] : parsed)
+}
+
+export const parseOrderIds = (stored: unknown): OrderMap =>
+  Object.fromEntries(
+    Object.entries(recordIn(stored)).map(([doctor, orders]) => [
+      doctor,
+      [orders].flat().map(text).filter(Boolean),
+    ]),
+  )
+
+export const orderStates = (stored: unknown): Record<string, OrderState | undefined> =>
+  recordIn(stored) as Record<string, OrderState | undefined>
+
+export const hasOrders = (stored: unknown): boolean => Object.values(parseOrderIds(stored)).flat().length > 0
+
+export function attemptOf(stored: unknown): OrderAttempt | undefined {
+  const { at, type } = recordIn(stored)
+  return at ? { at: Number(at), type: type === 'villager' ? 'villager' : 'doctor' } : undefined
+}
+
+/** What the form keeps beside the columns. */
+export const detailsOf = (stored: unknown) => {
+  const { remark, populationClass, nextFlupDate } = recordIn(stored)
+  return { remark: text(remark), populationClass: text(populationClass), nextFlupDate: text(nextFlupDate) }
+}
