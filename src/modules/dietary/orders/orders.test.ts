@@ -85,11 +85,13 @@ it('never orders twice without being told to, and never forgets what was taken',
     const rows = await Promise.all(ids.map(rowWith))
     const known = rows.flatMap((row) => Object.values(parseOrderIds(row.order_ids)).flat())
     expect(new Set(known).size).toBe(known.length)
-    const quiet = ordered()
-      .slice(before)
-      .filter((number) => !known.includes(number))
-    const uncertain = rows.filter((row) => attemptOf(row.order_attempt)).length
-    expect(uncertain).toBeGreaterThanOrEqual(quiet.length)
+    // An order is never noted at somebody else's record, and one that isn't noted is in doubt.
+    const placed = records.find('order').slice(before)
+    for (const { order_id, mark = '', real_name = '' } of placed) {
+      const row = rows.find(({ residentName }) => `${mark}${real_name}`.includes(residentName!))!
+      const own = Object.values(parseOrderIds(row.order_ids)).flat()
+      expect(own.includes(String(order_id)) || !!attemptOf(row.order_attempt)).toBe(true)
+    }
   }
 })
 
