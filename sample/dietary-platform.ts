@@ -3,9 +3,9 @@
  * and what is ordered is really kept: GET /__records?kind=order tells.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
-import type { Form } from './data'
 import type { Records } from './records'
 import type { Call } from './requests'
+import type { Form } from './values'
 import { form, rows, text } from './values'
 
 export const CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
