@@ -69,6 +69,13 @@ test('a monitor that was bound in the header fills the open visit, and comes bac
   await expect(systolic).toHaveValue('134')
   await pressure.getByRole('button', { name: '填入' }).tap()
   await expect(systolic).toHaveValue('132')
+  const level = field(page, '此次随访分类')
+  await expect(level.getByRole('radio', { name: '控制满意' })).toBeChecked()
+  // A reading decides about the visit's class like a typed value.
+  await page.clock.fastForward(10_000)
+  await monitor.report(PRESSURE, MEASUREMENT, [4, 182, 0, 112, 0, 130, 0, 71, 0])
+  await expect(systolic).toHaveValue('182')
+  await expect(level.getByRole('radio', { name: '控制不满意' })).toBeChecked()
 })
 
 test('what a device had stored stands beside its field, and what it measures while the form is open fills it', async ({
