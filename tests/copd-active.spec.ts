@@ -94,7 +94,7 @@ test('patients are asked between their regular visits, several times a day if ne
 
   await rowOf(page, first).getByRole('button', { name: '新建' }).tap()
   await expect(field(page, '住院天数').getByRole('textbox')).toHaveValue('7')
-  await expect(oxygen.getByRole('textbox')).toHaveValue(/^9[04]$/)
+  await expect(oxygen.getByRole('textbox')).toHaveValue('')
   await choose(page, '住院情况(含急诊留观)', '否')
   await finish(page)
   await button(page, '查看历史').tap()
