@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { formatBytes, formatSize, isChinese, safeParse } from './text'
+import { formatBytes, formatSize, safeParse } from './text'
 
 it.each([
   [undefined, '0 B', 'n/a'],
@@ -11,10 +11,6 @@ it.each([
 ])('writes the size %s', (bytes, size, short) => {
   expect(formatSize(bytes)).toBe(size)
   expect(formatBytes(bytes ?? 0)).toBe(short)
-})
-
-it('tells a name from a part of an ID number', () => {
-  expect(['张建国', '张3', '110', ''].map(isChinese)).toEqual([true, false, false, false])
 })
 
 it('reads a record or falls back', () => {

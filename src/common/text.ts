@@ -22,8 +22,11 @@ export function formatBytes(bytes: number): string {
   return `${unit === 'B' ? value : value.toFixed(1)} ${unit}`
 }
 
-/** Tells a name that is searched for from a part of an ID number. */
-export const isChinese = (text: string): boolean => /^[\u4e00-\u9fa5]+$/.test(text)
+/** What a person typed, for SQL's LIKE, with nothing in it that would be read as a wildcard. */
+export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
+
+/** Each keyboard has another dot for names such as 阿依古丽·买买提, so any sign may stand there. */
+export const nameAsPattern = (name: string): string => asPattern(name).replace(/[·•・‧．.]/g, '_')
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {

@@ -1,8 +1,7 @@
 /** What most lists can be asked, in the columns that most tables have. */
 import dayjs from 'dayjs'
-import { isChinese } from '@/common/text'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
-import { type Condition, contains } from './query/condition'
+import { type Condition, contains, containsName } from './query/condition'
 import type { DayRange, FilterOption } from './types'
 
 /** What a filter with choices holds while nothing is chosen. */
@@ -27,9 +26,9 @@ export const uploadStatusList = options('上传状态', ...statuses.map((text) =
 /** What a filter asks, or nothing while it is not set. */
 export type Asked = Condition | false | undefined
 
-/** A name, or a part of an ID number. */
-export const isNamed = (text: string): Asked =>
-  text !== '' && contains(isChinese(text) ? 'residentName' : 'certNumId', text)
+/** A name, or a part of an ID number: names have letters and dots of all kinds, but no digits. */
+export const isNamed = (text: string, name = 'residentName', number = 'certNumId'): Asked =>
+  text !== '' && (/\d/.test(text) ? contains(number, text) : containsName(name, text))
 
 export const isInGrid = (code: string): Asked =>
   code !== '' && { column: 'divisionId', operator: '=', values: [code] }

@@ -1,4 +1,5 @@
 /** Finds residents by their archives on this device. */
+import { nameAsPattern } from '@/common/text'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
@@ -33,18 +34,21 @@ async function readArchives(condition: string, text: string): Promise<Resident[]
        SELECT id FROM profile WHERE ${notDeletedCondition()} AND (${condition})
        ORDER BY lastTime DESC LIMIT ?2
      ) ORDER BY lastTime DESC`,
-    [text, MOST_SUGGESTIONS],
+    [text, MOST_SUGGESTIONS, nameAsPattern(text)],
   )
   return onePerIdNumber(rows).map((row) => ({ ...row, sex: String(readRecord(row.data)?.sex ?? '') }))
 }
 
 /** Those whose name or ID number contains the text, the one that changed last first. */
 export const searchResidents = (text: string): Promise<Resident[]> =>
-  readArchives('instr(residentName, ?1) OR instr(upper(certNumId), upper(?1))', text.trim())
+  readArchives(
+    `residentName LIKE '%' || ?3 || '%' ESCAPE '\\' OR instr(upper(certNumId), upper(?1))`,
+    text.trim(),
+  )
 
 /** Those whose name or ID number is exactly this. */
 export const residentsCalled = (text: string): Promise<Resident[]> =>
-  readArchives('residentName = ?1 OR upper(certNumId) = upper(?1)', text.trim())
+  readArchives(`residentName LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`, text.trim())
 
 /**
  * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers

@@ -1,4 +1,5 @@
 /** What a filter asks of a column. The same conditions narrow a page's rows and the number beside them. */
+import { asPattern, nameAsPattern } from '@/common/text'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
 
@@ -27,12 +28,14 @@ export type Condition =
   /** What no comparison can say. It calls the list's table by its name. */
   | { sql: string }
 
-/** What the person typed, with nothing in it that LIKE would read as a wildcard. */
-export const contains = (column: string, text: string): Condition => ({
+const like = (column: string, pattern: string): Condition => ({
   column,
   operator: 'contains',
-  values: [`%${text.replace(/[\\%_]/g, '\\$&')}%`],
+  values: [`%${pattern}%`],
 })
+
+export const contains = (column: string, text: string): Condition => like(column, asPattern(text))
+export const containsName = (column: string, name: string): Condition => like(column, nameAsPattern(name))
 
 export function toSql(table: string, condition: Condition): string {
   if ('any' in condition) return `(${condition.any.map((one) => toSql(table, one)).join(' OR ')})`

@@ -18,7 +18,7 @@ beforeAll(async () => {
       compeleteRate: '100',
       data: '{"phoneNum":""}',
     },
-    { ...at, id: 2, residentName: '李四', specPopClass: '06', compeleteRate: '100.00', data: '{}' },
+    { ...at, id: 2, residentName: '古丽·𬭎宇', specPopClass: '06', compeleteRate: '100.00', data: '{}' },
     { ...at, id: 3, residentName: '王五', specPopClass: '15', compeleteRate: '87', data: 'unreadable' },
     { ...at, id: 4, residentName: '', specPopClass: null, compeleteRate: '', data: '{"realName":"赵六"}' },
     { ...at, id: 5, residentName: null, specPopClass: null, compeleteRate: null, data: null },
@@ -47,7 +47,7 @@ const read = (filters: Partial<ArchiveFilters>) =>
 
 it.each<[string, Partial<ArchiveFilters>, number[]]>([
   ['everybody, who was saved last first', {}, [1, 2, 3, 4, 5]],
-  ['a name', { searchText: '李' }, [2]],
+  ['a name with a dot and a rare character', { searchText: '丽.𬭎' }, [2]],
   ['a part of an ID number', { searchText: '10023' }, [3]],
   ['one disease', { specPopClass: '1' }, [1]],
   ['either of two diseases', { specPopClass: '3' }, [1, 2]],
@@ -62,6 +62,6 @@ it.each<[string, Partial<ArchiveFilters>, number[]]>([
 
 it('names the resident and what is missing, as far as the archive can be read', async () => {
   const { rows } = await read({})
-  expect(rows.map(({ residentName }) => residentName)).toEqual(['张三', '李四', '王五', '赵六', '(姓名缺失)'])
+  expect(rows.map(({ residentName }) => residentName)).toEqual(['张三', '古丽·𬭎宇', '王五', '赵六', '(姓名缺失)'])
   expect(rows.map(({ missingFields }) => missingFields)).toEqual([['本人电话'], [], [], [], []])
 })

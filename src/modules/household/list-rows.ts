@@ -9,10 +9,10 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
 import { relationName } from '@/dictionary/tables/family-relations'
-import { type Condition, contains } from '@/lists/query/condition'
+import type { Condition } from '@/lists/query/condition'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
-import { ANY, allOf, isInGrid, isWithin } from '@/lists/usual-filters'
+import { ANY, allOf, isInGrid, isNamed, isWithin } from '@/lists/usual-filters'
 import { parseFamilySignMemberText, readHousehold } from '@/records/household'
 import {
   type HouseholdStatus,
@@ -54,7 +54,7 @@ const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
 function conditionsOf(asked: typeof householdFilters): Condition[] {
   const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = asked
   return allOf(
-    searchText !== '' && contains(/\d/.test(searchText) ? 'headCertNum' : 'familyMembers', searchText),
+    isNamed(searchText, 'familyMembers', 'headCertNum'),
     isInGrid(divisionId),
     uploadStatus.length > 0 && {
       any: uploadStatus.map((status) => ({ sql: HAS_STATUS[status] ?? 'false' })),
