@@ -62,6 +62,12 @@ it.each<[string, Partial<ArchiveFilters>, number[]]>([
 
 it('names the resident and what is missing, as far as the archive can be read', async () => {
   const { rows } = await read({})
-  expect(rows.map(({ residentName }) => residentName)).toEqual(['张三', '古丽·𬭎宇', '王五', '赵六', '(姓名缺失)'])
+  expect(rows.map(({ residentName }) => residentName)).toEqual([
+    '张三',
+    '古丽·𬭎宇',
+    '王五',
+    '赵六',
+    '(姓名缺失)',
+  ])
   expect(rows.map(({ missingFields }) => missingFields)).toEqual([['本人电话'], [], [], [], []])
 })

@@ -47,6 +47,17 @@ it.each([
   expect(toRecord(toFields(saved, known), known)).toEqual(saved)
 })
 
+it.each([
+  [{ value: [] }, false],
+  [{ value: ['有'] }, true],
+  [{ id: 'H1' }, true],
+  [{ historyHave: '' }, true],
+  [{ historyHave: '无', value: ['有'] }, false],
+])('reads from %j whether somebody has a disease', (row, isTicked) => {
+  const fields = toFields({ basicInfoHistoryList: [{ historyName: '0202', ...row }] }, diseases)
+  expect(fields[diseaseKeys('0202').tick]).toBe(isTicked)
+})
+
 it('takes a disease that is no longer ticked out of the history, and writes what the doctor entered', () => {
   const fields = toFields(stored, diseases)
   const hypertension = diseaseKeys('0202')

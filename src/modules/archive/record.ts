@@ -1,7 +1,7 @@
 /** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
 import { recordsOf, text } from '@/common/values'
 import { dictionaryEntries } from '@/dictionary/dict-data'
-import type { HistoryEntry } from '@/records/archive'
+import { type HistoryEntry, hasDisease } from '@/records/archive'
 import { texts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
 
@@ -84,8 +84,14 @@ export const eventKeys = (code: string, line: number) => ({
 export const relativeKey = (code: string) => `relative.${code}`
 
 const LINES = [0, 1] as const
-const isTicked = (row: HistoryRow | undefined) =>
-  row !== undefined && (text(row.historyHave) === '有' || text(row.historyHave) === '')
+
+/** A row that doesn't say whether the resident has the disease is read as everywhere else. */
+function isTicked(row: HistoryRow | undefined): boolean {
+  if (!row) return false
+  return row.historyHave
+    ? row.historyHave === '有'
+    : row.historyHave === '' || hasDisease([row], text(row.historyName))
+}
 
 /** The record with its lists as fields of the form. */
 export function toFields(record: StoredRecord, diseases: readonly Disease[]): StoredRecord {
