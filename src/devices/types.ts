@@ -1,8 +1,8 @@
 /**
  * What the application knows of measuring devices. A page needs these:
  *
- * - `useReadings(devTypes, take)` in `use-readings.ts`: what is measured while the page is open. The devices are
- *   looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter. The spirometer's
+ * - `useReadings(devTypes, take)` in `use-readings.ts`: what the devices tell while the page is open, and whether it
+ *   surely belongs to the page's resident. They are looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter. The spirometer's
  *   tests come through `useLungTests(take)`.
  * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
  *   the buttons beside it do. The same everywhere, from the start of the application.
