@@ -2,8 +2,8 @@
  * What the application knows of measuring devices. A page needs these:
  *
  * - `useReadings(devTypes, take)` in `use-readings.ts`: what the devices tell while the page is open, and whether it
- *   surely belongs to the page's resident. They are looked for as long as the page shows. `useDevicePage(devTypes)` there does only the latter. The spirometer's
- *   tests come through `useLungTests(take)`.
+ *   surely belongs to the page's resident. They are looked for as long as the page shows; `useDevicePage(devTypes)`
+ *   there does only that. The spirometer's tests come through `useLungTests(take)`.
  * - `useDeviceLink(devType)` in `use-device-link.ts`: is the device bound and connected, in which words, and what
  *   the buttons beside it do. The same everywhere, from the start of the application.
  * - `useBindList()` in `bind-list.ts`; `findDevice`, `bindDevice` and `unbindDevice` in `binding.ts`.
@@ -14,8 +14,8 @@
  *
  * Inside, `link/` has what every kind shares: holding one link (`driver.ts`), finding the device again
  * (`reconnect.ts`) and saying how it is. A kind adds what its bytes mean (`frames.ts`) and where to listen for them
- * (`driver.ts`), and a line in `kinds.ts`. `times.ts` finds out when something was measured that a
- * device may hand over late or twice.
+ * (`driver.ts`), and a line in `kinds.ts`. `times.ts` finds out when something was measured that a device may hand
+ * over late or twice.
  */
 
 /* ---- bound devices ----------------------------------------------------------------------------------- */

@@ -52,6 +52,7 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       const since = number === undefined ? 0 : news.take(number)
       if (since === undefined) return
       const startedAt = since ? since - takes : undefined
+      // Whoever speaks only when asked may be telling of any time.
       const askedAt = device.isSilent ? Date.now() : listeningSince
       const times = findTimes(session.deviceId, { message: bytes, clock, askedAt, takes, startedAt })
       if (times) report(devType, session, values, times)
