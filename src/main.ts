@@ -9,7 +9,7 @@ import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
-import { quietLogs, readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
+import { loadPagesAhead, quietLogs, readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
 import { checkVerAndUpdata } from './app/update'
 import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
@@ -59,6 +59,7 @@ watchVisibility()
 watchLinks()
 startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
+void loadPagesAhead(pages)
 
 void refreshHostSettings()
 void checkVerAndUpdata()

@@ -1,7 +1,7 @@
 import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { HOME } from '@/navigation/registry'
+import { HOME, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 
@@ -53,6 +53,15 @@ export async function readSystemInfo(): Promise<void> {
   }
   platform.runtime.onResize(() => void read())
   await read()
+}
+
+/** A page whose code is there opens at once. They are fetched one after the other, while the doctor does nothing. */
+export async function loadPagesAhead(pages: readonly PageEntry[]): Promise<void> {
+  for (const { load } of pages) {
+    await new Promise((resolve) => requestIdleCallback(resolve))
+    // Whoever opens it tries again, and hears of it.
+    await load().catch(() => {})
+  }
 }
 
 /** Without its database the application can neither show nor keep a record, and the doctor has to know at once. */
