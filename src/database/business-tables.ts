@@ -45,19 +45,21 @@ type Entries = {
   }
 }
 
+/** In the order in which the doctor reads what can be restored. */
 export const businessTables = {
-  profile: {
-    table: 'profile',
-    label: '个人档案',
+  familyFile: {
+    table: 'familyFile',
+    label: '家庭档案',
     key: 'id',
     status: 'uploadStatus',
-    itemId: 'number',
+    itemId: 'text',
     hasRevertMark: true,
-    hasLastTime: true,
+    hasLastTime: false,
     keepsServerData: true,
-    identity: [['itemId']],
-    linkKey: { columns: ['certNumId'] },
+    // A household may get another head.
+    identity: [['itemId'], ['headCertNum']],
     duplicateKey: ['itemId'],
+    headKey: 'headCertNum',
   },
   followUp: {
     table: 'followUp',
@@ -85,19 +87,18 @@ export const businessTables = {
     linkKey: { columns: ['certNumId'], day: 'followupDate' },
     duplicateKey: ['itemId'],
   },
-  familyFile: {
-    table: 'familyFile',
-    label: '家庭档案',
+  profile: {
+    table: 'profile',
+    label: '个人档案',
     key: 'id',
     status: 'uploadStatus',
-    itemId: 'text',
+    itemId: 'number',
     hasRevertMark: true,
-    hasLastTime: false,
+    hasLastTime: true,
     keepsServerData: true,
-    // A household may get another head.
-    identity: [['itemId'], ['headCertNum']],
+    identity: [['itemId']],
+    linkKey: { columns: ['certNumId'] },
     duplicateKey: ['itemId'],
-    headKey: 'headCertNum',
   },
   personSign: {
     table: 'personSign',
@@ -131,6 +132,12 @@ export const businessTables = {
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries
+
+/** Those that have all of these, from which follows what is done with a table. */
+export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTable[] =>
+  Object.values<BusinessTable>(businessTables).filter((entry) =>
+    properties.every((property) => entry[property]),
+  )
 
 /** Whether a column says something, in SQL. Earlier versions stored several things where there was nothing. */
 export const isGiven = (column: string): string =>

@@ -1,6 +1,6 @@
 /** Rows that were deleted long ago go for good. */
 import { untilShort } from '../batches'
-import { type BusinessTable, businessTables } from '../business-tables'
+import { type BusinessTable, tablesWith } from '../business-tables'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const RETENTION_DAYS = 90
@@ -8,9 +8,6 @@ const DAY_MS = 86_400_000
 const ROWS_PER_ROUND = 5_000
 /** Some deletion times are in seconds: those below it. */
 const MS_TIMESTAMP_THRESHOLD = 1e12
-
-const { profile, followUp, commonFollowUp, familyFile, personSign } = businessTables
-const PURGED_TABLES = [profile, followUp, commonFollowUp, familyFile, personSign]
 
 /** Answers how many rows went, also when it failed on the way. */
 export async function purgeExpiredSoftDeletedRows({ table, key }: BusinessTable): Promise<number> {
@@ -39,7 +36,7 @@ let running: Promise<number> | undefined
 
 async function purgeAll(): Promise<number> {
   let purged = 0
-  for (const entry of PURGED_TABLES) purged += await purgeExpiredSoftDeletedRows(entry)
+  for (const entry of tablesWith('identity')) purged += await purgeExpiredSoftDeletedRows(entry)
   return purged
 }
 

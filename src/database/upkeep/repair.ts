@@ -1,13 +1,10 @@
 import { untilShort } from '../batches'
-import { type BusinessTable, type BusinessTableName, businessTables } from '../business-tables'
+import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
 import { notDeletedCondition } from '../soft-delete'
 import { isOnlyTurnedBack } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const ROWS_PER_ROUND = 400
-
-const { profile, followUp, familyFile, commonFollowUp } = businessTables
-const REPAIRED_TABLES = [profile, followUp, familyFile, commonFollowUp]
 
 const mark = 'syncOrphanRevertedToNotUploadedAt'
 
@@ -39,7 +36,7 @@ export async function restoreWronglyRevertedRowsToUploaded(): Promise<
   Partial<Record<BusinessTableName, number>>
 > {
   const byTable: Partial<Record<BusinessTableName, number>> = {}
-  for (const entry of REPAIRED_TABLES) {
+  for (const entry of tablesWith('hasRevertMark')) {
     const restored = await restoreTable(entry)
     if (restored) byTable[entry.table] = restored
   }

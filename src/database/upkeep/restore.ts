@@ -1,6 +1,6 @@
 /** Brings deleted rows back, except those whose record exists again. */
 import { IN_LIST, inBatches } from '../batches'
-import { type BusinessTable, type BusinessTableName, businessTables, isGiven } from '../business-tables'
+import { type BusinessTable, type BusinessTableName, isGiven, tablesWith } from '../business-tables'
 import { editModel, sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
 
@@ -8,11 +8,7 @@ const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280
 const SLOW_COUNT_MS = 1_000
 
-const { familyFile, followUp, commonFollowUp, profile, personSign } = businessTables
-
-/** In the order in which they are counted, restored and reported. */
-const RESTORED: readonly BusinessTable[] = [familyFile, followUp, commonFollowUp, profile, personSign]
-const CHECKED_FOR_CONFLICTS: readonly BusinessTable[] = [profile, followUp, commonFollowUp]
+const RESTORED = tablesWith('duplicateKey')
 
 interface Named {
   tableKey: BusinessTableName
@@ -92,7 +88,7 @@ export async function countRestorableDeletedRowsByTable(
 /** How many restorable rows would stand beside one of the same resident and day. */
 export async function countRestoreIdentityConflictsByTable(): Promise<(Named & { conflictCount: number })[]> {
   const conflicts = []
-  for (const entry of CHECKED_FOR_CONFLICTS) {
+  for (const entry of tablesWith('duplicateKey', 'linkKey')) {
     const occasion = occasionOf(entry)
     const rows = `${restorableRows(entry)} AND ${isGiven(occasion[0]!)} AND ${isTaken(entry.table, occasion)}`
     conflicts.push({ ...nameOf(entry), conflictCount: await count(entry, rows) })
