@@ -2,15 +2,9 @@
  * The tables that hold the doctor's records, and how a row of each is recognised. Migration, deletion, restore,
  * recovery, repair, download and merge take an entry of this list and ask it, never for a table's name.
  */
-import type { ColumnOf } from './schema'
+import type { ColumnOf, TableName } from './schema'
 
-export type BusinessTableName =
-  'profile' | 'followUp' | 'commonFollowUp' | 'familyFile' | 'personSign' | 'pushDatas' | 'chineseMedicine'
-
-export interface BusinessTable<
-  Table extends BusinessTableName = BusinessTableName,
-  Column extends string = string,
-> {
+export interface BusinessTable<Table extends TableName = BusinessTableName, Column extends string = string> {
   table: Table
   /** What doctors call its records. */
   label: string
@@ -35,10 +29,10 @@ export interface BusinessTable<
   headKey?: Column
 }
 
-type Has<Table extends BusinessTableName, Column> = Column extends ColumnOf<Table> ? true : false
+type Has<Table extends TableName, Column> = Column extends ColumnOf<Table> ? true : false
 
 type Entries = {
-  [Table in BusinessTableName]: BusinessTable<Table, ColumnOf<Table>> & {
+  [Table in TableName]?: BusinessTable<Table, ColumnOf<Table>> & {
     hasRevertMark: Has<Table, 'syncOrphanRevertedToNotUploadedAt'>
     hasLastTime: Has<Table, 'lastTime'>
     keepsServerData: Has<Table, 'serverData'>
@@ -132,6 +126,8 @@ export const businessTables = {
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
 } as const satisfies Entries
+
+export type BusinessTableName = keyof typeof businessTables
 
 /** Those that have all of these, from which follows what is done with a table. */
 export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTable[] =>
