@@ -135,7 +135,7 @@ export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTabl
     properties.every((property) => entry[property]),
   )
 
-/** Whether a column says something, in SQL. Earlier versions stored several things where there was nothing. */
+/** Whether a column says something, in SQL. Several things may stand where there is nothing. */
 export const isGiven = (column: string): string =>
   `ifnull(lower(trim(${column})), '') NOT IN ('', 'null', '0', '-1')`
 

@@ -42,7 +42,7 @@ const rowsOf = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platfo
 const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
-/** One a resident: earlier versions could store a second one, which the newer one replaces. */
+/** One a resident: of several the newest counts. */
 export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry[] {
   const known = new Set<string>()
   return rowsOf(key).filter(({ certNumId }) => {

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { getMissingProfileFields, hasDisease, profile } from './archive'
+import { archiveCompleteness, getMissingProfileFields, hasDisease } from './archive'
 
 it('names what an archive lacks', () => {
   expect(getMissingProfileFields({ nation: '', sex: null })).toEqual(['民族'])
-  expect(getMissingProfileFields()).toHaveLength(profile.length)
+  expect(getMissingProfileFields()).toHaveLength(archiveCompleteness.length)
 })
 
 it.each([

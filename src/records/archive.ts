@@ -84,7 +84,7 @@ const profileLabels = {
   geneticDisease: '遗传病史',
 }
 
-export const profile = Object.keys(profileLabels)
+export const archiveCompleteness = Object.keys(profileLabels)
 
 /** Without a record everything is missing. */
 export function getMissingProfileFields(record?: Record<string, unknown> | null): string[] {

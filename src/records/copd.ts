@@ -1,7 +1,7 @@
 import { identity, lists, texts } from './blank'
 
 /** What makes a visit complete. */
-export const followUp4 = [
+export const copdCompleteness = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -40,7 +40,7 @@ export const followUp4 = [
 ]
 
 /** A blank visit. */
-export const followUpData4 = {
+export const blankCopdVisit = {
   ...identity,
   ...texts('followupDate', 'followupMeth', 'followupType', 'visitEffect'),
   ...texts('copdType', 'copdchange', 'copdSymptoms', 'copdSymptomsOther'),
@@ -62,7 +62,7 @@ export const followUpData4 = {
 }
 
 /** The special archive that a first visit opens. */
-export const copdItemData = {
+export const blankCopdArchive = {
   ...identity,
   ...texts('height', 'weight', 'bodyMassIndex', 'lungFunction', 'oxygenSaturation', 'sixMinWalkDistance'),
   ...texts('systolicPress', 'diastolicPress', 'familyHistroy', 'inhalationDrug', 'riskFactors'),
@@ -73,8 +73,8 @@ export const copdItemData = {
 }
 
 /** A blank special archive on its own page. */
-export const copdArchiveData = {
-  ...copdItemData,
+export const blankRegionalCopdArchive = {
+  ...blankCopdArchive,
   /** The form that it was written on, by which the server reads it. */
   version: 'dunaris',
   ...texts('qzjg', 'zdyj', 'zgzdyj', 'zgzddw', 'symptom', 'years', 'rate', 'unit', 'familyHistroyDesc'),

@@ -1,7 +1,7 @@
 import { identity, lists, texts } from './blank'
 
 /** What makes a visit complete. The pulse of the foot counts twice. */
-export const followUp2 = [
+export const diabetesCompleteness = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -38,7 +38,7 @@ export const followUp2 = [
 ]
 
 /** A blank visit. */
-export const followUpData2 = {
+export const blankDiabetesVisit = {
   ...identity,
   ...texts('followupMeth', 'followupType', 'followupDate', 'diabatesType', 'diabeteschange'),
   ...texts('bloodPressure', 'bloodPressureTwo', 'rate', 'height', 'fasBdGluMg', 'posBdGluMg'),
@@ -65,7 +65,7 @@ export const followUpData2 = {
 }
 
 /** A blank special archive, with one row for the drugs of the first visit. */
-export const tnbItemData = {
+export const blankDiabetesArchive = {
   ...texts('residentName', 'certNumId', 'height', 'rate', 'fasBdGluMg', 'posBdGluMg'),
   ...texts('bodyMassIndex', 'glyHemo', 'unit', 'weight', 'familyHistroyDesc', 'familyHistroy'),
   ...texts('riskFactors', 'diabatesType', 'dateOfFirstVisit', 'deptOfFirstVisit', 'diabatesSymptomsOther'),

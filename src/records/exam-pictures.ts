@@ -1,4 +1,4 @@
-/** The pictures of ECG records, a file each. Records name their file; those of earlier versions hold the picture itself. */
+/** The pictures of ECG records, a file each. Records name their file, or hold the picture itself. */
 import { text } from '@/common/values'
 import { platform } from '@/platform'
 

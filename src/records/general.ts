@@ -2,7 +2,7 @@
 import { texts } from './blank'
 
 /** What makes a visit complete. */
-export const commonFollowUp1 = [
+export const generalCompleteness = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -26,7 +26,7 @@ export const commonFollowUp1 = [
 ]
 
 /** A blank visit. */
-export const commonFollowUpData = {
+export const blankGeneralVisit = {
   ...texts('residentName', 'certNumId', 'compeleteRate', 'followupDate', 'followupMeth'),
   ...texts('visitEffect', 'noVisitReason', 'noVisitReasonOther'),
   ...texts('systolicPressure', 'diastolicPressure', 'heartRate'),

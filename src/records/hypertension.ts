@@ -1,7 +1,7 @@
 import { identity, lists, texts } from './blank'
 
 /** What makes a visit complete. */
-export const followUp1 = [
+export const hypertensionCompleteness = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -35,7 +35,7 @@ export const followUp1 = [
 ]
 
 /** A blank visit. */
-export const followUpData1 = {
+export const blankHypertensionVisit = {
   ...identity,
   ...texts('followupDate', 'followupMeth', 'followupType'),
   ...texts('systolicPress', 'diastolicPress', 'bloodPressure', 'targetBloodPressure'),
@@ -59,7 +59,7 @@ export const followUpData1 = {
 }
 
 /** A blank special archive, with one row for the drugs of the first visit. */
-export const gxyItemData = {
+export const blankHypertensionArchive = {
   ...texts('clinicalDate', 'deptOfFirstVisit', 'bodyMassIndex', 'residentName', 'certNumId', 'infoNum'),
   ...texts('dateOfFirstVisit', 'hyptensSymptoms', 'height', 'systolicPress', 'diastolicPress', 'weight'),
   ...texts('rate', 'other', 'respDoc', 'flupDoc', 'flupDocId', 'managerOrgName', 'familyHistroy'),

@@ -1,5 +1,5 @@
 /** Records that were sent to the server and never answered: it may hold them all the same. */
-import { isRecord } from '@/common/values'
+import { recordsOf } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -30,16 +30,14 @@ export const UNTIL_SYNCHRONISED = {
 
 const storageKey = (table: string) => `unansweredUploads_${table}`
 
-/** Earlier versions kept the ids alone, or only what a doctor fills in. */
-function toAttempt(stored: unknown): Attempt {
-  const { id = stored, sent = {}, ...others } = isRecord(stored) ? (stored as Partial<Attempt>) : {}
-  return { id: Number(id), sent, fields: Object.keys(sent), ...others }
-}
+/** Earlier versions kept only what a doctor fills in. */
+const toAttempt = (stored: Attempt): Attempt => ({
+  ...stored,
+  fields: stored.fields ?? Object.keys(stored.sent),
+})
 
-export function unansweredAttempts(table: string): Attempt[] {
-  const stored = platform.storage.get(storageKey(table))
-  return Array.isArray(stored) ? stored.map(toAttempt) : []
-}
+export const unansweredAttempts = (table: string): Attempt[] =>
+  recordsOf<Attempt>(platform.storage.get(storageKey(table))).map(toAttempt)
 
 export const unansweredRows = (table: string): number[] => unansweredAttempts(table).map(({ id }) => id)
 

@@ -5,17 +5,17 @@ import { text } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { followUp4, followUpData4 } from '@/records/copd'
-import { followUp2, followUpData2 } from '@/records/diabetes'
-import { followUp1, followUpData1 } from '@/records/hypertension'
+import { blankCopdVisit, copdCompleteness } from '@/records/copd'
+import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
+import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import type { FirstVisit } from './form'
 
 const blanks: Record<FirstVisit, { blank: StoredRecord; completeness: readonly string[] }> = {
-  hypertension: { blank: followUpData1, completeness: followUp1 },
-  diabetes: { blank: followUpData2, completeness: followUp2 },
-  copd: { blank: followUpData4, completeness: followUp4 },
+  hypertension: { blank: blankHypertensionVisit, completeness: hypertensionCompleteness },
+  diabetes: { blank: blankDiabetesVisit, completeness: diabetesCompleteness },
+  copd: { blank: blankCopdVisit, completeness: copdCompleteness },
 }
 
 /** The name, the ID number and the date. */

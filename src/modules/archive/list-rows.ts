@@ -8,7 +8,7 @@ import { contains } from '@/lists/query/condition'
 import { readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
 import { ANY, type Asked, allOf, hasUploadStatus, isInGrid, isNamed, options } from '@/lists/usual-filters'
-import { getMissingProfileFields, profile } from '@/records/archive'
+import { archiveCompleteness, getMissingProfileFields } from '@/records/archive'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
 export const archiveFilters = {
@@ -26,7 +26,7 @@ export const specPopClassList = options(
   { value: '2', text: '糖尿病' },
   { value: '3', text: '高血压或糖尿病' },
 )
-export const ziliaoStatusList = options('完整度', { value: '1', text: '完整' }, { value: '2', text: '缺项' })
+export const completenessList = options('完整度', { value: '1', text: '完整' }, { value: '2', text: '缺项' })
 
 const HYPERTENSION = contains('specPopClass', '05')
 const DIABETES = contains('specPopClass', '06')
@@ -90,7 +90,7 @@ export async function readArchives(
         isComplete(filters.ziliaoStatus),
       ),
       columns: COLUMNS,
-      formFields: [...new Set([...profile, ...NAMES, 'compeleteRate', 'body'])],
+      formFields: [...new Set([...archiveCompleteness, ...NAMES, 'compeleteRate', 'body'])],
       order: ['lastTime'],
     },
     page,

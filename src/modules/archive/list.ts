@@ -16,10 +16,10 @@ import ArchiveStatusCell from './ArchiveStatusCell.vue'
 import {
   type ArchiveFilters,
   archiveFilters,
+  completenessList,
   type ListedArchive,
   readArchives,
   specPopClassList,
-  ziliaoStatusList,
 } from './list-rows'
 
 const { page, buttons } = recordKinds.profile
@@ -40,7 +40,7 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
   controls: [
     { control: 'choice', field: 'specPopClass', options: specPopClassList },
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
-    { control: 'choice', field: 'ziliaoStatus', options: ziliaoStatusList },
+    { control: 'choice', field: 'ziliaoStatus', options: completenessList },
   ],
   load: readArchives,
   columns: [

@@ -3,7 +3,7 @@ import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
 import { text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
-import { profile } from '@/records/archive'
+import { archiveCompleteness } from '@/records/archive'
 import { correctPerson } from '@/records/correct-person'
 import { DISEASES } from '@/records/kinds'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
@@ -17,7 +17,7 @@ import { type Disease, toRecord } from './record'
 /** By these the server knows one particular archive. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
 
-export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, profile)
+export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, archiveCompleteness)
 
 /** What an archive for another person may take over from this one. */
 export const withoutServerKeys = (record: StoredRecord): StoredRecord =>

@@ -4,7 +4,7 @@ import { isBlank, isRecord, recordsOf } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { profile as archiveFields } from '@/records/archive'
+import { archiveCompleteness } from '@/records/archive'
 import { IS_HEAD } from '@/records/household'
 import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
@@ -75,7 +75,7 @@ export const archiveUpload: UploadKind = {
   keyOf: byResident,
   takeOver: takeFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
-  fields: archiveFields,
+  fields: archiveCompleteness,
   ifUnanswered: { name: 'basicInfoVO', byDay: false },
   finish: keepHouseholds,
 }

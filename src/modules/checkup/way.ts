@@ -3,7 +3,7 @@ import type { DetailResolver } from '@/navigation/way-to-record'
 import { findArchive } from '@/records/archive'
 import { recordKinds } from '@/records/kinds'
 
-export const tijianRoute: DetailResolver = async ({ certNum }) => {
+export const checkupRoute: DetailResolver = async ({ certNum }) => {
   try {
     const profile = await findArchive(certNum)
     if (!profile) return { error: '暂无个人档案数据' }

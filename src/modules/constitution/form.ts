@@ -15,13 +15,13 @@ const USUAL_AGE = 65
 export const oldestAge = ({ oldMenTcm }: SetOptions): number => Number(oldMenTcm?.oldMenAge) || USUAL_AGE
 
 /** The index follows height and weight, and may be corrected until they change again. */
-export function mixTizhi(form: Form): void {
+export function renewIndex(form: Form): void {
   const waistline = bodyMassIndex(form.record.weight, form.record.height)
   if (waistline) fillFrom(form, ['weight', 'height'], { waistline })
 }
 
 /** Answers false for somebody who is too young for the questionnaire, and says so. */
-export function ageNumMax({ record, settings }: Form): boolean {
+export function isOldEnough({ record, settings }: Form): boolean {
   const certNumId = text(record.certNumId)
   if (certNumId.length !== 18) return true
   const age = getAnalysisIdCard(certNumId, 'age')
@@ -52,7 +52,7 @@ export const constitutionForm: FormTable = {
           key: 'height',
           marked: true,
           short: true,
-          on: { blur: mixTizhi },
+          on: { blur: renewIndex },
         },
         {
           kind: 'number',
@@ -61,7 +61,7 @@ export const constitutionForm: FormTable = {
           marked: true,
           short: true,
           nature: 'measured',
-          on: { blur: mixTizhi },
+          on: { blur: renewIndex },
         },
         { kind: 'number', label: 'BMI', key: 'waistline', marked: true, short: true, nature: 'measured' },
         {

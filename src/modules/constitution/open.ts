@@ -14,7 +14,7 @@ import { recordKinds } from '@/records/kinds'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { constitutionForm } from './form'
-import { createOldMenTcm, fromRow, toRow } from './record'
+import { blankConstitution, fromRow, toRow } from './record'
 
 const table = 'chineseMedicine'
 
@@ -42,7 +42,7 @@ function handedOver({ type, data }: HandedOver): OpenedRecord {
   }
 }
 
-export const newConstitution = (known: FormRecord = {}): FormRecord => ({ ...createOldMenTcm(), ...known })
+export const newConstitution = (known: FormRecord = {}): FormRecord => ({ ...blankConstitution(), ...known })
 
 export async function openConstitution({ appId, type }: PageQuery): Promise<OpenedRecord> {
   if (appId) {

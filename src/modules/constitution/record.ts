@@ -10,7 +10,7 @@ import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { constitutions, questions, scoreReckon } from './scoring'
+import { constitutions, evaluate, questions } from './scoring'
 
 const table = 'chineseMedicine'
 type Row = TableRow<typeof table>
@@ -37,7 +37,7 @@ const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass:
 const withResults = (rows: readonly FormRecord[]): FormRecord =>
   flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
 
-export function createOldMenTcm(): FormRecord {
+export function blankConstitution(): FormRecord {
   const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
   const { doctorInfo = {} } = useAppStore().userInfo
   return {
@@ -53,7 +53,7 @@ export function fromRow(row: Row): FormRecord {
   const results = recordsOf(parseExactly(text(row.healthineseMedicineResultList)))
   // They follow from the answers, whatever has become of them.
   const isLost = results.length < constitutions.length && questions.some(({ key }) => record[key])
-  return { ...record, ...withResults(results), ...(isLost && scoreReckon(record)) }
+  return { ...record, ...withResults(results), ...(isLost && evaluate(record)) }
 }
 
 export function toRow(record: FormRecord): TableRecord<typeof table> {

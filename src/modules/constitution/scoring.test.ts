@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { installTestPlatform } from '@/platform/testing'
-import { questions, resultKey, scoreReckon } from './scoring'
+import { evaluate, questions, resultKey } from './scoring'
 import { answersOf, readTemplates } from './templates'
 
 /** The questions that are named get these scores, the others 1. */
@@ -10,7 +10,7 @@ const answering = (scores: Record<number, number>, others = 1): FormRecord =>
   Object.assign({}, ...questions.map((question) => answered(question, scores[question.number] ?? others)))
 
 const resultsOf = (record: FormRecord) => {
-  const { bodyType, ...scored } = scoreReckon(record)
+  const { bodyType, ...scored } = evaluate(record)
   const verdicts = Array.from({ length: 9 }, (_, i) => [
     scored[resultKey(i, 'deficiencyOfMass')],
     scored[resultKey(i, 'bodyTypeResult')],
@@ -62,10 +62,7 @@ it.each<[what: string, record: FormRecord, bodyType: string, scores: number[], v
 
 it('finds in each template the constitution that it is called after', () => {
   installTestPlatform()
-  const found = readTemplates().map((template) => [
-    template.titleml,
-    scoreReckon(answersOf(template)).bodyType,
-  ])
+  const found = readTemplates().map((template) => [template.titleml, evaluate(answersOf(template)).bodyType])
   expect(found).toHaveLength(9)
   for (const [title, bodyType] of found) expect(bodyType).toBe(title)
 })

@@ -51,10 +51,10 @@ const VERDICTS: readonly (Band & { verdict: Verdict })[] = [
   { from: 11, verdict: '是' },
 ]
 
-export const scoreReckonType = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
+export const verdictOf = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
 
 /** Balanced is only who has none of the others. */
-export function phzReckonType(score: number, others: readonly number[]): Verdict {
+export function balancedVerdict(score: number, others: readonly number[]): Verdict {
   const highest = Math.max(...others)
   if (score < 17 || highest > 10) return '否'
   return highest > 8 ? '基本是' : '是'
@@ -67,7 +67,7 @@ function ownConstitution(scores: readonly number[]): string {
 }
 
 /** The signs that a doctor typically finds with a constitution, under the record's names for them. */
-export const getDiagnostic = (bodyType: string): FormRecord =>
+export const signsOf = (bodyType: string): FormRecord =>
   Object.fromEntries(
     Object.entries(tcmConsultation).map(([key, { titleml }]) => [
       key,
@@ -82,7 +82,7 @@ export const resultKey = <Part extends 'bodyTypeResult' | 'careInstruction' | 'd
 ) => `results.${index}.${part}` as const
 
 /** Everything that follows from the answers. What the doctor wrote beside the advice stays. */
-export function scoreReckon(record: FormRecord): FormRecord {
+export function evaluate(record: FormRecord): FormRecord {
   const scores = constitutions.map(({ questions, ...row }) =>
     sum([
       ...scoresOf(questions, record),
@@ -90,11 +90,11 @@ export function scoreReckon(record: FormRecord): FormRecord {
     ]),
   )
   const others = scores.slice(0, -1)
-  const verdicts = [...others.map(scoreReckonType), phzReckonType(scores.at(-1)!, others)]
+  const verdicts = [...others.map(verdictOf), balancedVerdict(scores.at(-1)!, others)]
   const bodyType = ownConstitution(others)
   return {
     bodyType,
-    ...getDiagnostic(bodyType),
+    ...signsOf(bodyType),
     ...Object.fromEntries(
       verdicts.flatMap((verdict, index) => [
         [resultKey(index, 'deficiencyOfMass'), scores[index]],

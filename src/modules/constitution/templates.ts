@@ -65,14 +65,14 @@ function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
   return { ...row, titleml, idml: Math.floor(Date.now() / 1000) * 1000 }
 }
 
-export const saveMould = (record: FormRecord, titleml: string) =>
+export const addTemplate = (record: FormRecord, titleml: string) =>
   keep([...readTemplates(), templateOf(record, titleml)])
 
 /** All of this name. A preset gives way to the doctor's own version. */
-export const updateModule = (record: FormRecord, titleml: string) =>
+export const replaceTemplate = (record: FormRecord, titleml: string) =>
   keep(readTemplates().map((one) => (one.titleml === titleml ? templateOf(record, titleml) : one)))
 
-export const deleteModule = ({ idml }: ConstitutionTemplate) =>
+export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
   keep(readTemplates().filter((one) => one.idml !== idml))
 
 /** The template's answers. A question that it leaves open keeps its answer. */
@@ -80,7 +80,7 @@ export const answersOf = (template: ConstitutionTemplate): FormRecord =>
   Object.assign({}, ...questions.map((question) => answered(question, template[question.key])))
 
 /** Answers what the server says. */
-export async function BackUpMedicineTemplate(): Promise<string> {
+export async function backUpTemplates(): Promise<string> {
   const titles = PRESETS.map(([titleml]) => titleml)
   const own = readTemplates().filter(({ titleml }) => !titles.includes(titleml))
   const reply = await medicineTemplates('POST', own)
@@ -88,7 +88,7 @@ export async function BackUpMedicineTemplate(): Promise<string> {
 }
 
 /** The server's templates take the place of those on the device. */
-export async function RecoverMedicineTemplate(): Promise<string> {
+export async function recoverTemplates(): Promise<string> {
   const reply = await medicineTemplates('GET')
   const received = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
   if (reply?.code === 200 && Array.isArray(received)) {

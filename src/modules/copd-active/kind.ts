@@ -1,7 +1,7 @@
 /** What an active follow-up is, for the page that records visits of all kinds. */
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
-import { copdItemData } from '@/records/copd'
+import { blankCopdArchive } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
 import { blankVisit, copdActiveForm, idleDescriptions, withAnswers } from './form'
@@ -27,7 +27,7 @@ export const copdActiveVisit: VisitKind = {
   },
   archive: {
     name: 'copdArchive',
-    blank: copdItemData,
+    blank: blankCopdArchive,
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: ['residentName', ['sp', 'oxygenSaturation'], ['flupDocId', 'manaDoctorId']],
   },

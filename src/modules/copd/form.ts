@@ -4,7 +4,7 @@ import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField } from '@/forms/types'
 import { texts } from '@/records/blank'
-import { followUpData4 } from '@/records/copd'
+import { blankCopdVisit } from '@/records/copd'
 import {
   adherenceField,
   caseFields,
@@ -34,7 +34,7 @@ import {
 export const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
 
 export const blankVisit = {
-  ...followUpData4,
+  ...blankCopdVisit,
   ...texts('cat', ...CAT_ANSWERS, 'mmrc'),
   ...texts('bloodPressure', 'bloodPressureTwo', 'heartRate', 'heartRateText', 'sp', 'spText'),
   ...texts('temperature', 'temperatureText', 'respiratoryFrequency'),

@@ -1,5 +1,5 @@
 /** What a routine COPD follow-up is, for the page that records visits of all kinds. */
-import { copdItemData, followUp4 } from '@/records/copd'
+import { blankCopdArchive, copdCompleteness } from '@/records/copd'
 import { DmToCopd, HbpToCopd } from '@/visits/conversions'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
@@ -10,7 +10,7 @@ const DIABETES = String(visitSource('diabetes').type)
 export const copdVisit: VisitKind = {
   name: 'copd',
   blank: blankVisit,
-  completeness: followUp4,
+  completeness: copdCompleteness,
   form: copdForm,
   rules: getCopdVisitRules,
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
@@ -19,7 +19,7 @@ export const copdVisit: VisitKind = {
   convert: (source, settings) => (String(source.type) === DIABETES ? DmToCopd : HbpToCopd)(source, settings),
   archive: {
     name: 'copdArchive',
-    blank: copdItemData,
+    blank: blankCopdArchive,
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: [
       'residentName',

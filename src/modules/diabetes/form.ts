@@ -3,7 +3,7 @@
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
-import { followUpData2 } from '@/records/diabetes'
+import { blankDiabetesVisit } from '@/records/diabetes'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
@@ -20,7 +20,7 @@ import {
 import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankVisit = {
-  ...followUpData2,
+  ...blankDiabetesVisit,
   bloodPressureTwo: '',
   treatmentOther: '',
   // Insulin: which one, and how it is used.

@@ -1,7 +1,7 @@
 /** What a diabetes follow-up is, for the page that records visits of all kinds. */
 
 import { bodyMassIndex } from '@/forms/measured/body-mass'
-import { followUp2, tnbItemData } from '@/records/diabetes'
+import { blankDiabetesArchive, diabetesCompleteness } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
 import { type VisitKind, visitSource } from '@/visits/kind'
 import { recentSigns } from '@/visits/last-signs'
@@ -13,7 +13,7 @@ const COPD = String(visitSource('copd').type)
 export const diabetesVisit: VisitKind = {
   name: 'diabetes',
   blank: blankVisit,
-  completeness: followUp2,
+  completeness: diabetesCompleteness,
   form: diabetesForm,
   rules: getDiabetesVisitRules,
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
@@ -32,7 +32,7 @@ export const diabetesVisit: VisitKind = {
   },
   archive: {
     name: 'diabetesArchive',
-    blank: tnbItemData,
+    blank: blankDiabetesArchive,
     opening: (diagnosed, { name }) => ({ dateOfFirstVisit: diagnosed, createName: name }),
     fromVisit: [
       'residentName',

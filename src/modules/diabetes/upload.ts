@@ -1,5 +1,5 @@
 import { uploadTnbFollow } from '@/api/endpoints'
-import { followUp2 } from '@/records/diabetes'
+import { diabetesCompleteness } from '@/records/diabetes'
 import { byResidentAndDay, takeVisitFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
@@ -8,6 +8,6 @@ export const diabetesUpload: UploadKind = {
   list: 'followUpList',
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('diabatesFollowUpCurdrugstatList'),
-  fields: followUp2,
+  fields: diabetesCompleteness,
   ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true },
 }

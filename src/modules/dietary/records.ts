@@ -52,7 +52,7 @@ const recordIn = (stored: unknown): Record<string, unknown> => {
   return isRecord(parsed) ? parsed : {}
 }
 
-/** Earlier versions stored a single one without a list. */
+/** A single one may stand there without a list. */
 export function careItems(stored: unknown): CareItem[] {
   const parsed = parse(stored)
   return recordsOf<CareItem>(isRecord(parsed) ? [parsed] : parsed)

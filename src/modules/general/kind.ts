@@ -1,5 +1,5 @@
 /** What sets the follow-up of a resident without a chronic disease apart, for the page that records visits of all kinds. */
-import { commonFollowUp1, commonFollowUpData } from '@/records/general'
+import { blankGeneralVisit, generalCompleteness } from '@/records/general'
 import type { VisitKind } from '@/visits/kind'
 import { getCommonVisitRules } from './checks'
 import { generalForm } from './form'
@@ -10,8 +10,8 @@ const untaken = Object.entries(BACKEND_SUPPORT).flatMap(([field, isTaken]) => (i
 
 export const generalVisit: VisitKind = {
   name: 'general',
-  blank: commonFollowUpData,
-  completeness: commonFollowUp1.filter((key) => !untaken.includes(key === 'flupDocId' ? 'flupDoc' : key)),
+  blank: blankGeneralVisit,
+  completeness: generalCompleteness.filter((key) => !untaken.includes(key === 'flupDocId' ? 'flupDoc' : key)),
   form: generalForm,
   state: BACKEND_SUPPORT,
   rules: getCommonVisitRules,

@@ -1,6 +1,6 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
 import { readDay } from '@/common/dates'
-import { commonFollowUp1 } from '@/records/general'
+import { generalCompleteness } from '@/records/general'
 import type { StoredRecord } from '@/records/stored'
 import { byResidentAndDay, takeFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
@@ -15,7 +15,7 @@ export const generalUpload: UploadKind = {
   send: uploadCommonFollowUp,
   list: 'dataList',
   toItem: mapCommonFollowUpDTO,
-  fields: commonFollowUp1,
+  fields: generalCompleteness,
   keyOf: byResidentAndDay,
   takeOver: takeFields('id', 'versionNo', 'visitId', 'followupType'),
 }

@@ -3,7 +3,7 @@ import { getAnalysisIdCard } from '@/common/id-card'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Form, FormTable } from '@/forms/types'
-import type { followUpData1 } from '@/records/hypertension'
+import type { blankHypertensionVisit } from '@/records/hypertension'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
 import {
@@ -18,7 +18,8 @@ import {
 } from '@/visits/form/common-fields'
 import { residentFields } from '@/visits/form/resident-fields'
 
-export type VisitKey = keyof typeof followUpData1 | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
+export type VisitKey =
+  keyof typeof blankHypertensionVisit | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
 const ELDERLY = 64
 
@@ -34,7 +35,7 @@ export function getFollowupClass(form: Form): void {
   form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
 }
 
-const mixTizhi = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
+const renewIndexes = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
 export const hypertensionForm: FormTable<VisitKey> = {
   hiddenFields: 'heightVisit',
@@ -79,7 +80,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
           placeholder: '当前心率',
           marked: true,
         },
-        ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], mixTizhi),
+        ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], renewIndexes),
         { kind: 'text', label: '其他检查', key: 'otherSigns' },
         { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own', hideable: true },
       ],

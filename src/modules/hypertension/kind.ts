@@ -1,5 +1,9 @@
 /** What a hypertension follow-up is, for the page that records visits of all kinds. */
-import { followUp1, followUpData1, gxyItemData } from '@/records/hypertension'
+import {
+  blankHypertensionArchive,
+  blankHypertensionVisit,
+  hypertensionCompleteness,
+} from '@/records/hypertension'
 import { DmToHbp } from '@/visits/conversions'
 import type { VisitKind } from '@/visits/kind'
 import { rememberSigns } from '@/visits/last-signs'
@@ -8,8 +12,8 @@ import { getFollowupClass, hypertensionForm } from './form'
 
 export const hypertensionVisit: VisitKind = {
   name: 'hypertension',
-  blank: followUpData1,
-  completeness: followUp1,
+  blank: blankHypertensionVisit,
+  completeness: hypertensionCompleteness,
   form: hypertensionForm,
   rules: getHeightVisitRules,
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
@@ -22,7 +26,7 @@ export const hypertensionVisit: VisitKind = {
   afterSave: rememberSigns,
   archive: {
     name: 'hypertensionArchive',
-    blank: gxyItemData,
+    blank: blankHypertensionArchive,
     opening: (diagnosed, { doctorNo }) => ({
       checkoutSrc: '1',
       viability: '1',

@@ -1,5 +1,5 @@
 import { uploadGxyFollow } from '@/api/endpoints'
-import { followUp1 } from '@/records/hypertension'
+import { hypertensionCompleteness } from '@/records/hypertension'
 import { byResidentAndDay, takeVisitFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
@@ -8,6 +8,6 @@ export const hypertensionUpload: UploadKind = {
   list: 'followUpList',
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('hyptensFollowUpCurdrugstatList'),
-  fields: followUp1,
+  fields: hypertensionCompleteness,
   ifUnanswered: { name: 'hyptensFollowUpVO', byDay: true },
 }

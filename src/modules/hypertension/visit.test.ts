@@ -10,7 +10,7 @@ import { guardOf } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
-import { followUp1 } from '@/records/hypertension'
+import { hypertensionCompleteness } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
 import { residentFields } from '@/visits/form/resident-fields'
 import { useVisitPage } from '@/visits/page/use-visit-page'
@@ -22,7 +22,7 @@ const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
 const LADY_X = { residentName: '王梅', certNumId: '11010519491231002X' }
 
 const complete = {
-  ...Object.fromEntries(followUp1.map((key) => [key, '1'])),
+  ...Object.fromEntries(hypertensionCompleteness.map((key) => [key, '1'])),
   ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
 }
 const fromServer = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }

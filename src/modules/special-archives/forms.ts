@@ -8,9 +8,9 @@ import { pressureField, pressureRanges } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Card, Field, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
 import { texts } from '@/records/blank'
-import { copdArchiveData } from '@/records/copd'
-import { tnbItemData } from '@/records/diabetes'
-import { gxyItemData } from '@/records/hypertension'
+import { blankRegionalCopdArchive } from '@/records/copd'
+import { blankDiabetesArchive } from '@/records/diabetes'
+import { blankHypertensionArchive } from '@/records/hypertension'
 import type { Resident } from '@/widgets/residents'
 
 export interface SpecialArchiveForm {
@@ -112,7 +112,7 @@ const openedToday: SpecialArchiveForm['opening'] = ({ name, doctorNo }) => ({
 
 export const hypertensionArchive: SpecialArchiveForm = {
   kind: 'hypertensionArchive',
-  blank: gxyItemData,
+  blank: blankHypertensionArchive,
   notesCreation: true,
   opening: ({ name, doctorNo }) => ({ createName: name, respDocId: doctorNo, documentDate: today() }),
   form: {
@@ -150,7 +150,7 @@ export const hypertensionArchive: SpecialArchiveForm = {
 
 export const diabetesArchive: SpecialArchiveForm = {
   kind: 'diabetesArchive',
-  blank: { ...tnbItemData, ...texts('diabatesDrug', 'systolicPress', 'diastolicPress') },
+  blank: { ...blankDiabetesArchive, ...texts('diabatesDrug', 'systolicPress', 'diastolicPress') },
   opening: openedToday,
   form: {
     cards: [
@@ -219,7 +219,7 @@ const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'ch
 
 export const copdArchive: SpecialArchiveForm = {
   kind: 'copdArchive',
-  blank: copdArchiveData,
+  blank: blankRegionalCopdArchive,
   opening: openedToday,
   form: {
     cards: [

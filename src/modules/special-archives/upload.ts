@@ -2,7 +2,7 @@ import { uploadCopdProfile, uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/end
 import { recordsOf } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
 import { texts, zeros } from '@/records/blank'
-import { copdArchiveData } from '@/records/copd'
+import { blankRegionalCopdArchive } from '@/records/copd'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { byResident } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
@@ -77,7 +77,8 @@ function toGeneralItem(archive: StoredRecord): StoredRecord {
   }
 }
 
-const isRegional = ({ version }: StoredRecord) => String(version).toLowerCase() === copdArchiveData.version
+const isRegional = ({ version }: StoredRecord) =>
+  String(version).toLowerCase() === blankRegionalCopdArchive.version
 
 /** All archives of a request have one form: the region's as soon as one of them was written on the region's page. */
 export const copdArchiveUpload: UploadKind = {

@@ -152,7 +152,7 @@ export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] =>
 ]
 
 /** Regular use needs no reason, and a listed reason no text of its own. */
-const selectYcx: Rule = (form, value) => {
+const dropReasons: Rule = (form, value) => {
   if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
 }
 const onMedicineNotChange: Rule = (form, value) => {
@@ -166,7 +166,7 @@ export const adherenceField: ChoiceField<'medicCompli'> = {
   key: 'medicCompli',
   options: 'fuyaoList',
   marked: true,
-  on: { change: selectYcx },
+  on: { change: dropReasons },
 }
 
 type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'

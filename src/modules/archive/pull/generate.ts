@@ -14,7 +14,7 @@ import { ofResidents } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
-import { profile } from '@/records/archive'
+import { archiveCompleteness } from '@/records/archive'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { joinVisit } from '@/visits/page/join-visits'
@@ -28,7 +28,7 @@ const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId })
 const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
 
 function toArchiveRow({ basicInfoVO }: Checkup) {
-  const archive = { ...basicInfoVO, compeleteRate: getCompeleteData(basicInfoVO, profile) }
+  const archive = { ...basicInfoVO, compeleteRate: getCompeleteData(basicInfoVO, archiveCompleteness) }
   const columns = [
     'infoNum',
     'certNumId',

@@ -1,7 +1,7 @@
 /** What a check-up tells a visit for a chronic disease. */
 import { texts } from '@/records/blank'
-import { followUp2, followUpData2 } from '@/records/diabetes'
-import { followUp1, followUpData1 } from '@/records/hypertension'
+import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
+import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 
@@ -34,7 +34,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     disease: recordKinds.hypertension.disease.code,
     blank: {
       ...without(
-        followUpData1,
+        blankHypertensionVisit,
         'status',
         'isDeleted',
         'versionNo',
@@ -55,7 +55,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
       ),
       ...added,
     },
-    completeness: followUp1,
+    completeness: hypertensionCompleteness,
     measurements: {
       height: 'height',
       weight: 'weight',
@@ -74,7 +74,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     disease: recordKinds.diabetes.disease.code,
     blank: {
       ...without(
-        followUpData2,
+        blankDiabetesVisit,
         'status',
         'isDeleted',
         'versionNo',
@@ -101,7 +101,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
       ...added,
       ...texts('ydstype', 'ydsfre', 'ydstype2', 'ydsfre2', 'ydstype3', 'ydsfre3', 'treatmentOther'),
     },
-    completeness: followUp2,
+    completeness: diabetesCompleteness,
     measurements: {
       height: 'height',
       currentWeight: 'weight',
