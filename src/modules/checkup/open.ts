@@ -1,23 +1,19 @@
 /** What the page of a check-up begins with: a stored one, or a new one with what is known of the resident. */
 import { safeDeepClone } from '@/common/clone'
-import { dayOf, readDay, today } from '@/common/dates'
+import { today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { type Carried, carryOver } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-resident-record'
-import { navigationState } from '@/navigation/shared-state'
 import { type PageQuery, platform } from '@/platform'
 import { blankCheckup, checkupSections } from '@/records/checkup'
-import { recordKinds } from '@/records/kinds'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { transferAll } from '@/visits/history-import/transfer'
-import { importSource } from '@/visits/import-sources'
+import { handedOver } from '@/visits/hand-over'
 import { checkupForm } from './form'
 import { checkupImport } from './import'
 import { vital } from './sections/general-condition'
@@ -59,30 +55,6 @@ export function newCheckup(): FormRecord {
   }
 }
 
-/** The follow-ups from which a check-up takes more than the resident. */
-const SOURCES = ['hypertension', 'diabetes'] as const
-
-async function fromVisit({ type, data, followupDate, ...row }: StoredRecord): Promise<Carried> {
-  const visit = readRecord(data) ?? {}
-  const source = SOURCES.find((name) => recordKinds[name].type === Number(type))
-  const values = source && transferAll(visit, await importSource(source), checkupImport)
-  const day = readDay(visit.followupDate) || dayOf(followupDate)
-  const { record, origins } = carryOver(checkupForm, values ?? {}, day, today())
-  const certNumId = text(visit.certNumId || row.certNumId)
-  return {
-    record: { ...record, certNumId, residentName: text(visit.residentName || row.residentName) },
-    origins,
-  }
-}
-
-/** What the page before has handed over. */
-async function handedOver(): Promise<Carried> {
-  const { type, data } = navigationState.navData ?? {}
-  if (data && type === 'suifang') return fromVisit(data)
-  const person = data && { certNumId: text(data.certNumId), residentName: text(data.residentName) }
-  return { record: { ...person }, origins: {} }
-}
-
 export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   const sections = checkupSections.map((section) => {
     const stored = readRecord(row[section])
@@ -106,10 +78,6 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
     $toast('找不到这份体检，可能已被删除')
   }
   if (type !== 'nav') return { record: newCheckup() }
-  const { record, origins } = await handedOver()
-  return {
-    record: { ...newCheckup(), ...record },
-    origins,
-    isCopied: navigationState.navData?.type === 'suifang',
-  }
+  const { record, ...known } = await handedOver(checkupForm, checkupImport)
+  return { ...known, record: { ...newCheckup(), ...record } }
 }

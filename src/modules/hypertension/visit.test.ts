@@ -131,6 +131,15 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
         checkDate: '2024-03-05',
       },
     ],
+    [
+      'no weight that the other visit had from before the last one of this kind',
+      {
+        ...glucoseVisit({ followupDate: '2024-03-05' }),
+        origins: { currentWeight: { text: '1月5日', day: '2024-01-05' } },
+      },
+      false,
+      { ...TODAY, weight: '70' },
+    ],
     ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
     [
       'a diabetes visit of a resident without others',
