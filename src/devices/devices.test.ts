@@ -194,6 +194,21 @@ it.each([
   },
 )
 
+it('drops no value of a thermometer whose clock was never set, also when the next resident has the same', async () => {
+  const device = central.add('d', 'device', { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } })
+  const tell = () => device.send(uuid(0x2a1c), [2, 109, 1, 0, 255, 0xd0, 0x07, 1, 1, 0, 0, 0])
+  bind('Bioland-IT', device)
+  app.startDevices()
+  const closePage = await app.openPage(['Bioland-IT'])
+  await pass(3)
+  tell()
+  closePage()
+  await app.openPage(['Bioland-IT'])
+  await pass(300)
+  tell()
+  expect(app.doubtful).toMatchObject(Array(2).fill({ value: 36.5, measuredAt: 0 }))
+})
+
 it('asks a glucose meter that stays connected, and takes what it measures meanwhile', async () => {
   const GLUCOSE = uuid(0x2a18)
   const services = { [GLUCOSE]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } }
