@@ -31,7 +31,7 @@ export const baseInfoData = {
 
 interface HistoryRow extends HistoryEntry {
   historyType?: string
-  historyHave?: string
+  historyHave?: string | null
   descr?: string
   [field: string]: unknown
 }
@@ -86,12 +86,11 @@ export const relativeKey = (code: string) => `relative.${code}`
 const LINES = [0, 1] as const
 
 /** A row that doesn't say whether the resident has the disease is read as everywhere else. */
-function isTicked(row: HistoryRow | undefined): boolean {
-  if (!row) return false
-  return row.historyHave
-    ? row.historyHave === '有'
-    : row.historyHave === '' || hasDisease([row], text(row.historyName))
-}
+const isTicked = (row: HistoryRow | undefined): boolean =>
+  row !== undefined &&
+  (row.historyHave === undefined || row.historyHave === null
+    ? hasDisease([row], text(row.historyName))
+    : ['有', ''].includes(row.historyHave))
 
 /** The record with its lists as fields of the form. */
 export function toFields(record: StoredRecord, diseases: readonly Disease[]): StoredRecord {
