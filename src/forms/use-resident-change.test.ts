@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { installTestPlatform } from '@/platform/testing'
 import { useForm } from './use-form'
@@ -25,4 +25,20 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   form.fill({ ...WANG, height })
   expect(await change.settleResident()).toBe(isSettled)
   expect([form.record, feedback.answers]).toEqual([left, []])
+})
+
+it('adds what is known of a resident who is named late, and keeps what was measured before', async () => {
+  installTestPlatform()
+  const record = { certNumId: '', height: '', weight: '', divisionId: '' }
+  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const knownOf = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
+  const learned = vi.fn()
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', knownOf, learned, beginFor: async () => {} }),
+  )!
+  change.remember('typed')
+  form.fill({ certNumId: WANG.certNumId, height: '162' })
+  expect(await change.settleResident()).toBe(true)
+  expect(form.record).toMatchObject({ height: '162', weight: '70', divisionId: 'g1' })
+  expect(learned).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
 })

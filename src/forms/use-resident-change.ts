@@ -3,10 +3,12 @@
  * the doctor says so.
  */
 import { watch } from 'vue'
+import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { platform } from '@/platform'
+import { findArchive } from '@/records/archive'
 import { changesOf } from '@/records/versions'
 import type { Form, FormRecord } from './types'
 
@@ -23,14 +25,29 @@ export interface ResidentChange {
   name: string
   /** What the record notes about the person beside name and ID number. It comes and goes with them. */
   about?: readonly string[]
+  /** A name alone means nobody. */
+  needsNumber?: boolean
+  /** What the device can say of somebody by itself. */
+  knownOf?: (certNumId: string) => Promise<FormRecord>
   /** Puts a new record of this resident into the form. */
   beginFor: (person: Person) => Promise<void>
+  /** The device has put this into the form. It is no change of the doctor's. */
+  learned?: (values: FormRecord) => void
 }
 
 const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
   residentName: text(residentName).trim(),
   certNumId: text(certNumId).trim(),
 })
+
+/** The form may still have the former name beside a number that was typed a moment ago. */
+async function identified(named: Person): Promise<Person> {
+  const archive = await findArchive(named.certNumId).catch(() => undefined)
+  return {
+    residentName: archive?.residentName || named.residentName,
+    certNumId: archive?.certNumId || named.certNumId,
+  }
+}
 
 /** Somebody without a number is known by the name. */
 function isSomebodyElse(one: Person, other: Person): boolean {
@@ -63,7 +80,10 @@ function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: O
   })
 }
 
-export function useResidentChange(form: Form, { name, about = [], beginFor }: ResidentChange) {
+export function useResidentChange(
+  form: Form,
+  { name, about = [], needsNumber, knownOf, beginFor, learned }: ResidentChange,
+) {
   const who = ['residentName', 'certNumId', ...about]
   const pick = (isWanted: (key: string) => boolean): FormRecord =>
     Object.fromEntries(Object.entries(form.record).filter(([key]) => isWanted(key)))
@@ -82,9 +102,26 @@ export function useResidentChange(form: Form, { name, about = [], beginFor }: Re
     origin = from
   }
 
+  /** What was written before the resident had a name stays. */
+  async function describe({ certNumId }: Person): Promise<void> {
+    if (!certNumId) return
+    const known = await Promise.resolve(knownOf?.(certNumId) ?? {}).catch((error) => {
+      console.warn('读取居民资料失败', errorText(error))
+      return {}
+    })
+    const edited = changesOf(begun, content())
+    const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in edited)))
+    form.fill(values)
+    begun = { ...begun, ...values }
+    learned?.({ ...person(), ...values })
+  }
+
   async function settle(): Promise<boolean> {
-    const [before, now] = [personIn(owner), personIn(form.record)]
-    if (isSomebodyElse(before, now)) {
+    const [before, named] = [personIn(owner), personIn(form.record)]
+    if (needsNumber && !named.certNumId) return true
+    if (!before.certNumId) await describe(named)
+    if (isSomebodyElse(before, named)) {
+      const now = await identified(named)
       const asks = origin === 'stored' || Object.keys(changesOf(begun, content())).length > 0
       const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
       if (answer === 'cancel') {
@@ -96,8 +133,10 @@ export function useResidentChange(form: Form, { name, about = [], beginFor }: Re
         $toast(`已换成${now.residentName || now.certNumId}的${name}`)
       }
       if (answer !== 'same') return false
+      form.fill(now)
+      await describe(now)
     }
-    if (now.residentName || now.certNumId) owner = person()
+    if (named.residentName || named.certNumId) owner = person()
     return true
   }
 

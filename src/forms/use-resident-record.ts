@@ -7,23 +7,39 @@ import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { usePage } from '@/navigation/page'
+import type { PageGuard } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId, type StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
-import { checkForm, messagesOf, type Rules } from './checks'
+import { checkForm, type Failure, messagesOf, type Rules } from './checks'
+import type { Carried } from './natures'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith, type Origins } from './types'
 import { useRecordPage } from './use-record-page'
-import { type Person, useResidentChange } from './use-resident-change'
+import { type Person, type ResidentChange, useResidentChange } from './use-resident-change'
 
 export interface OpenedRecord {
   record: FormRecord
   origins?: Origins
   /** What a save changes; none yet for a new record. */
   id?: RecordId
+  /** As the row holds it, where the record has more already. */
+  read?: FormRecord
+  /** What the doctor had begun to write over it. */
+  begun?: Carried
   /** It begins with values of the resident's earlier records. */
   isCopied?: boolean
+}
+
+/** What a page has open, from the moment when the doctor can change it. */
+export interface OpenEdit extends Omit<Edit, 'now'> {
+  origins: Origins
+}
+
+/** The same with what the doctor has made of it. */
+export interface FormEdit extends Edit {
+  origins: Origins
 }
 
 interface ResidentRecord<Opened extends OpenedRecord> {
@@ -44,18 +60,24 @@ interface ResidentRecord<Opened extends OpenedRecord> {
   numberKey?: string
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
-  /** What the record notes about the person beside name and ID number. */
-  about?: readonly string[]
+  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf'>
   /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
   rules?: (form: Form) => Rules
+  /** How the doctor hears what is missing; usually by the messages of the checks. */
+  tell?: (failures: readonly Failure[]) => Promise<void>
   /** Asked once nothing is missing. Answers false when the doctor thinks better of it. */
   confirm?: () => Promise<boolean>
-  save: (edit: Edit) => Promise<StoredEdit> | StoredEdit
+  save: (edit: FormEdit) => Promise<StoredEdit> | StoredEdit
   /** What else a save brings about, each step in words for the doctor. Nothing that fails here takes the save back. */
-  follow?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] }>
+  follow?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] } | undefined>
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
+  /** What the page has to save, where its form may show something else. */
+  written?: () => FormRecord
+  /** What was begun on pages beside this one, and is left together with it. */
+  beside?: PageGuard
+  unload?: () => void
 }
 
 /** How a save along the way differs from the doctor's own. */
@@ -76,20 +98,24 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   shownAgain,
   numberKey = 'certNumId',
   beginFor,
-  about,
+  whose,
   settle,
   rules,
+  tell,
   confirm,
   save,
   follow,
   tabs = [],
+  written = () => form.record,
+  beside,
+  unload,
 }: ResidentRecord<Opened>) {
   /** The element that holds the form. */
   const root = ref<HTMLElement>()
   const loading = ref(true)
   const tab = ref(tabs[0] ?? '')
   /** Nothing before the record is there. */
-  const known = shallowRef<Omit<Edit, 'now'>>()
+  const known = shallowRef<OpenEdit>()
   const id = computed(() => known.value?.id)
   const isStored = computed(() => id.value !== undefined)
 
@@ -97,27 +123,34 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     beginFor &&
     useResidentChange(form, {
       name,
-      about,
+      ...whose,
       beginFor: async (person) => begin(await beginFor(person)),
+      learned(values) {
+        const opened = known.value
+        // That a stored record gets another resident is a change.
+        if (opened && !isStored.value) known.value = { ...opened, shown: { ...opened.shown, ...values } }
+      },
     })
 
   const page = useRecordPage({
-    record: () => form.record,
+    record: written,
     resident: () => ({ certNumId: text(form.record[numberKey]), type: isStored.value ? 'edit' : 'create' }),
     save: () => store(),
     state: form.state,
+    beside,
+    unload,
   })
 
   /** After the form was filled from a row, or stored there. */
   function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
-    known.value = next
+    known.value = { ...next, origins: { ...form.origins } }
     form.state.editing = isStored.value
     change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
   }
 
   /** Puts a record into the form. Nothing can be changed until it is there. */
   async function begin(found: Opened): Promise<void> {
-    const { id, record, origins, isCopied } = found
+    const { id, record, read = record, origins, begun, isCopied } = found
     form.state.locked = true
     form.state.editing = id !== undefined
     // What is being measured now is still the former resident's, if there was one.
@@ -125,8 +158,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     form.load(record, origins)
     await opened?.(found)
     await nextTick()
-    goOnWith({ id, read: record, shown: { ...form.record } }, isCopied)
+    goOnWith({ id, read, shown: { ...form.record } }, isCopied)
     page.captureSnapshot()
+    if (begun) {
+      // Over the record as it was opened, so that it counts as changed.
+      form.load(begun.record, begun.origins)
+      await nextTick()
+    }
     form.state.locked = false
     loading.value = false
   }
@@ -147,15 +185,15 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   /** Another page may have changed the record beneath this one. */
   async function readAgain(): Promise<void> {
     const before = known.value
-    if (!before) return
+    if (!before || form.state.locked === true) return
     const { id } = before
     const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
     const found = id === undefined ? undefined : await open(query).catch(() => undefined)
     if (found?.id !== undefined && known.value === before) {
-      const { record: read } = found
+      const { read = found.record } = found
       const edit = { ...before, now: { ...form.record } }
       form.fill(changesOf(edit.now, joinEdit(edit, read)))
-      known.value = { id, read, shown: joinEdit({ ...before, now: before.shown }, read) }
+      known.value = { ...before, read, shown: joinEdit({ ...before, now: before.shown }, read) }
       if (!isEdited(edit)) page.captureSnapshot()
     }
     await shownAgain?.()
@@ -166,11 +204,16 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   function isComplete(keys?: readonly string[]): boolean {
     const failures = rules ? checkForm(form, rules(form), keys) : []
     if (!failures[0]) return true
-    $toast(messagesOf(failures).join('\n'))
     const place = fieldWith(form.table, failures[0].key)?.card.tab
     if (place !== undefined && tabs.includes(place)) tab.value = place
-    void showFirstError(root.value)
+    void showMissing(failures)
     return false
+  }
+
+  async function showMissing(failures: readonly Failure[]): Promise<void> {
+    if (tell) await tell(failures)
+    else $toast(messagesOf(failures).join('\n'))
+    await showFirstError(root.value)
   }
 
   async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
@@ -184,7 +227,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       message = told ?? more ?? '保存成功'
       // What was typed meanwhile is still to be saved.
       const typed = changesOf(now, form.record)
-      form.fill(changesOf(form.record, { ...record, ...typed }))
+      const stored = Object.entries({ ...record, ...typed })
+      form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
       goOnWith({ id, read, shown: { ...now, ...record } })
       if (!Object.keys(typed).length) page.captureSnapshot()
     } catch (error) {
@@ -218,6 +262,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     tab,
     id,
     isStored,
+    opened: known,
     /** As the row holds it. */
     stored: computed(() => (isStored.value && known.value?.read) || {}),
     begin,

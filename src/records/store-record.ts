@@ -59,23 +59,32 @@ interface Storing<Table extends BusinessTableName> {
   edit: Edit
   /** The record that a row holds, in the words of the page. */
   toRecord?: (row: TableRow<Table>) => StoredRecord | undefined
-  join?: (edit: Edit, stored: StoredRecord) => StoredRecord
+  /** Answers the row into which the record belongs: another one than its own when the resident has it there already. */
+  place?: (tx: Tx, row?: TableRow<Table>) => Promise<TableRow<Table> | undefined>
+  /** Without `stored` it gets a row of its own. */
+  join?: (edit: Edit, stored?: StoredRecord) => StoredRecord
   /** The row's columns. Unless they say otherwise, the record waits for its upload then. */
   columns: (record: StoredRecord, row?: TableRow<Table>) => TableRecord<Table>
+  /** Said when the row was deleted meanwhile. */
+  gone?: string
   /** What has to change together with a stored record, or not at all. */
   along?: (tx: Tx, before: StoredRecord, record: StoredRecord) => Promise<void>
 }
+
+const joinOwn = (edit: Edit, stored?: StoredRecord) => (stored ? joinEdit(edit, stored) : edit.now)
 
 /** Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has. */
 export function storeRecord<Table extends BusinessTableName>({
   table,
   edit,
   toRecord = (row) => readRecord('data' in row && row.data),
-  join = joinEdit,
+  place = async (_tx, row) => row,
+  join = joinOwn,
   columns,
+  gone,
   along,
 }: Storing<Table>): Promise<StoredRow> {
-  const { key, label, status, hasRevertMark, hasLastTime } = businessTables[table]
+  const { label, key, status, hasRevertMark, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord, row?: TableRow<Table>): TableRecord<Table> => ({
     [status]: '未上传',
     reason: '',
@@ -84,18 +93,21 @@ export function storeRecord<Table extends BusinessTableName>({
     ...columns(record, row),
   })
   return runInTransaction(async (tx) => {
-    if (edit.id === undefined) {
+    const where = `${key} = ? AND ${notDeletedCondition()}`
+    const [own] = edit.id === undefined ? [] : await tx.findModel<TableRow<Table>>(table, where, [edit.id])
+    if (edit.id !== undefined && !own) throw new Refusal(gone ?? `这份${label}已不存在，可能已被删除`)
+    const row = await place(tx, own)
+    if (!row) {
       const id = generateLocalRowId()
-      await tx.addModel(table, { ...toRow(edit.now), [key]: id })
-      return { id, record: edit.now, read: edit.now }
+      const record = join(edit)
+      await tx.addModel(table, { ...toRow(record), [key]: id })
+      return { id, record, read: record }
     }
-    const id = Number(edit.id)
-    const [row] = await tx.findModel<TableRow<Table>>(table, `${key} = ? AND ${notDeletedCondition()}`, [id])
-    if (!row) throw new Refusal(`这份${label}已不存在，可能已被删除`)
+    const id = Number((row as Record<string, unknown>)[key])
     const stored = toRecord(row) ?? {}
     const record = join(edit, stored)
     // Who saves a record that was refused or recovered as it is wants it sent like that.
-    if (!isEdited(edit) && !row.reason) return { id, record, read: stored }
+    if (own && !isEdited(edit) && !row.reason) return { id, record, read: stored }
     await tx.editRow(table, id, toRow(record, row))
     await along?.(tx, stored, record)
     return { id, record, read: record }

@@ -45,8 +45,8 @@ const columns = (record: StoredRecord) => ({
 })
 
 /** The number that an upload has brought while the page was open doesn't go over to another resident. */
-const join = (edit: Edit, stored: StoredRecord) =>
-  isSameIdNumber(stored.certNumId, edit.now.certNumId) ? joinEdit(edit, stored) : edit.now
+const join = (edit: Edit, stored?: StoredRecord) =>
+  stored && isSameIdNumber(stored.certNumId, edit.now.certNumId) ? joinEdit(edit, stored) : edit.now
 
 export async function saveContract({ id, read, shown, now }: Edit): Promise<StoredRow> {
   const edit = { id, read, shown: await complete(shown), now: await complete(now) }

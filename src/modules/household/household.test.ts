@@ -98,7 +98,7 @@ it('waits for its upload again only when what the server lists has changed', asy
   await editRow('familyFile', id, { reason: FORM_LOST })
   await save({ ...sent, familyPhone: '139' })
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
-  await expect(save(sent, id + 1)).rejects.toThrow('已不存在')
+  await expect(save(sent, id + 1)).rejects.toThrow('已删除或不存在')
 })
 
 it('has nobody as a member twice', () => {

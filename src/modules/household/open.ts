@@ -6,13 +6,13 @@ import type { OpenedRecord } from '@/forms/use-resident-record'
 import type { PageQuery } from '@/platform'
 import { blankHousehold } from '@/records/household'
 import { Refusal } from '@/records/refusal'
-import { readRow } from './save'
+import { GONE, readRow } from './save'
 
 export async function openHousehold({ type, id }: PageQuery): Promise<OpenedRecord> {
   if (type !== 'edit') return { record: structuredClone(blankHousehold) }
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<TableRow<'familyFile'>>('familyFile', where, [id])
-  if (!row) throw new Refusal('该家庭档案已删除或不存在')
+  if (!row) throw new Refusal(GONE)
   const record = readRow(row)
   if (!record) throw new Refusal('该家庭档案数据已损坏，请重新同步后再试')
   return { record, id: row.id }

@@ -27,6 +27,8 @@ const SUMMARY = [
   'divisionId',
 ] as const
 
+export const GONE = '该家庭档案已删除或不存在'
+
 /** What the archive of the head or the server's answer to it says, the row may know alone. */
 export function readRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Household | undefined {
   const household = readHousehold(data)
@@ -73,4 +75,4 @@ function columns(record: StoredRecord, row?: TableRow<'familyFile'>) {
 }
 
 export const saveHousehold = (edit: Edit): Promise<StoredRow> =>
-  storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns })
+  storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns, gone: GONE })

@@ -289,6 +289,7 @@ describe('an open visit', () => {
     const data = JSON.stringify({ ...lastVisit, id: 'ID' }).replace('"ID"', '1305008430055772160')
     await editModel('followUp', 'id = ?', { data }, [1])
     const visit = await open({ type: 'edit', id: 1 })
+    visit.record.weight = '71'
     await visit.save()
     expect((await rows())[0]!.form.id).toBe('1305008430055772160')
   })

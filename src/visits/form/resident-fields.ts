@@ -9,7 +9,7 @@ import type { Resident } from '@/widgets/residents'
 const ARCHIVE_PAGE = '/pages/demo/info/index'
 
 /** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
-const ABOUT_THE_PERSON = [
+export const ABOUT_THE_PERSON = [
   'infoNum',
   'barcodeNum',
   'empiId',
@@ -26,10 +26,6 @@ const ABOUT_THE_PERSON = [
 const WHO = ['residentName', 'certNumId', ...ABOUT_THE_PERSON]
 
 export const isAboutThePerson = (key: string): boolean => WHO.includes(key)
-
-/** What the record says of the person, empty where it says nothing. */
-export const personIn = (record: FormRecord): FormRecord =>
-  Object.fromEntries(WHO.flatMap((key) => (key in record ? [[key, record[key]]] : [])))
 
 /** The visit can be saved at any moment, and must not join anything of the person before to the new one. */
 const forget = ({ record }: Form): FormRecord =>

@@ -11,10 +11,10 @@ import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { VisitSource } from '../kind'
 import { visitWithId } from '../stored-visits'
-import type { OpenVisit } from './save-visit'
+import type { OpenedVisit } from './open-visit'
 
 interface Draft {
-  open: OpenVisit
+  open: OpenedVisit
   /** As the doctor left it. */
   record: FormRecord
   origins?: Origins

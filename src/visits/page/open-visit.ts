@@ -2,8 +2,10 @@
 import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
 import { type Carried, carryOver, layOver } from '@/forms/natures'
-import type { FormRecord, Origins } from '@/forms/types'
+import type { FormRecord } from '@/forms/types'
+import type { OpenedRecord } from '@/forms/use-resident-record'
 import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
@@ -11,14 +13,8 @@ import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visit
 import { convertVisit } from './convert-visit'
 import { joinVisit } from './join-visits'
 import { copyOf, datesOf, firstVisit, type Surroundings, unitOf } from './new-visit'
-import { VisitRefusal } from './refusal'
 
-export interface OpenedVisit {
-  record: FormRecord
-  /** Of what came along from another visit. */
-  origins?: Origins
-  /** The row that a save changes; none yet for a new visit. */
-  id?: number
+export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind, whose save opens the special archive. */
   isFirst: boolean
   /** Values of another kind were laid over a visit of this kind. */
@@ -30,7 +26,7 @@ type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Prom
 /** What the doctor reads beside a value that is from there. */
 const ARCHIVE = '个人档案'
 
-const unreadable = () => new VisitRefusal('数据解析失败')
+const unreadable = () => new Refusal('数据解析失败')
 
 /**
  * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit
@@ -65,10 +61,11 @@ const blank: Opening = async (kind, query, around) => ({
 
 const edit: Opening = async (kind, query, around) => {
   const visit = await visitWithId(visitSource(kind.name), query.id)
-  if (!visit) throw new VisitRefusal('找不到这条随访，可能已被删除')
+  if (!visit) throw new Refusal('找不到这条随访，可能已被删除')
   const { record, isFirst } = readForm(kind, visit)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
+    read: record,
     id: Number(visit.id),
     isFirst,
   }
@@ -130,6 +127,7 @@ const convert: Opening = async (kind, query, around) => {
   const { record: values, origins } = layOver({ record, origins: {} }, converted)
   return {
     record: { ...kind.blank, ...joinVisit(record, values, lists), ...unitOf(kind, around) },
+    read: record,
     origins,
     id: Number(sameDay.id),
     isFirst,

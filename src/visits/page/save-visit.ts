@@ -4,38 +4,27 @@ import { dayOf, dayToTime, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
-import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
+import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { runInTransaction } from '@/database/write-queue'
-import type { Form, FormRecord, Origins } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
+import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
-import { type VisitKind, visitSource } from '../kind'
+import { Refusal } from '@/records/refusal'
+import { type Edit, joinEdit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { formOf, readVisitDates, type StoredVisit, visitWithId } from '../stored-visits'
+import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
 import { joinChanges, joinRows } from './join-visits'
-import { VisitRefusal } from './refusal'
 import { addToVisit } from './second-visit'
 
-export interface OpenVisit {
-  /** The row that a save changes; none yet for a new visit. */
-  id?: number
-  /** The resident's first visit of this kind, which opens the special archive. */
+export interface SavedVisit extends StoredRow {
+  /** It is the resident's first visit of this kind, which opens the special archive. */
   isFirst: boolean
-  /** The visit as it was opened or last saved. */
-  record: FormRecord
-  origins: Origins
-}
-
-export interface SavedVisit {
-  id: number
-  isFirst: boolean
-  /** What the visit got by being saved; the form goes on with it. */
-  given: FormRecord
-  /** There was a visit on that day already, which now holds these values, too. */
-  isMerged: boolean
+  /** Keys whose values another visit of that day had already. */
+  theirs: string[]
 }
 
 /** By these the server knows one particular visit. */
@@ -109,7 +98,7 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
   const hasMoved =
     dayOf(visit.followupDate) !== dayOf(followupDate) || !isSameIdNumber(visit.certNumId, record.certNumId)
   if (hasMoved && (await visitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
-    throw new VisitRefusal('该日期已存在随访记录，请修改随访日期')
+    throw new Refusal('该日期已存在随访记录，请修改随访日期')
   }
 }
 
@@ -142,64 +131,80 @@ const columnsOf = (record: FormRecord, followupDate: number) => ({
   followupDate,
   nextFlupDate: dayToTime(record.nextFlupDate, 'utc') ?? null,
   compeleteRate: text(record.compeleteRate),
-  reason: '',
-  uploadStatus: '未上传',
-  syncOrphanRevertedToNotUploadedAt: null,
   divisionId: text(record.divisionId),
-  lastTime: Date.now(),
 })
 
-export async function saveVisit(kind: VisitKind, form: Form, open: OpenVisit): Promise<SavedVisit> {
-  const typed = { ...form.record }
-  const now = { ...typed, ...(await fromArchive(typed)) }
+/** `isFirst` is what the page knows of it. */
+export async function saveVisit(
+  kind: VisitKind,
+  form: Form,
+  { id, origins, ...edit }: FormEdit,
+  isFirst: boolean,
+): Promise<SavedVisit> {
+  const known = await fromArchive(edit.now)
+  const now = { ...edit.now, ...known }
+  // What a stored visit gets from there is no change of the doctor's.
+  const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
-
   const { table, type } = visitSource(kind.name)
+  let deleted: DeletedVisit | undefined
+  let isMerged = false
+  let isMarked = false
+  let theirs: string[] = []
 
-  return runInTransaction(async (tx) => {
-    const id = open.id ?? (await visitOnSameDay(kind, now, followupDate))
-    const visit = id === undefined ? undefined : await visitWithId({ table }, id)
-    if (open.id !== undefined) {
-      if (!visit) throw new VisitRefusal('保存失败:这条随访已不存在，可能已被删除')
-      await refuseTakenDay(kind, visit, now, followupDate)
-    }
+  function read(visit: StoredVisit): FormRecord {
+    const { firstFollowUp, ...record } = formOf(kind, visit) ?? {}
+    isMarked = firstFollowUp === true
+    return record
+  }
 
-    const isMerged = open.id === undefined && !!visit
-    const deleted = visit ? undefined : await deletedVisitOfDay(tx, kind, now, followupDate)
-    const before = visit ?? deleted
-    const { firstFollowUp, ...stored } = (before && formOf(kind, before)) ?? {}
-    const seen = deleted ? stored : open.record
-    const join = isMerged ? joinChanges : joinRows
-    const rowsOf = (list: string) => join({ stored: stored[list], seen: seen[list], now: now[list] })
+  function join(edit: Edit, found?: FormRecord): FormRecord {
+    const stored = found ?? (deleted && read(deleted)) ?? {}
+    if (isMerged) theirs = Object.keys(stored).filter((key) => !isEmptyFor.required(stored[key]))
+    const seen = deleted ? stored : shown
+    const joinList = isMerged ? joinChanges : joinRows
+    const rowsOf = (list: string) => joinList({ stored: stored[list], seen: seen[list], now: now[list] })
+    const own = found ? joinEdit(edit, found) : now
     const record: FormRecord = {
-      ...(isMerged ? addToVisit(kind, { ...form, record: now }, open, stored) : now),
+      ...(isMerged ? addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored) : own),
       ...(isMerged && { dietaryList: rowsOf('dietaryList').rows }),
       ...(kind.drugs && drugRows(kind.drugs.list, rowsOf(kind.drugs.list), stored)),
-      ...serverValues(kind, now, stored, open.record),
+      ...serverValues(kind, now, stored, shown),
     }
-    if (kind.completeness.length) {
-      record.compeleteRate = getCompeleteData(record, kind.completeness, form.droppedKeys())
-    }
+    if (!kind.completeness.length) return record
+    return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
+  }
 
-    const row = {
+  const saved = await storeRecord<VisitTable>({
+    table,
+    edit: { id, read: edit.read, shown, now },
+    gone: '保存失败:这条随访已不存在，可能已被删除',
+    toRecord: read,
+    async place(tx, visit) {
+      if (visit) {
+        await refuseTakenDay(kind, visit, now, followupDate)
+        return visit
+      }
+      const ofDay = await visitOnSameDay(kind, now, followupDate)
+      isMerged = ofDay !== undefined
+      if (!isMerged) deleted = await deletedVisitOfDay(tx, kind, now, followupDate)
+      return isMerged ? (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0] : undefined
+    },
+    join,
+    columns: (record) => ({
       ...columnsOf(record, followupDate),
       ...(type !== undefined && { type }),
       ...(deleted && { itemId: deleted.itemId }),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
-    }
-    const savedId = visit ? Number(visit.id) : generateLocalRowId()
-    if (visit) await tx.editRow(table, savedId, row)
-    else await tx.addModel(table, { id: savedId, ...row })
-    const isTheirs = (key: string) => isMerged && !isEmptyFor.required(stored[key])
-    // Whom the visit is about may have been said only after it was begun.
-    const visits = await readVisitDates({ table, type }, text(record.certNumId))
-    const hasOthers = visits.some((other) => other.id !== savedId)
-    const given = Object.entries(record).filter(([key, value]) => value !== typed[key] || isTheirs(key))
-    return {
-      id: savedId,
-      isFirst: !hasOthers && (open.isFirst || firstFollowUp === true),
-      given: Object.fromEntries(given),
-      isMerged,
-    }
+    }),
   })
+  // Whom the visit is about may have been said only after it was begun.
+  const visits = await readVisitDates({ table, type }, text(now.certNumId))
+  const hasOthers = visits.some((other) => other.id !== saved.id)
+  return {
+    ...saved,
+    theirs,
+    isFirst: !hasOthers && (isFirst || isMarked),
+    told: isMerged ? '当日已有随访记录，已更新' : undefined,
+  }
 }

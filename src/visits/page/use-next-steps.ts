@@ -1,18 +1,20 @@
 /** Where a doctor goes from an open visit: to its special archive, to a visit of another kind, to the next one. */
+import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import type { useRecordPage } from '@/forms/use-record-page'
+import type { Form } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
 import { chooseOtherKind, otherKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
 import { openSpecialArchive } from './special-archive'
-import type { useOpenVisit } from './use-open-visit'
 
 export function useNextSteps(
   kind: VisitKind,
-  { form, open }: ReturnType<typeof useOpenVisit>,
-  { leave }: ReturnType<typeof useRecordPage>,
+  form: Form,
+  openId: Ref<number | undefined>,
+  /** Goes to a page that takes the place of this one. */
+  leave: (exit: () => void) => Promise<void>,
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
@@ -47,7 +49,7 @@ export function useNextSteps(
 
   function newVisit(): void {
     const { residentName } = form.record
-    const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: open.value.id }
+    const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: openId.value }
     void leave(
       () => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', ...from }),
     )

@@ -5,20 +5,27 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import type { PageGuard } from '@/navigation/unsaved-changes'
 import { type VisitKind, visitSource } from '../kind'
 import { dropDraft, dropUnchangedDrafts, keepDraft, unsavedDrafts } from './draft'
-import type { useOpenVisit } from './use-open-visit'
+import type { OpenedVisit } from './open-visit'
+import type { useVisitHistory } from './use-visit-history'
+
+interface OpenPage {
+  /** The visit as it was opened or last saved. */
+  open: () => OpenedVisit
+  /** The page itself has nothing to lose from then on. */
+  captureSnapshot: () => void
+}
 
 export function useTabs(
   { name }: VisitKind,
-  { open, history }: ReturnType<typeof useOpenVisit>,
-  /** The page itself has nothing to lose from then on. */
-  captureSnapshot: () => void,
+  history: ReturnType<typeof useVisitHistory>,
+  { open, captureSnapshot }: OpenPage,
 ) {
   const { query } = usePage()
   let isOnItsWay = false
 
   /** For the same resident, unless another one is given. */
   async function goBeside(address: string, resident = history.written()): Promise<void> {
-    keepDraft(visitSource(name), { open: open.value, ...history.draft() })
+    keepDraft(visitSource(name), { open: open(), ...history.draft() })
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident

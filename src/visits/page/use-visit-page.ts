@@ -1,75 +1,158 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
 import { computed, watch } from 'vue'
+import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { useRecordPage } from '@/forms/use-record-page'
+import { type Rules, required } from '@/forms/checks'
+import type { Form } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack } from '@/navigation/shortcuts'
-import { renewNextDate } from '../form/dates'
-import type { VisitKind } from '../kind'
+import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
+import { useAppStore } from '@/store/app'
+import { hasTakenPlace } from '../form/codes'
+import { proposeNextDate, renewNextDate } from '../form/dates'
+import { ABOUT_THE_PERSON } from '../form/resident-fields'
+import { type VisitKind, visitSource } from '../kind'
+import { afterSave } from './after-save'
+import { dropDraft, takeDraft } from './draft'
+import { type OpenedVisit, openVisit } from './open-visit'
+import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
-import { useOpenVisit } from './use-open-visit'
-import { useResidentChange } from './use-resident-change'
-import { useSaving } from './use-saving'
 import { useTabs } from './use-tabs'
+import { useVisitHistory } from './use-visit-history'
+
+const ASKED_WITHOUT_VISIT = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
+
+function rulesOf(kind: VisitKind, form: Form): Rules {
+  const rules = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
+  // An outcome that the form doesn't show decides nothing.
+  const isMissed = !hasTakenPlace(form.record) && form.shownKeys().includes('visitEffect')
+  return Object.fromEntries(rules.filter(([key]) => !isMissed || ASKED_WITHOUT_VISIT.includes(key)))
+}
 
 export function useVisitPage(kind: VisitKind) {
-  const visit = useOpenVisit(kind)
-  const { form, open, history } = visit
-
-  const isStillTheSame = useResidentChange({
-    form,
-    open,
-    knownOf: kind.knownOf,
-    async beginAgain(resident) {
-      // What is being measured now is still the former resident's.
-      form.state.residentSince = Date.now()
-      await visit.begin({ type: 'beginAgain', ...resident }, page.captureSnapshot)
-      $toast(`已换成${resident.residentName || resident.certNumId}的随访`)
-    },
+  const app = useAppStore()
+  const source = visitSource(kind.name)
+  const form = useForm({
+    table: kind.form,
+    record: kind.blank,
+    settings: () => app.setOptions,
+    // Until its record is there.
+    state: { ...kind.state, locked: true },
   })
-  const { root, save } = useSaving(kind, visit, isStillTheSame)
-  const { goBeside, beside, unload } = useTabs(kind, visit, () => page.captureSnapshot())
-  const page = useRecordPage({
-    record: history.written,
-    resident: () => ({
-      certNumId: String(form.record.certNumId ?? ''),
-      type: open.value.id === undefined ? 'create' : 'edit',
-    }),
+  const openId = computed((): number | undefined => visit.id.value as number | undefined)
+  const history = useVisitHistory(kind, form, openId)
+  /** Whose save opens the special archive. */
+  let isFirst = false
+  let saved: SavedVisit | undefined
+
+  /** The visit as it was opened or last saved. */
+  const open = computed(() => {
+    const { id, read, shown, origins } = visit.opened.value ?? { read: {}, shown: {}, origins: {} }
+    return { id, read, record: shown, origins }
+  })
+  const tabs = useTabs(kind, history, {
+    open: () => ({ ...open.value, isFirst }),
+    captureSnapshot: () => visit.captureSnapshot(),
+  })
+
+  async function read(query: PageQuery): Promise<OpenedVisit> {
+    try {
+      const { setOptions: settings, signBookData, userInfo } = app
+      const found = await openVisit(kind, query, { settings, signBookData, userInfo })
+      return { ...found, isCopied: !!found.record.certNumId }
+    } catch (error) {
+      console.error('打开随访失败', errorText(error))
+      $toast(error instanceof Refusal ? error.message : translateError(error))
+      // Whatever the form held before belongs to somebody else.
+      const { residentName = '', certNumId = '' } = query
+      return { record: { ...kind.blank, residentName, certNumId }, isFirst: false }
+    }
+  }
+
+  async function begin(query: PageQuery): Promise<OpenedVisit> {
+    const draft = await takeDraft(source, query)
+    return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : read(query)
+  }
+
+  async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
+    isFirst = found.isFirst
+    if (isConverted) kind.afterConversion?.(form)
+    // A stored visit keeps its next date; that of a new one can depend on its class.
+    const isPlanned = id === undefined && kind.plansByClass && form.settings().isAutoAddVisit
+    const renew = kind.plansByClass ? renewNextDate : proposeNextDate
+    if (isConverted || isPlanned) renew(form, undefined)
+    await history.read()
+  }
+
+  async function save(edit: FormEdit): Promise<SavedVisit> {
+    try {
+      saved = await saveVisit(kind, form, edit, isFirst)
+      return saved
+    } catch (cause) {
+      throw cause instanceof Refusal ? cause : new Refusal(`保存失败:${translateError(cause)}`, { cause })
+    }
+  }
+
+  const visit = useResidentRecord<OpenedVisit>({
+    form,
+    name: '随访',
+    open: begin,
+    opened: plan,
+    beginFor: (person) => read({ type: 'beginAgain', ...person }),
+    whose: { about: ABOUT_THE_PERSON, needsNumber: true, knownOf: kind.knownOf },
+    async settle() {
+      // Who leaves while looking back wants to keep what was being written.
+      await history.view()
+      return true
+    },
+    rules: () => rulesOf(kind, form),
+    tell: kind.tellFailures && ((failures) => kind.tellFailures!(form, failures)),
     save,
-    state: form.state,
-    beside,
-    unload,
+    async follow() {
+      isFirst = saved?.isFirst === true
+      // What the visit of that day had already is as new as that.
+      for (const key of saved?.theirs ?? []) delete form.origins[key]
+      dropDraft(source, form.record.certNumId)
+      await afterSave(kind, form, isFirst, app.userInfo)
+      await history.read()
+      return undefined
+    },
+    written: history.written,
+    beside: tabs.beside,
+    unload: tabs.unload,
   })
 
   async function saveAndGoOn(): Promise<void> {
-    const saved = await page.saveFormData()
-    const isDone = kind.unscheduled || page.query.mode === 'family'
-    if (saved && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
+    const isStored = await visit.saveFormData()
+    const isDone = kind.unscheduled || visit.query.mode === 'family'
+    if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
   watch(
     () => form.record.followupClass,
     (value) => {
-      const isChosen = !form.state.locked && !page.saving.value
+      const isChosen = !form.state.locked && !visit.saving.value
       if (isChosen && kind.plansByClass && form.settings().isAutoAddVisit) renewNextDate(form, value)
     },
   )
-  void visit.begin(page.query, page.captureSnapshot)
 
   return {
     kind,
     form,
-    root,
+    root: visit.root,
     open,
     history,
-    query: page.query,
+    query: visit.query,
     loading: visit.loading,
-    saving: page.saving,
-    isEditing: computed(() => form.state.editing === true),
+    saving: visit.saving,
+    isEditing: visit.isStored,
     save: saveAndGoOn,
     /** Answers whether the visit is stored, and stays on the page in any case. */
-    saveFormData: page.saveFormData,
-    goBeside,
-    ...useNextSteps(kind, visit, page),
+    saveFormData: visit.saveFormData,
+    goBeside: tabs.goBeside,
+    ...useNextSteps(kind, form, openId, visit.leave),
   }
 }
