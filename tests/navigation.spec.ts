@@ -23,7 +23,7 @@ test.describe('on a phone', () => {
     await openApp(page)
     await synchronise(page, sample, ['系统数据', '个人档案', '随访数据'])
     await logIn(page, sample)
-    await expect(cards(page)).toHaveText(['体检', '随访', '家医签约', '心电衣', '设置'])
+    await expect(cards(page)).toHaveText(['体检', '老年人中医药', '随访', '家医签约', '心电衣', '设置'])
     await expect(shown(page)).toContainText('demo | 周明慧')
 
     await goToList(page, '高血压随访')
