@@ -21,16 +21,16 @@ interface Product {
 
 type Units = readonly OptionItem[]
 
-const plain = (html: string, betweenTags = '') =>
+export const plainText = (html: string, betweenTags = '') =>
   html
     .replace(/<[^>]*>/g, betweenTags)
     .replace(/(?:\s|&nbsp;)+/g, ' ')
     .trim()
 
 /** Descriptions are pages: a bold label closes its paragraph, and the next paragraph is the value. */
-function valueAfter(label: string, html: string): string {
-  const [, value = ''] = new RegExp(`${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`).exec(html) ?? []
-  return plain(value)
+export function valueAfter(label: string, html: string): string {
+  const [, value = ''] = new RegExp(`${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
+  return plainText(value)
 }
 
 /** The code of the unit that is called so, or nearly so. */
@@ -61,7 +61,7 @@ function toFood({ id, store_name, description }: Product, units: Units): Catalog
     foodName: store_name,
     frequency: valueAfter('次数', html) || '每日',
     ...readDosage(valueAfter('剂量', html), units),
-    description: valueAfter('疾病名称', html) || plain(html, ' '),
+    description: valueAfter('疾病名称', html) || plainText(html, ' '),
   }
 }
 

@@ -1,0 +1,116 @@
+/** A dietary follow-up: whom it is for, and what is recommended. */
+import { text } from '@/common/values'
+import { getDoctorList } from '@/config/cache'
+import { type Check, type Rules, required, requiredDay } from '@/forms/checks'
+import { residentBoxes } from '@/forms/resident-boxes'
+import type { Form, FormRecord, FormTable } from '@/forms/types'
+import { readRecord, type StoredRecord } from '@/records/stored'
+
+/** How the resident can be reached, from the archive. A contact's number does when there is no own one. */
+export function contactOf(archive: StoredRecord): { values: FormRecord; hint: string } {
+  const own = text(archive.phoneNum || archive.personTel || archive.phone)
+  const phone = own || text(archive.contactTel || archive.contactPhone)
+  const contact = text(archive.contactName || archive.contact)
+  const hint = own ? '本人电话自动带入' : phone && `联系人${contact && `[${contact}]`}电话自动带入`
+  return { values: { address: text(archive.currentAdd || archive.address), ...(phone && { phone }) }, hint }
+}
+
+/** What is known of somebody with an archive. */
+export function takeResident(
+  form: Form,
+  { data, specPopClass }: { data: unknown; specPopClass: unknown },
+): void {
+  const { values, hint } = contactOf(readRecord(data) ?? {})
+  form.fill({ populationClass: text(specPopClass), ...values })
+  form.state.phoneHint = hint
+}
+
+const [nameBox, numberBox] = residentBoxes.map((box) => ({
+  ...box,
+  marked: true,
+  settle(form: Form, found: Parameters<NonNullable<typeof box.settle>>[1]) {
+    if (typeof found === 'object') takeResident(form, found)
+    box.settle?.(form, found)
+  },
+}))
+
+const doctors = () =>
+  getDoctorList().map(({ doctorNo, name }) => ({ value: text(doctorNo), text: text(name) }))
+
+export const dietaryForm: FormTable = {
+  cards: [
+    {
+      title: '基本信息',
+      fields: [
+        { ...nameBox!, label: '居民姓名' },
+        { ...numberBox!, label: '身份证号' },
+        { kind: 'date', label: '随访日期', key: 'visitDate', marked: true, nature: 'own' },
+        {
+          kind: 'text',
+          label: '手机号码',
+          key: 'phone',
+          marked: true,
+          placeholder: '请输入手机号码',
+          note: ({ state }) => text(state.phoneHint),
+          on: {
+            input: (form) => {
+              form.state.phoneHint = ''
+            },
+          },
+        },
+        { kind: 'text', label: '现住址', key: 'address', placeholder: '请输入现住址' },
+        {
+          kind: 'select',
+          label: '随访医生',
+          key: 'doctorId',
+          nameKey: 'doctorName',
+          options: doctors,
+          searchable: true,
+        },
+        { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', nature: 'own' },
+      ],
+    },
+    {
+      title: '人群分类',
+      fields: [{ kind: 'choices', label: '人群分类', key: 'populationClass', options: 'spopClassList' }],
+    },
+    {
+      title: '药食同源调理',
+      fields: [
+        {
+          kind: 'slot',
+          label: '药食同源调理',
+          name: 'products',
+          key: 'tcmData',
+          namesItself: true,
+          wide: true,
+        },
+      ],
+    },
+    {
+      title: '其他信息',
+      fields: [
+        {
+          kind: 'text',
+          label: '随访备注',
+          key: 'remark',
+          lines: 3,
+          wide: true,
+          placeholder: '请输入备注信息',
+        },
+      ],
+    },
+  ],
+}
+
+const mobile: Check = {
+  message: '请输入正确的手机号码',
+  fails: (value) => !/^1[3-9]\d{9}$/.test(text(value)),
+}
+
+export const dietaryRules: Rules = {
+  residentName: required('请选择居民'),
+  certNumId: required('身份证号不能为空'),
+  visitDate: requiredDay('请选择随访日期'),
+  phone: [required('手机号码不能为空'), mobile],
+}

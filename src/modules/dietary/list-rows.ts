@@ -1,0 +1,94 @@
+/** Reads and deletes dietary follow-ups for their list. */
+import { timeToDay } from '@/common/dates'
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { partten } from '@/dictionary'
+import { populationTags } from '@/dictionary/population-tags'
+import { readPage } from '@/lists/query/page-query'
+import type { ListPage, ListRow, PageWindow } from '@/lists/types'
+import { allOf, isNamed } from '@/lists/usual-filters'
+import { platform } from '@/platform'
+import { careItems, type DietaryRow, TABLE } from './records'
+
+const COLUMNS = [
+  'residentName',
+  'certNumId',
+  'visitDate',
+  'doctorName',
+  'populationClass',
+  'tcmData',
+  'uploadStatus',
+  'order_ids',
+  'order_details',
+  'order_attempt',
+] as const
+
+export interface FollowUpRow extends ListRow, Pick<DietaryRow, (typeof COLUMNS)[number]> {
+  id: number
+  specClassIcons: readonly string[]
+  visitDay: string
+}
+
+/** A resident may have several archives, and stands here once all the same. */
+const ARCHIVE_CLASS = `(
+  SELECT specPopClass FROM profile WHERE certNumId = ${TABLE}.certNumId AND ${notDeletedCondition()}
+  ORDER BY lastTime DESC LIMIT 1
+) AS archiveClass`
+
+export async function readFollowUps(searchText: string, window: PageWindow): Promise<ListPage<FollowUpRow>> {
+  const page = await readPage<FollowUpRow & { archiveClass: string | null }>(
+    {
+      table: TABLE,
+      conditions: allOf(isNamed(searchText)),
+      columns: ['id', ...COLUMNS, ARCHIVE_CLASS],
+      order: ['updateTime', 'id'],
+    },
+    window,
+  )
+  return {
+    ...page,
+    rows: page.rows.map((row) => ({
+      ...row,
+      specClassIcons: populationTags(row.populationClass || row.archiveClass),
+      visitDay: row.visitDate ? timeToDay(Number(row.visitDate), 'local') : '',
+    })),
+  }
+}
+
+const unitName = (unit: unknown) => partten.unitList.find(({ value }) => value === text(unit))?.text ?? ''
+
+/** Earlier versions noted foods with amounts and how often they are taken. */
+export function formatTcmData(stored: unknown): string {
+  const items = careItems(stored).map((item) => {
+    const { content, foodName, name, dose, times, amount, unit, frequency } = item as unknown as Record<
+      string,
+      unknown
+    >
+    const label = [content, foodName, name].find((one) => typeof one === 'string' && one.trim())
+    const much = dose || (amount ? `${amount}${unitName(unit)}` : '')
+    const often = times || (frequency ? `/ ${frequency}` : '')
+    return [label, much, often].filter(Boolean).join(' ')
+  })
+  return items.filter(Boolean).join('；') || '-'
+}
+
+/** The orders that were placed stay on the platform. */
+export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<void> {
+  if (!rows.length) return $toast('请先选择要删除的记录')
+  const content = rows.length > 1 ? `确定要删除选中的 ${rows.length} 条记录吗？` : '确定删除该条记录吗？'
+  if (!(await platform.feedback.ask({ title: '提示', content, destroys: true }))) return
+  try {
+    const ids = rows.map(({ id }) => id)
+    await runQueuedSqliteWriteStatement(`UPDATE ${TABLE} SET is_deleted = 1 WHERE id ${IN_LIST}`, [
+      JSON.stringify(ids),
+    ])
+    $toast('删除成功')
+  } catch (error) {
+    console.error('删除失败', error)
+    $toast('删除失败')
+  }
+  platform.events.emit('refresh', { refresh: true })
+}

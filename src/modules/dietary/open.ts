@@ -1,0 +1,124 @@
+/** What the page of a dietary follow-up begins with, and how its record is stored. */
+import { formatTime, readTime, today } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import { findModel } from '@/database/connection'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { runInTransaction } from '@/database/write-queue'
+import type { FormRecord } from '@/forms/types'
+import type { OpenedRecord } from '@/forms/use-resident-record'
+import type { PageQuery } from '@/platform'
+import { findArchive } from '@/records/archive'
+import { Refusal } from '@/records/refusal'
+import type { Edit, StoredEdit } from '@/records/store-record'
+import { useAppStore } from '@/store/app'
+import { contactOf } from './form'
+import { careItems, type DietaryRow, detailsOf, TABLE } from './records'
+import { type Chosen, toStored } from './selector/selection'
+
+const blank = {
+  residentName: '',
+  certNumId: '',
+  phone: '',
+  address: '',
+  doctorId: '',
+  doctorName: '',
+  nextFlupDate: '',
+  populationClass: '',
+  remark: '',
+}
+
+export const newFollowUp = (known: FormRecord = {}): FormRecord => {
+  const { doctorNo, name } = useAppStore().userInfo.doctorInfo ?? {}
+  return {
+    ...blank,
+    visitDate: today(),
+    doctorId: text(doctorNo),
+    doctorName: text(name),
+    tcmData: [],
+    ...known,
+  }
+}
+
+/** With what the archive knows of the person. */
+export async function followUpFor(certNumId: unknown, known: FormRecord = {}): Promise<FormRecord> {
+  const found = await findArchive(certNumId)
+  if (!found) return newFollowUp(known)
+  const { residentName, specPopClass, archive = {} } = found
+  return newFollowUp({
+    residentName,
+    certNumId: text(certNumId),
+    populationClass: text(specPopClass),
+    ...contactOf(archive).values,
+  })
+}
+
+const given = (value: unknown) => (value === 'null' ? '' : text(value))
+
+function fromRow(row: DietaryRow): FormRecord {
+  const { remark, nextFlupDate, populationClass } = detailsOf(row.data)
+  return {
+    residentName: text(row.residentName),
+    certNumId: text(row.certNumId),
+    visitDate: formatTime(Number(row.visitDate)).slice(0, 10),
+    phone: text(row.phone),
+    address: text(row.address),
+    doctorId: given(row.doctorId),
+    doctorName: given(row.doctorName),
+    populationClass: populationClass || text(row.populationClass),
+    nextFlupDate,
+    remark,
+    tcmData: careItems(row.tcmData).map((item) => ({
+      ...item,
+      content: item.content || item.name || '',
+      count: Number(item.count) || 1,
+    })),
+  }
+}
+
+export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
+  if (!id) return { record: certNumId ? await followUpFor(certNumId) : newFollowUp() }
+  const [row] = await findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
+  if (!row) {
+    $toast('找不到这条随访记录，可能已被删除')
+    return { record: newFollowUp() }
+  }
+  if (type !== 'copy') return { record: fromRow(row), id: row.id }
+  $toast('已复制内容，请修改后保存')
+  return { record: { ...fromRow(row), visitDate: today() }, isCopied: true }
+}
+
+/** Orders and what became of them stay with the row, whatever the form says. */
+function toRow(record: FormRecord) {
+  const { remark, nextFlupDate, populationClass } = record
+  return {
+    residentName: text(record.residentName),
+    certNumId: text(record.certNumId),
+    visitDate: readTime(record.visitDate, 'local') ?? Date.now(),
+    phone: text(record.phone),
+    address: text(record.address),
+    doctorId: text(record.doctorId),
+    doctorName: text(record.doctorName),
+    populationClass: text(populationClass),
+    tcmData: JSON.stringify(toStored(record.tcmData as Chosen[])),
+    data: JSON.stringify({ remark, populationClass, nextFlupDate }),
+    uploadStatus: '未上传',
+    updateTime: Date.now(),
+  }
+}
+
+export const saveFollowUp = ({ id, now }: Edit): Promise<StoredEdit> =>
+  runInTransaction(async (tx) => {
+    const stored = { record: now, read: now }
+    if (id === undefined) {
+      const created = generateLocalRowId()
+      const columns = { itemId: crypto.randomUUID(), createTime: created, is_deleted: 0 }
+      await tx.addModel(TABLE, { id: created, ...columns, ...toRow(now) })
+      return { id: created, ...stored }
+    }
+    const [row] = await tx.findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
+    if (!row) throw new Refusal('这条随访记录已不存在，可能已被删除')
+    await tx.editRow(TABLE, Number(id), toRow(now))
+    return { id, ...stored }
+  })

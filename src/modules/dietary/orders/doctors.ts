@@ -1,0 +1,68 @@
+/** The village doctors of the platform, for whom orders are placed, and the one that this device is bound to. */
+import { text } from '@/common/values'
+import { findModel, sqlModel } from '@/database/connection'
+import type { TableRow } from '@/database/schema'
+import { runInTransaction } from '@/database/write-queue'
+import { useAppStore } from '@/store/app'
+import { getVillageDoctorList, type PlatformDoctor } from '../platform'
+
+const TABLE = 'tcm_village_doctor'
+export type VillageDoctor = TableRow<typeof TABLE>
+
+export const villageDoctors = (): Promise<VillageDoctor[]> =>
+  sqlModel<VillageDoctor>(`SELECT * FROM ${TABLE} ORDER BY is_bound DESC, status DESC, id`)
+
+export const boundDoctors = (): Promise<VillageDoctor[]> => findModel<VillageDoctor>(TABLE, 'is_bound = 1')
+
+export const bindDoctor = (doctorId: string): Promise<void> =>
+  runInTransaction(async (tx) => {
+    await tx.editModel(TABLE, { is_bound: 0 })
+    await tx.editModel(TABLE, 'doctor_id = ?', { is_bound: 1 }, [doctorId])
+  })
+
+/** Whoever was bound stays so as long as the platform lists them. */
+async function keep(listed: readonly PlatformDoctor[]): Promise<void> {
+  const now = Date.now()
+  const doctors = new Map(
+    listed.filter(({ doctor_id }) => text(doctor_id)).map((one) => [text(one.doctor_id), one]),
+  )
+  await runInTransaction(async (tx) => {
+    const bound = await tx.findModel<VillageDoctor>(TABLE, 'is_bound = 1')
+    await tx.delModel(TABLE)
+    const rows = [...doctors].map(([doctor_id, doctor], i) => ({
+      id: i + 1,
+      doctor_id,
+      uid: text(doctor.uid),
+      name: doctor.real_name || doctor.nickname || '未命名',
+      phone: text(doctor.phone),
+      work_time: text(doctor.work_time),
+      status: text(doctor.doctor_status_text || doctor.status),
+      is_bound: bound.some((one) => one.doctor_id === doctor_id) ? 1 : 0,
+      create_time: now,
+      update_time: now,
+    }))
+    if (rows.length) await tx.addModel(TABLE, rows)
+  })
+}
+
+/** Answers false when the platform gave no list. */
+export async function refreshVillageDoctors(): Promise<boolean> {
+  const { status, data } = await getVillageDoctorList()
+  if (status !== 200 || !Array.isArray(data?.list)) return false
+  await keep(data.list)
+  return true
+}
+
+/**
+ * The number under which the platform knows the doctor of a follow-up: the bound one, else the one who has recorded it.
+ * An institution's number that is no number there would bill nobody, or somebody else.
+ */
+export async function payingDoctor(doctorNo: unknown): Promise<number | undefined> {
+  const [bound] = await boundDoctors()
+  if (bound) return Number(bound.doctor_id)
+  const number = text(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
+  if (!number) return undefined
+  const [known] = await findModel<VillageDoctor>(TABLE, 'uid = ? OR doctor_id = ?', [number, number])
+  const id = Number(known?.doctor_id ?? number)
+  return Number.isInteger(id) ? id : undefined
+}

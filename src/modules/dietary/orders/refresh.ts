@@ -1,0 +1,62 @@
+/** The states of orders, which the platform tells only when it is asked. */
+import { shallowRef } from 'vue'
+import { errorText } from '@/common/errors'
+import { text } from '@/common/values'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import { getVillageOrderDetails, type PlatformOrder, platformTypeOf } from '../platform'
+import { type DietaryRow, type OrderState, orderStates, parseOrderIds, TABLE } from '../records'
+
+const PAUSE_MS = 300
+
+/** How far the orders of a page are. */
+export const refreshing = shallowRef<{ done: number; total: number }>()
+
+type Shown = Pick<DietaryRow, 'id' | 'order_ids' | 'order_details'>
+
+/** Writes into the row as it is by now what the platform says of one of its orders. */
+export async function onOrderUpdated(
+  rows: readonly Shown[],
+  order: PlatformOrder | undefined,
+): Promise<void> {
+  const number = text(order?.order_id)
+  const shown = rows.find(({ order_ids }) => Object.values(parseOrderIds(order_ids)).flat().includes(number))
+  if (!order || !number || !shown) return
+  await runInTransaction(async (tx) => {
+    const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [shown.id])
+    if (!row) return
+    const states = orderStates(row.order_details)
+    const { status_name, pay_price, total_price, status, paid } = order
+    const told = { status_name, pay_price, total_price, status, paid, update_time: Date.now() }
+    states[number] = { ...states[number], ...told } as OrderState
+    await tx.editRow(TABLE, row.id, { order_details: JSON.stringify(states) })
+  })
+}
+
+/** One after the other, all but the one that the doctor has just opened. */
+export async function autoUpdatePageOrders(rows: readonly Shown[], except?: string): Promise<void> {
+  if (refreshing.value) return
+  const orders = new Map(
+    rows.flatMap(({ order_ids, order_details }) =>
+      Object.values(parseOrderIds(order_ids))
+        .flat()
+        .map((number) => [number, platformTypeOf(orderStates(order_details)[number]?.order_type)] as const),
+    ),
+  )
+  if (except) orders.delete(except)
+  if (!orders.size) return
+  let done = 0
+  refreshing.value = { done, total: orders.size }
+  for (const [number, type] of orders) {
+    try {
+      const { status, data } = await getVillageOrderDetails(number, type)
+      if (status === 200) await onOrderUpdated(rows, data)
+    } catch (error) {
+      console.warn(`订单 ${number} 更新失败`, errorText(error))
+    }
+    refreshing.value = { done: ++done, total: orders.size }
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+  }
+  refreshing.value = undefined
+  platform.events.emit('refresh', { refresh: true })
+}

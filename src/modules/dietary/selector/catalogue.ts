@@ -1,0 +1,98 @@
+/** What can be recommended: the platform's products, with what their descriptions say. */
+import { text } from '@/common/values'
+import { sqlModel } from '@/database/connection'
+import type { TableRow } from '@/database/schema'
+import { plainText, valueAfter } from '@/visits/form/dietary/catalogue'
+import type { Part } from './packages'
+
+export interface Product {
+  id: number | string
+  unique_code: string
+  cate_name: string
+  diseaseType: string
+  diseaseName: string
+  /** Its name. A package is named after its parts, joined by "+". */
+  content: string
+  image: string
+  description: string
+  /** Everything by which it can be found, in small letters. */
+  words: string
+  /** Of a package that a doctor has put together here. */
+  composition?: readonly Part[]
+}
+
+export const ALL = '全部'
+const NO_TYPE = '未分类'
+
+type Row = Pick<
+  TableRow<'tcm_product'>,
+  'id' | 'store_name' | 'description' | 'image' | 'unique_code' | 'cate_name'
+> &
+  Pick<TableRow<'tcm_category'>, 'diseaseType' | 'diseaseName'>
+
+function toProduct({ id, store_name, description, image, unique_code, cate_name, ...disease }: Row): Product {
+  const html = text(description)
+  const diseaseType = disease.diseaseType || NO_TYPE
+  const diseaseName = (html && valueAfter('疾病名称', html)) || text(disease.diseaseName)
+  const words = [diseaseType, diseaseName, store_name, plainText(html, ' '), id].join(' ').toLowerCase()
+  return {
+    id: id ?? '',
+    unique_code: text(unique_code),
+    cate_name: text(cate_name),
+    diseaseType,
+    diseaseName,
+    content: text(store_name),
+    image: text(image),
+    description: html,
+    words,
+  }
+}
+
+export const readCatalogue = async (): Promise<Product[]> =>
+  (
+    await sqlModel<Row>(
+      `SELECT product.id, store_name, description, image, unique_code, product.cate_name, diseaseType, diseaseName
+       FROM tcm_product AS product LEFT JOIN tcm_category AS category ON cate_id = category.id`,
+    )
+  ).map(toProduct)
+
+/** What its description says, for the one that the doctor looks at. */
+export function aboutProduct({ description: html }: Pick<Product, 'description'>) {
+  const value = (label: string) => (html ? valueAfter(label, html) : '')
+  const memo = value('备注')
+  return {
+    symptom: value('症状'),
+    dose: value('剂量'),
+    times: value('次数'),
+    memo: memo || (value('疾病名称') ? '' : plainText(html, ' ')),
+  }
+}
+
+/** The types of diseases, and the diseases of each. */
+export function categoryTree(products: readonly Product[]): { type: string; names: string[] }[] {
+  const types = new Map<string, Set<string>>()
+  for (const { diseaseType, diseaseName } of products) {
+    const names = types.get(diseaseType) ?? new Set()
+    if (diseaseName && diseaseName !== ALL) names.add(diseaseName)
+    types.set(diseaseType, names)
+  }
+  return [...types]
+    .map(([type, names]) => ({ type, names: [...names].sort() }))
+    .sort((one, other) => one.type.localeCompare(other.type, 'zh'))
+}
+
+export interface Wanted {
+  keyword: string
+  type: string
+  name: string
+}
+
+export const findProducts = (products: readonly Product[], { keyword, type, name }: Wanted): Product[] => {
+  const word = keyword.trim().toLowerCase()
+  return products.filter(
+    (product) =>
+      (!type || product.diseaseType === type) &&
+      (!name || product.diseaseName === name) &&
+      (!word || product.words.includes(word)),
+  )
+}

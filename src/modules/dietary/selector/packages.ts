@@ -1,0 +1,76 @@
+/** Packages of several products. The platform sells some; a doctor can change them, or put new ones together. */
+import { text } from '@/common/values'
+import type { Product } from './catalogue'
+
+export interface Part {
+  name: string
+  /** None for a part that no product is named after. */
+  id?: number | string
+  unique_code?: string
+  diseaseType?: string
+  diseaseName?: string
+  count: number
+}
+
+export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
+
+const OWN = 'custom_'
+export const isOwnPackage = (id: unknown): boolean => text(id).startsWith(OWN)
+
+export const toPart = ({ id, content, unique_code, diseaseType, diseaseName }: Product): Part => ({
+  name: content,
+  id,
+  unique_code,
+  diseaseType,
+  diseaseName,
+  count: 1,
+})
+
+/** With one more of a part, or one less. Nothing is left of a part at 0. */
+export function countPart(parts: readonly Part[], part: Part, difference: 1 | -1): Part[] {
+  const known = parts.find(({ name }) => name === part.name)
+  if (!known) return difference > 0 ? [...parts, { ...part, count: 1 }] : [...parts]
+  return parts
+    .map((one) => (one === known ? { ...one, count: one.count + difference } : one))
+    .filter(({ count }) => count > 0)
+}
+
+/** "决明子茶x2+山楂荷叶茶" has two of the first. */
+export function partsOf({ content, composition }: Product, products: readonly Product[]): Part[] {
+  if (composition) return composition.map((part) => ({ ...part }))
+  const named = new Map(products.map((product) => [product.content, product]))
+  const parts = new Map<string, Part>()
+  for (const written of content.split('+').map((name) => name.trim())) {
+    const [, shortName = written, times = '1'] = named.has(written)
+      ? []
+      : (/^(.+?)x(\d+)$/.exec(written) ?? [])
+    const product = named.get(shortName)
+    const count = (parts.get(shortName)?.count ?? 0) + Number(times)
+    parts.set(shortName, { ...(product ? toPart(product) : { name: shortName }), count })
+  }
+  return [...parts.values()]
+}
+
+export const nameOf = (parts: readonly Part[]): string =>
+  parts.map(({ name, count }) => (count > 1 ? `${name}x${count}` : name)).join('+')
+
+let last = 0
+
+/** Lives as long as the form: what is stored are its parts. */
+export function newPackage(parts: readonly Part[], from: Partial<Product>): Product {
+  last = Math.max(Date.now(), last + 1)
+  const content = nameOf(parts)
+  return {
+    unique_code: '',
+    cate_name: '自建套餐',
+    diseaseType: '自建',
+    diseaseName: '',
+    image: '',
+    description: '',
+    ...from,
+    id: `${OWN}${last}`,
+    content,
+    words: `${from.words ?? '自建套餐'} ${content}`.toLowerCase(),
+    composition: parts,
+  }
+}

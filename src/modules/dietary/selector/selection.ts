@@ -1,0 +1,64 @@
+/** The chosen products with their amounts, and how they are stored. */
+import { text } from '@/common/values'
+import type { CareItem } from '../records'
+import type { Part } from './packages'
+
+export interface Chosen extends CareItem {
+  id?: number | string
+  cate_name?: string
+  image?: string
+  description?: string
+  composition?: readonly Part[]
+}
+
+/** What has no number is told by its name. */
+const keyOf = ({ id, content, name }: CareItem) => text(id) || `name ${content || name}`
+
+export const isSameItem = (one: CareItem, other: CareItem): boolean => keyOf(one) === keyOf(other)
+
+export const countOf = (chosen: readonly Chosen[], item: CareItem): number =>
+  chosen.find((one) => isSameItem(one, item))?.count ?? 0
+
+export const addOne = (chosen: readonly Chosen[], item: Omit<Chosen, 'count'>): Chosen[] =>
+  countOf(chosen, { ...item, count: 0 })
+    ? chosen.map((one) => (isSameItem(one, { ...item, count: 0 }) ? { ...one, count: one.count + 1 } : one))
+    : [...chosen, { ...item, count: 1 }]
+
+/** The last one goes by the bin alone. */
+export const takeOne = (chosen: readonly Chosen[], item: CareItem): Chosen[] =>
+  chosen.map((one) => (isSameItem(one, item) && one.count > 1 ? { ...one, count: one.count - 1 } : one))
+
+export const without = (chosen: readonly Chosen[], item: CareItem): Chosen[] =>
+  chosen.filter((one) => !isSameItem(one, item))
+
+function toCareItem(item: Chosen | (Part & Partial<Chosen>), count: number): CareItem {
+  const { id, name, content, unique_code, diseaseType, diseaseName, unit, memo, price } = item
+  return {
+    id,
+    name: text(name || content),
+    content: text(content || name),
+    count,
+    unique_code: text(unique_code),
+    diseaseType: text(diseaseType),
+    diseaseName: text(diseaseName),
+    unit: unit || 'g',
+    memo: text(memo),
+    ...(price !== undefined && { price }),
+  }
+}
+
+/** As the record keeps it: of a doctor's own package its parts, and of what was chosen in two ways the sum. */
+export function toStored(chosen: readonly Chosen[]): CareItem[] {
+  const items = chosen.flatMap((item) =>
+    item.composition
+      ? item.composition.map((part) => toCareItem(part, part.count * item.count))
+      : [toCareItem(item, Number(item.count) || 1)],
+  )
+  const merged: CareItem[] = []
+  for (const item of items) {
+    const known = merged.find((one) => isSameItem(one, item))
+    if (known) known.count += item.count
+    else if (item.count > 0) merged.push({ ...item })
+  }
+  return merged
+}

@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest'
+import { findProducts, type Product, aboutProduct as read } from './catalogue'
+import { countPart, nameOf, newPackage, partsOf, toPart } from './packages'
+import { addOne, takeOne, toStored } from './selection'
+
+const product = (id: number, content: string, description = ''): Product => ({
+  id,
+  content,
+  description,
+  unique_code: `u${id}`,
+  cate_name: '',
+  diseaseType: '高血压',
+  diseaseName: '',
+  image: '',
+  words: content.toLowerCase(),
+})
+const [tea, rice, both] = [
+  product(1, '决明子茶'),
+  product(2, '薏米粉 A'),
+  product(3, '决明子茶x2+薏米粉 A+无名'),
+]
+const products = [tea!, rice!, both!]
+
+it('reads a package by its name, changes it, and stores its parts together with what was chosen alone', () => {
+  const parts = partsOf(both!, products)
+  expect(parts.map(({ id, count }) => [id, count])).toEqual([
+    [1, 2],
+    [2, 1],
+    [undefined, 1],
+  ])
+  const changed = countPart(countPart(parts, toPart(rice!), 1), { name: '无名', count: 1 }, -1)
+  expect(nameOf(changed)).toBe('决明子茶x2+薏米粉 Ax2')
+  const own = newPackage(changed, both!)
+  const chosen = addOne(addOne(addOne([], tea!), own), own)
+  expect(toStored(chosen).map(({ id, count }) => [id, count])).toEqual([
+    [1, 5],
+    [2, 4],
+  ])
+  expect(takeOne(takeOne(chosen, { ...own, count: 0 }), { ...own, count: 0 })[1]?.count).toBe(1)
+})
+
+it('keeps parts without a number apart by their names', () => {
+  const parts = [
+    { name: '甲', count: 1 },
+    { name: '乙', count: 2 },
+  ]
+  expect(toStored([{ ...newPackage(parts, {}), count: 2 }]).map(({ name, count }) => [name, count])).toEqual([
+    ['甲', 2],
+    ['乙', 4],
+  ])
+})
+
+it.each([
+  [
+    '<p>症状</p><p>头晕</p><p style="a">剂量 </p>\n<p>10<b>克</b></p>',
+    { symptom: '头晕', dose: '10克', times: '', memo: expect.any(String) },
+  ],
+  ['<div>健脾&nbsp;<b>祛湿</b></div>', { symptom: '', dose: '', times: '', memo: '健脾 祛湿' }],
+  ['', { symptom: '', dose: '', times: '', memo: '' }],
+])('understands a description like %s', (html, told) => expect(read(product(1, 'x', html))).toEqual(told))
+
+it('finds products by any of their words, whatever the case', () =>
+  expect(findProducts(products, { keyword: ' 粉 a', type: '高血压', name: '' })).toEqual([rice, both]))
