@@ -45,6 +45,7 @@ it('replaces the top page instead of opening a tenth one', async () => {
 it.each([
   [['home', FAMILY_LIST, FAMILY], 1, 'familyList'],
   [['home', FAMILY_LIST, FAMILY], 2, 'home'],
+  [['home', FAMILY_LIST, `${FAMILY}?keepsList=1`], 1, 'home familyList'],
   [['home', 'info', FAMILY], 1, 'home info'],
 ])('going back from %j by %i leaves %s', async (open, delta, expected) => {
   installRelaunchBack()

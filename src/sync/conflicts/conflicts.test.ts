@@ -95,6 +95,9 @@ it('keeps the chosen household of a head, and marks the others as deleted', asyn
   const rows = [wang, without(2, wang)].map((record) => toFamilyFile({ ...record }))
   await addModel('familyFile', rows)
   const conflicts = { shrunk: [], duplicate: await prepareSyncDedupe(familyFile) }
+  await resolveFamilyFileMemberShrinkConflicts(conflicts, async () => undefined)
+  expect(await stored()).toMatchObject([{ is_deleted: null }, { is_deleted: null }])
+
   await resolveFamilyFileMemberShrinkConflicts(conflicts, choose(1))
   expect(asked[0]?.choices).toMatchObject([
     { label: '保留该档案（2人·已上传）', tip: '移除：李小明、李小红' },

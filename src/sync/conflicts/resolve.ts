@@ -71,7 +71,10 @@ export async function resolveFamilyFileMemberShrinkConflicts(
 ): Promise<void> {
   const questions = [...shrunk.map(askAboutShrunk), ...duplicate.map(askAboutDuplicate)]
   if (!questions.length) return
-  const picks = await ask(questions.map(({ conflict }) => conflict))
+  const answer = ask(questions.map(({ conflict }) => conflict))
+  const picks = await answer
+  // Whoever has left without an answer is asked again after the next synchronisation.
+  if (answer && !picks) return
   if (!picks) console.warn('没有可用的确认弹窗，按默认项保留本机家庭档案')
   const outcomes: Outcome[] = []
   for (const { conflict, settle } of questions) outcomes.push(await settle(picks?.[conflict.conflictId]))

@@ -15,5 +15,5 @@ export interface SyncConflict {
 /** By `conflictId`, the key of the choice. */
 export type Picks = Record<string, string>
 
-/** Nothing when there is nobody to ask, or nobody has answered. */
+/** No promise when there is nobody to ask, and one of nothing when somebody has left without an answer. */
 export type AskAboutConflicts = (conflicts: SyncConflict[]) => Promise<Picks | undefined> | undefined
