@@ -1,5 +1,6 @@
 /** What of one record another one begins with, and how old it is then. */
 import dayjs from 'dayjs'
+import { today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { isSame } from '@/records/versions'
 import {
@@ -56,6 +57,10 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
     ),
   }
 }
+
+/** What the resident's archive knew already, whenever that was. */
+export const fromArchive = (table: FormTable, known: FormRecord): Carried =>
+  carryOver(table, known, '个人档案', today())
 
 /** Of two values for one key the later one stays. */
 export function layOver(lower: Carried, upper: Carried): Carried {

@@ -10,6 +10,7 @@ import { text } from '@/common/values'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { changesOf } from '@/records/versions'
+import { fromArchive } from './natures'
 import type { Form, FormRecord } from './types'
 
 export type Person = {
@@ -111,7 +112,7 @@ export function useResidentChange(
     })
     const edited = changesOf(begun, content())
     const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in edited)))
-    form.fill(values)
+    form.fill(values, fromArchive(form.table, values).origins)
     begun = { ...begun, ...values }
     learned?.({ ...person(), ...values })
   }

@@ -1,10 +1,11 @@
 import { beforeEach, expect, it } from 'vitest'
-import { type FormRecord, keysOf } from '@/forms/types'
+import { type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { stapleFoodTarget } from '@/visits/form/staple-food'
 import { rememberSigns } from '@/visits/last-signs'
+import { copyOf } from '@/visits/page/new-visit'
 import { diabetesForm } from './form'
 import { diabetesVisit } from './kind'
 
@@ -52,4 +53,19 @@ it.each([
   const kept = platform.storage.get('lastFollowupSigns') as object
   platform.storage.set('lastFollowupSigns', { ...kept, time: Date.now() - minutes * 60_000 })
   expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(signs)
+})
+
+it('keeps an old long-term glucose and its day together until it is measured anew', () => {
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  const earlier = { glyHemo: '6.8', checkDate: '2024-04-20', fasBdGluMg: '7' }
+  const copy = (record: FormRecord) =>
+    copyOf(diabetesVisit, around, { record, day: '2024-05-01' }, '2024-12-05')
+  const { record, origins } = copy(earlier)
+  expect(record).toMatchObject({ ...earlier, fasBdGluMg: '' })
+  expect(copy({ ...earlier, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
+
+  const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
+  form.load(record, origins)
+  form.set(fieldWith(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
+  expect(form.record.checkDate).toBe('2024-12-05')
 })

@@ -1,7 +1,7 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import { type Carried, carryOver, layOver } from '@/forms/natures'
+import { type Carried, carryOver, fromArchive, layOver } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-resident-record'
 import type { PageQuery } from '@/platform'
@@ -22,9 +22,6 @@ export interface OpenedVisit extends OpenedRecord {
 }
 
 type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Promise<OpenedVisit>
-
-/** What the doctor reads beside a value that is from there. */
-const ARCHIVE = '个人档案'
 
 const unreadable = () => new Refusal('数据解析失败')
 
@@ -50,7 +47,7 @@ async function newcomer(kind: VisitKind, query: PageQuery): Promise<Carried> {
   const known = certNumId ? await kind.knownOf?.(certNumId) : undefined
   return [
     ...(lately ? [carryOver(kind.form, lately.record, lately.day, today())] : []),
-    ...(known ? [carryOver(kind.form, known, ARCHIVE, today())] : []),
+    ...(known ? [fromArchive(kind.form, known)] : []),
   ].reduce(layOver, named)
 }
 
