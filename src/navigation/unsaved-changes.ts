@@ -2,7 +2,8 @@
  * A page with a form guards its unsaved changes for as long as it is open. No move closes it over them without a
  * question, whoever asks for the move; who has asked already saves or drops the changes first.
  */
-import { type OpenPage, platform } from '@/platform'
+import { type NavigationService, type OpenPage, platform } from '@/platform'
+import { type Around, wrap } from '@/platform/wrap'
 import { askUnsavedChanges } from './choices'
 import { returnTo } from './open-record'
 
@@ -63,18 +64,26 @@ export async function mayLeave(count = ALL): Promise<boolean> {
   return true
 }
 
-/** Installed once, over the platform's own moves. */
+async function unlessStaying(count: number, move: () => Promise<void>): Promise<void> {
+  if (!hasUnsavedChanges(count) || (await mayLeave(count))) await move()
+}
+
+const askBeforeReplacing: Around<NavigationService['replace']> = (replace, ...to) =>
+  unlessStaying(1, () => replace(...to))
+
+const askBeforeRelaunching: Around<NavigationService['relaunch']> = (relaunch, ...to) =>
+  unlessStaying(ALL, () => relaunch(...to))
+
+const askBeforeGoingBack: Around<NavigationService['back']> = (back, delta = 1) => {
+  const { navigation } = platform
+  const left = navigation.pages().length - delta
+  // Pages above the one in question may have been closed by then.
+  return unlessStaying(delta, () => back(navigation.pages().length - left))
+}
+
 export function guardMoves(): void {
   const { navigation } = platform
-  const { replace, relaunch, back } = navigation
-  const unlessStaying = async (count: number, move: () => Promise<void>) => {
-    if (!hasUnsavedChanges(count) || (await mayLeave(count))) await move()
-  }
-  navigation.replace = (address, params) => unlessStaying(1, () => replace(address, params))
-  navigation.relaunch = (address, params) => unlessStaying(ALL, () => relaunch(address, params))
-  navigation.back = (delta = 1) => {
-    const left = navigation.pages().length - delta
-    // Pages above the one in question may have been closed by then.
-    return unlessStaying(delta, () => back(navigation.pages().length - left))
-  }
+  wrap(navigation, 'replace', askBeforeReplacing)
+  wrap(navigation, 'relaunch', askBeforeRelaunching)
+  wrap(navigation, 'back', askBeforeGoingBack)
 }

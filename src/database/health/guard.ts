@@ -6,6 +6,7 @@ import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { type Platform, platform } from '@/platform'
+import { wrap } from '@/platform/wrap'
 import { connection } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
@@ -18,6 +19,7 @@ const MAX_SAMPLES = 5
 const STATEMENTS = ['query', 'run', 'runMany'] as const
 const OPERATIONS = [...STATEMENTS, 'open', 'close'] as const
 type Operation = (typeof OPERATIONS)[number]
+type Call = (name: string, ...args: never[]) => Promise<unknown>
 
 interface CorruptionMarker {
   firstAt: number
@@ -44,7 +46,6 @@ const state = {
 }
 let guardedPlatform: Partial<Platform> | undefined
 let noticeShown = false
-const guarded = new WeakSet<object>()
 
 export const isCorruption = (error: unknown) => CORRUPTION_ERROR_PATTERN.test(errorText(error))
 
@@ -104,11 +105,12 @@ async function reportingCorruption<T>(method: Operation, sql: string, work: () =
 }
 
 /** The first of success, failure and time-out reaches the caller; what comes later is dropped. */
-function guard(method: Operation, operation: (...args: never[]) => Promise<unknown>) {
-  const guardedOperation = (...args: never[]) => {
+const guard =
+  (method: Operation) =>
+  (operation: Call, name: string, ...args: never[]): Promise<unknown> => {
     // Other files are opened only to be examined and mended, which takes its time and finds damage by design.
-    if (args[0] !== connection.name) return operation(...args)
-    const sql = STATEMENTS.some((statement) => statement === method) ? String(args[1]) : ''
+    if (name !== connection.name) return operation(name, ...args)
+    const sql = STATEMENTS.some((statement) => statement === method) ? String(args[0]) : ''
     const startedAt = Date.now()
     state.totalCalls++
     state.byMethod[method] = (state.byMethod[method] ?? 0) + 1
@@ -117,14 +119,13 @@ function guard(method: Operation, operation: (...args: never[]) => Promise<unkno
         state.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)
           ? setTimeout(() => reject(timeOut(method, sql, startedAt)), state.timeoutMs)
           : undefined
-      reportingCorruption(method, sql, () => operation(...args))
+      reportingCorruption(method, sql, () => operation(name, ...args))
         .then(resolve, reject)
         .finally(() => clearTimeout(timer))
     })
   }
-  guarded.add(guardedOperation)
-  return guardedOperation
-}
+
+const guards = OPERATIONS.map((method) => ({ method, around: guard(method) }))
 
 export const getSqliteGuardStats = () => ({
   installed: state.installed,
@@ -144,13 +145,14 @@ interface GuardOptions {
 /** Before the first call to the database. */
 export function installSqliteGuard({ platform: target = platform, timeoutMs }: GuardOptions = {}) {
   if (timeoutMs !== undefined && timeoutMs >= 0) state.timeoutMs = timeoutMs
-  const service = target.sqlite
+  const service: Record<Operation, Call> | undefined = target.sqlite
   if (!service) return { installed: false, reason: 'SQLite 服务不存在' }
   if (guardedPlatform === target) {
     return { installed: true, alreadyInstalled: true, timeoutMs: state.timeoutMs }
   }
-  const patched = OPERATIONS.filter((method) => !guarded.has(service[method]))
-  for (const method of patched) Object.assign(service, { [method]: guard(method, service[method]) })
+  const patched = guards
+    .filter(({ method, around }) => wrap(service, method, around))
+    .map(({ method }) => method)
   guardedPlatform = target
   state.installed = true
   exposeToConsole({ __sqliteGuard: getSqliteGuardStats })
