@@ -1,5 +1,7 @@
 /** Asks the host whether it serves a newer version of the application, and changes over to it. */
+
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { mayLeave } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
@@ -29,9 +31,10 @@ async function getNewestVersion(): Promise<number> {
 /** With `showWaiting` somebody asked and is told how it went; at the start only a newer version is worth a word. */
 export async function checkVerAndUpdata(showWaiting = false, allowCancel = false): Promise<void> {
   const tell = showWaiting ? $toast : () => {}
-  const waiting = showWaiting ? platform.feedback.wait('正在检测版本更新') : undefined
-  const newest = await getNewestVersion().catch((error) => console.warn('获得版本错误了，请检查网络', error))
-  waiting?.close()
+  const newest = await (showWaiting
+    ? waitWhile('正在检测版本更新', getNewestVersion)
+    : getNewestVersion()
+  ).catch((error) => console.warn('获得版本错误了，请检查网络', error))
 
   const current = platform.runtime.versionCode
   if (!newest) return tell('检测版本失败')
@@ -46,16 +49,10 @@ export async function checkVerAndUpdata(showWaiting = false, allowCancel = false
 }
 
 async function downloadApp(): Promise<void> {
-  const waiting = platform.feedback.wait('准备下载更新')
-  let putInUse: () => Promise<void>
-  try {
-    putInUse = await fetchNewVersion()
-  } catch (error) {
-    console.warn('下载更新包失败', error)
-    return $toast('下载更新包失败')
-  } finally {
-    waiting.close()
-  }
+  const putInUse = await waitWhile('准备下载更新', fetchNewVersion).catch((error) =>
+    console.warn('下载更新包失败', error),
+  )
+  if (!putInUse) return $toast('下载更新包失败')
   $toast('下载更新包完成')
   // Who stays with unsaved changes gets the new version at a later start.
   if (!(await mayLeave())) return

@@ -1,4 +1,5 @@
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { findArchive, hasDisease } from '@/records/archive'
@@ -20,8 +21,7 @@ export async function chooseOtherKind(
   certNumId: string,
   none: string,
 ): Promise<ReturnType<typeof otherKinds>[number] | undefined> {
-  const waiting = platform.feedback.wait('加载中...')
-  const found = await findArchive(certNumId).finally(waiting.close)
+  const found = await waitWhile('加载中...', () => findArchive(certNumId))
   if (!found) return void $toast('查找不到该居民信息')
   const { archive } = found
   if (!archive) return void $toast('数据解析失败')

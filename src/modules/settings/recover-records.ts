@@ -1,5 +1,7 @@
 /** Brings records back from the journal: all that it can, or what a start found missing. */
+
 import { errorText } from '@/common/errors'
+import { waitWhile } from '@/common/waiting'
 import { findBusinessTable } from '@/database/business-tables'
 import { getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
 import { isSpecialArchiveKey } from '@/database/special-archives'
@@ -23,10 +25,10 @@ interface Wording {
 
 /** Says how it ended, whatever happens. Answers whether it went through. */
 export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
-  const waiting = platform.feedback.wait(wording.running)
   try {
-    const { total, recovered, incomplete, skipped, failed } = await restoreFromLogs(days)
-    waiting.close()
+    const { total, recovered, incomplete, skipped, failed } = await waitWhile(wording.running, () =>
+      restoreFromLogs(days),
+    )
     const toCheck = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
     await platform.feedback.ask({
       title: wording.done,
@@ -37,30 +39,22 @@ export async function recoverRecords(days: number, wording: Wording): Promise<bo
     return true
   } catch (error) {
     console.error('找回失败', error)
-    waiting.close()
     platform.feedback.toast({ text: wording.failed(errorText(error)), duration: 3_000 })
     return false
   }
 }
 
 async function scanJournal() {
-  const waiting = platform.feedback.wait('扫描日志中...')
-  try {
-    const { total, tables } = await getRecoverablePreview(JOURNAL_DAYS)
-    const { dropped } = await getRecoveryGap(JOURNAL_DAYS).catch(() => ({ dropped: 0 }))
-    return { total, tables, dropped }
-  } catch (error) {
-    console.error('扫描日志失败', error)
-    platform.feedback.toast({ text: '扫描日志失败' })
-    return undefined
-  } finally {
-    waiting.close()
-  }
+  const { total, tables } = await getRecoverablePreview(JOURNAL_DAYS)
+  const { dropped } = await getRecoveryGap(JOURNAL_DAYS).catch(() => ({ dropped: 0 }))
+  return { total, tables, dropped }
 }
 
 export async function offerJournalRecovery(): Promise<void> {
-  const found = await scanJournal()
-  if (!found) return
+  const found = await waitWhile('扫描日志中...', scanJournal).catch((error) =>
+    console.error('扫描日志失败', error),
+  )
+  if (!found) return platform.feedback.toast({ text: '扫描日志失败' })
   if (!found.total) return platform.feedback.toast({ text: `近${JOURNAL_DAYS}天无数据快照日志` })
   const counts = Object.entries(found.tables).map(([table, { count }]) => [table, count] as const)
   const lost = `\n\n⚠️注意：有 ${found.dropped} 条操作因写入压力过大未能记入日志，这部分无法恢复。`

@@ -1,6 +1,8 @@
 /** Brings back what was deleted on this device, after telling the doctor what that would be. */
+
 import { reactive } from 'vue'
 import { errorText } from '@/common/errors'
+import { waitWhile } from '@/common/waiting'
 import {
   countRestorableDeletedRowsByTable,
   countRestoreIdentityConflictsByTable,
@@ -12,18 +14,17 @@ const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
 
 /** Kinds of records that have something to bring back; nothing when that can't be found out. */
 async function countDeleted() {
-  const waiting = platform.feedback.wait('统计中...')
   try {
-    const counts = await countRestorableDeletedRowsByTable(({ label, index, total }) =>
-      waiting.title(`统计${label}(${index}/${total})...`),
+    const counts = await waitWhile('统计中...', (box) =>
+      countRestorableDeletedRowsByTable(({ label, index, total }) =>
+        box.title(`统计${label}(${index}/${total})...`),
+      ),
     )
     return counts.filter(({ count }) => count > 0)
   } catch (error) {
     console.error('[数据恢复] 统计失败', error)
     platform.feedback.toast({ text: '统计失败，请重试' })
     return undefined
-  } finally {
-    waiting.close()
   }
 }
 

@@ -1,6 +1,8 @@
 /** Finds residents with several archives, and deletes all but the one that is kept. */
+
 import { computed, ref } from 'vue'
 import { errorText } from '@/common/errors'
+import { waitWhile } from '@/common/waiting'
 import { platform } from '@/platform'
 import {
   collectActiveProfileDuplicateGroups,
@@ -53,15 +55,12 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
   }
 
   async function cleanUp(count: number): Promise<void> {
-    const waiting = platform.feedback.wait('清理中...')
     let isDone: boolean
     try {
-      isDone = await softDeleteDuplicateProfileRows(groups.value)
+      isDone = await waitWhile('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
     } catch (error) {
       console.error('[重复档案清理] 清理失败', error)
       return toast(`清理失败：${errorText(error)}`)
-    } finally {
-      waiting.close()
     }
     if (!isDone) {
       await platform.feedback.ask({

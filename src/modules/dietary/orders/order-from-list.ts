@@ -1,5 +1,7 @@
 /** Orders for several follow-ups at once, after the questions that money asks for. */
+
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { platform } from '@/platform'
@@ -75,10 +77,11 @@ export async function orderFromList(type: OrderType, chosen: Chosen): Promise<vo
   const rows = wanted.filter((row) => cartOf(row).length && (again || !doubtful.includes(row)))
   if (!rows.length) return $toast(WORDS[type].none)
 
-  const box = platform.feedback.wait('下单中...')
+  const order = { type, ids: rows.map(({ id }) => id), doctors: doctors.map(Number) }
   try {
-    const order = { type, ids: rows.map(({ id }) => id), doctors: doctors.map(Number) }
-    const outcome = await placeOrders({ ...order, again: again ? order.ids : [] })
+    const outcome = await waitWhile('下单中...', () =>
+      placeOrders({ ...order, again: again ? order.ids : [] }),
+    )
     if (!outcome) return $toast('另一个订单正在提交，请稍后再试')
     const { placed, uncertain, refusal } = outcome
     $toast(
@@ -90,7 +93,6 @@ export async function orderFromList(type: OrderType, chosen: Chosen): Promise<vo
         .join('\n'),
     )
   } finally {
-    box.close()
     platform.events.emit('refresh', { refresh: true })
   }
 }
