@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { goToList, openList } from './support/lists'
-import { top } from './support/page'
+import { field, top } from './support/page'
 
 test.use(phone)
 
@@ -114,4 +114,26 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await goToList(page, '个人档案')
   await expect(archives).toHaveCount(1)
   await expect(archives).toContainText('已上传')
+})
+
+test('a setting changes the form that it is about, and the server has the last word', async ({ page }) => {
+  await openApp(page)
+  await card(page, '设置').tap()
+  const photo = field(page, '随访拍照')
+  await expect(photo.getByRole('radio', { name: '开启' })).toBeChecked()
+  await photo.getByRole('radio', { name: '关闭' }).tap()
+  // It is asked before it is lost.
+  await top(page).getByRole('button', { name: '返回' }).tap()
+  await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '保存后退出' }).tap()
+  await goToList(page, '高血压随访')
+  await top(page).getByRole('row').nth(1).getByRole('button', { name: '新建' }).tap()
+  await expect(field(page, '血压(mmHg)')).toBeVisible()
+  await expect(field(page, '拍照')).toHaveCount(0)
+
+  await page.getByRole('button', { name: '更多操作', exact: true }).tap()
+  await page.getByRole('menuitem', { name: '设置' }).tap()
+  await top(page).getByRole('button', { name: '更新设置' }).tap()
+  await expect(photo.getByRole('radio', { name: '开启' })).toBeChecked()
+  await top(page).getByRole('button', { name: '返回', exact: true }).tap()
+  await expect(field(page, '拍照')).toBeVisible()
 })

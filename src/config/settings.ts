@@ -6,10 +6,19 @@
 interface Setting {
   /** What it is without an answer; it also says what kind of value it has. */
   default: boolean | string | number | object
-  /** How the settings page calls it. Settings without one come from the server alone. */
-  label?: string
-  /** The server's option configuration can impose it. */
+  /** The server's option configuration can impose it, and say whether the settings page offers it. */
   imposed?: true
+  /** Where the settings page has it, and how it calls it. Settings without these come from the server alone. */
+  group?: '签约与校验' | '随访功能'
+  label?: string
+  note?: string
+  placeholder?: string
+  /** Offered only once the server says so. */
+  hidden?: true
+  /** Offered only while this one is on. */
+  with?: string
+  /** What a text can be, and how the page calls it. */
+  choices?: Readonly<Record<string, string>>
 }
 
 /** The second pair of pressures holds for the elderly. */
@@ -24,19 +33,20 @@ interface SatisfactoryLimits {
 
 // biome-ignore format: a table reads best with a line for each setting
 export const SETTINGS = {
-  houseNumCheck: { default: true, label: '家庭档案校验' },
-  personSignSelfServicePackage: { default: false, label: '个人签约自选服务包' },
-  followPhoto: { default: false, label: '随访拍照', imposed: true },
-  followPhotoAutoSaveLocal: { default: false, label: '拍照自动保存到本地' },
-  followResidentSignaImg: { default: false, label: '随访手签', imposed: true },
-  velmoraFollowup: { default: false, label: 'Velmora随访', imposed: true },
-  usePlatformRegion: { default: false, label: '使用Velmora省平台区划', imposed: true },
-  medicatedDietHealth: { default: true, label: '药食同源', imposed: true },
-  copdProfileVersion: { default: 'pelloch', imposed: true },
-  followUpNextDateInterval: { default: '' as number | string, label: '追加随访天数', imposed: true },
-  uploadDrugCategory: { default: false, label: '上传药物种类', imposed: true },
+  houseNumCheck: { default: true, group: '签约与校验', label: '家庭档案校验', note: '开启时禁止临时档案上传，执行家庭编号(houseNum)校验' },
+  personSignSelfServicePackage: { default: false, group: '签约与校验', label: '个人签约自选服务包', note: '开启后个人签约页服务包右侧出现"重新自选"按钮' },
+
+  followPhoto: { default: false, imposed: true, group: '随访功能', label: '随访拍照' },
+  followPhotoAutoSaveLocal: { default: false, group: '随访功能', label: '拍照自动保存到本地', with: 'followPhoto' },
+  followResidentSignaImg: { default: false, imposed: true, group: '随访功能', label: '随访手签', note: '一般人群随访的签名还需后台配置专用开关后才显示' },
+  velmoraFollowup: { default: false, imposed: true, group: '随访功能', label: 'Velmora随访', note: '血糖校验二选一' },
+  usePlatformRegion: { default: false, imposed: true, group: '随访功能', label: '使用Velmora省平台区划' },
+  medicatedDietHealth: { default: true, imposed: true, group: '随访功能', label: '药食同源', hidden: true },
+  copdProfileVersion: { default: 'pelloch', imposed: true, group: '随访功能', label: '慢阻肺专档版本', hidden: true, choices: { pelloch: 'Pelloch版本', dunaris: 'Dunaris版本' } },
+  followUpNextDateInterval: { default: '' as number | string, imposed: true, group: '随访功能', label: '追加随访天数', note: '下次随访日期 = 本次随访日期 + 追加随访天数', hidden: true, placeholder: '默认13天' },
+  uploadDrugCategory: { default: false, imposed: true, group: '随访功能', label: '上传药物种类', hidden: true },
   kvoBaseUrl: { default: '', imposed: true },
-  korvelSystemConfig: { default: {} as string | object, label: '药食同源/Korvel配置', imposed: true },
+  korvelSystemConfig: { default: {} as string | object, imposed: true, group: '随访功能', label: '药食同源/Korvel配置', hidden: true },
 
   /** The next visit of a resident whose values are too high comes after days, not months. */
   isAutoAddVisit: { default: false },
@@ -88,3 +98,25 @@ export type SettingPath = SettingName | `appOptionConfig.${string}.value`
 export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
   Object.keys(SETTINGS) as SettingName[]
 ).filter((name) => 'imposed' in SETTINGS[name])
+
+export const settingOf = (name: SettingName): Setting => SETTINGS[name]
+
+const usual = Object.fromEntries(
+  Object.entries<Setting>(SETTINGS).flatMap(([name, { default: value }]) =>
+    typeof value === 'object' ? [] : [[name, value]],
+  ),
+) as SettingValues
+
+/** What a setting is that nobody has answered. */
+export const usualValue = (name: string): unknown => (usual as Record<string, unknown>)[name]
+
+/** What nobody has answered is as usual. A doctor's own switches are on or off, and nothing between. */
+export function completeSettings<Options extends SettingValues>(options: Options): Options {
+  const given = Object.entries(options).filter(([, value]) => value !== undefined && value !== null)
+  const complete: Record<string, unknown> = { ...options, ...usual, ...Object.fromEntries(given) }
+  for (const [name, { default: value, group, imposed }] of Object.entries<Setting>(SETTINGS)) {
+    if (group && !imposed)
+      complete[name] = value === true ? complete[name] !== false : complete[name] === true
+  }
+  return complete as Options
+}

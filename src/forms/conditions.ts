@@ -1,4 +1,5 @@
 import { isBlank } from '@/common/values'
+import { usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 import type { Condition, FormRecord, OptionSource } from './types'
@@ -20,13 +21,14 @@ export function codesOf(value: unknown): string[] {
 }
 
 export function settingAt(settings: SetOptions, path: string): unknown {
-  return path
+  const given = path
     .split('.')
     .reduce<unknown>(
       (value, key) =>
         value && typeof value === 'object' ? (value as Record<string, unknown>)[key] : undefined,
       settings,
     )
+  return given ?? usualValue(path)
 }
 
 export function holds(condition: Condition | undefined, context: ConditionContext): boolean {

@@ -109,6 +109,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   return {
     query: page.query,
     saving,
+    hasUnsavedChanges: snapshot.hasUnsavedChanges,
     saveFormData,
     /** Once the record is loaded. */
     captureSnapshot() {

@@ -10,7 +10,7 @@ import {
   setCachedConfig,
 } from '@/config/cache'
 import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/types'
-import type { SystemInfo } from '@/platform'
+import { platform, type SystemInfo } from '@/platform'
 import { keptRecord } from './kept-record'
 import type { MenuEntry } from './menu'
 import {
@@ -90,8 +90,10 @@ function useRecords() {
     toSetOptions(update: unknown) {
       kept.setOptions.keep(mergeSetOptions(getSetOptions(), update))
     },
-    saveSetOptions(options: SetOptions) {
+    /** Resolves once the device has them, and fails when it refuses. */
+    async saveSetOptions(options: SetOptions): Promise<void> {
       kept.setOptions.keep(jsonCopy(options))
+      await platform.storage.flush()
     },
     setLoginInfo(info: LoginInfo = {}) {
       kept.loginInfo.keep(jsonCopy(info))
