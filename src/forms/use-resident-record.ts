@@ -2,65 +2,27 @@
  * The page of one record about one resident, whatever its kind: it opens the record, shows where something is missing,
  * stores what the doctor has changed, and goes on with what is stored.
  */
-import { computed, nextTick, ref, shallowRef } from 'vue'
+import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
-import { usePage } from '@/navigation/page'
 import type { PageGuard } from '@/navigation/unsaved-changes'
-import { type PageQuery, platform } from '@/platform'
+import { platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
-import { type Edit, isEdited, joinEdit, type RecordId, type StoredEdit } from '@/records/store-record'
+import type { Edit, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
-import type { Carried } from './natures'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith, type Origins } from './types'
+import { type OpenedRecord, type Opening, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
-import { type Person, type ResidentChange, useResidentChange } from './use-resident-change'
 
-export interface OpenedRecord {
-  record: FormRecord
-  origins?: Origins
-  /** What a save changes; none yet for a new record. */
-  id?: RecordId
-  /** As the row holds it, where the record has more already. */
-  read?: FormRecord
-  /** What the doctor had begun to write over it. */
-  begun?: Carried
-  /** It begins with values of the resident's earlier records. */
-  isCopied?: boolean
-}
-
-/** What a page has open, from the moment when the doctor can change it. */
-export interface OpenEdit extends Omit<Edit, 'now'> {
-  origins: Origins
-}
-
-/** The same with what the doctor has made of it. */
+/** What the doctor has made of the open record. */
 export interface FormEdit extends Edit {
+  /** Where its values came from when it was opened. */
   origins: Origins
 }
 
-interface ResidentRecord<Opened extends OpenedRecord> {
-  form: Form
-  /** What doctors call the record. */
-  name: string
-  /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
-  open: (query: PageQuery) => Promise<Opened>
-  /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
-  opened?: (opened: Opened) => unknown
-  /** The doctor sees the record. */
-  ready?: () => unknown
-  /** There is nothing that the page could show. */
-  notOpened?: () => void
-  /** The page that covered this one is gone, and with it what has changed beneath it was read. */
-  shownAgain?: () => unknown
-  /** Holds the resident's ID number. */
-  numberKey?: string
-  /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
-  beginFor?: (person: Person) => Promise<Opened> | Opened
-  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf'>
+interface Saving {
   /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
   rules?: (form: Form) => Rules
@@ -89,16 +51,6 @@ interface AlongTheWay {
 }
 
 export function useResidentRecord<Opened extends OpenedRecord>({
-  form,
-  name,
-  open,
-  opened,
-  ready,
-  notOpened,
-  shownAgain,
-  numberKey = 'certNumId',
-  beginFor,
-  whose,
   settle,
   rules,
   tell,
@@ -106,99 +58,24 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   save,
   follow,
   tabs = [],
-  written = () => form.record,
+  written,
   beside,
   unload,
-}: ResidentRecord<Opened>) {
+  ...opening
+}: Opening<Opened> & Saving) {
+  const { form, name } = opening
   /** The element that holds the form. */
   const root = ref<HTMLElement>()
-  const loading = ref(true)
   const tab = ref(tabs[0] ?? '')
-  /** Nothing before the record is there. */
-  const known = shallowRef<OpenEdit>()
-  const id = computed(() => known.value?.id)
-  const isStored = computed(() => id.value !== undefined)
-
-  const change =
-    beginFor &&
-    useResidentChange(form, {
-      name,
-      ...whose,
-      beginFor: async (person) => begin(await beginFor(person)),
-      learned(values) {
-        const opened = known.value
-        // That a stored record gets another resident is a change.
-        if (opened && !isStored.value) known.value = { ...opened, shown: { ...opened.shown, ...values } }
-      },
-    })
-
   const page = useRecordPage({
-    record: written,
-    resident: () => ({ certNumId: text(form.record[numberKey]), type: isStored.value ? 'edit' : 'create' }),
+    record: written ?? (() => form.record),
+    resident: () => open.resident(),
     save: () => store(),
     state: form.state,
     beside,
     unload,
   })
-
-  /** After the form was filled from a row, or stored there. */
-  function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
-    known.value = { ...next, origins: { ...form.origins } }
-    form.state.editing = isStored.value
-    change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
-  }
-
-  /** Puts a record into the form. Nothing can be changed until it is there. */
-  async function begin(found: Opened): Promise<void> {
-    const { id, record, read = record, origins, begun, isCopied } = found
-    form.state.locked = true
-    form.state.editing = id !== undefined
-    // What is being measured now is still the former resident's, if there was one.
-    if (!loading.value) form.state.residentSince = Date.now()
-    form.load(record, origins)
-    await opened?.(found)
-    await nextTick()
-    goOnWith({ id, read, shown: { ...form.record } }, isCopied)
-    page.captureSnapshot()
-    if (begun) {
-      // Over the record as it was opened, so that it counts as changed.
-      form.load(begun.record, begun.origins)
-      await nextTick()
-    }
-    form.state.locked = false
-    loading.value = false
-  }
-
-  async function load(): Promise<void> {
-    try {
-      await begin(await open(page.query))
-    } catch (error) {
-      console.error(`打开${name}失败`, errorText(error))
-      $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
-      loading.value = false
-      return notOpened?.()
-    }
-    await nextTick()
-    await ready?.()
-  }
-
-  /** Another page may have changed the record beneath this one. */
-  async function readAgain(): Promise<void> {
-    const before = known.value
-    if (!before || form.state.locked === true) return
-    const { id } = before
-    const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
-    const found = id === undefined ? undefined : await open(query).catch(() => undefined)
-    if (found?.id !== undefined && known.value === before) {
-      const { read = found.record } = found
-      const edit = { ...before, now: { ...form.record } }
-      form.fill(changesOf(edit.now, joinEdit(edit, read)))
-      known.value = { ...before, read, shown: joinEdit({ ...before, now: before.shown }, read) }
-      if (!isEdited(edit)) page.captureSnapshot()
-    }
-    await shownAgain?.()
-  }
-  usePage({ show: () => void readAgain() })
+  const open = useOpenRecord(opening, page.captureSnapshot)
 
   /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
   function isComplete(keys?: readonly string[]): boolean {
@@ -217,19 +94,19 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
-    if (!known.value || !(await page.settled())) return false
-    if ((settle && !(await settle())) || (change && !(await change.settleResident()))) return false
+    if (!open.opened.value || !(await page.settled())) return false
+    if ((settle && !(await settle())) || !(await open.settleResident())) return false
     if (!isComplete(keys) || (confirm && !(await confirm()))) return false
     const now = { ...form.record }
     let message: string
     try {
-      const { id, record, read, told: more } = await save({ ...known.value, now })
+      const { id, record, read, told: more } = await save({ ...open.opened.value!, now })
       message = told ?? more ?? '保存成功'
       // What was typed meanwhile is still to be saved.
       const typed = changesOf(now, form.record)
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
-      goOnWith({ id, read, shown: { ...now, ...record } })
+      open.goOnWith({ id, read, shown: { ...now, ...record } })
       if (!Object.keys(typed).length) page.captureSnapshot()
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
@@ -253,19 +130,11 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return saved
   }
 
-  void load()
-
   return {
     ...page,
+    ...open,
     root,
-    loading,
     tab,
-    id,
-    isStored,
-    opened: known,
-    /** As the row holds it. */
-    stored: computed(() => (isStored.value && known.value?.read) || {}),
-    begin,
     isComplete,
     /** Saves along the way; answers whether the record is stored. */
     store,

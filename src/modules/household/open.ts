@@ -2,7 +2,7 @@
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import type { OpenedRecord } from '@/forms/use-resident-record'
+import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { blankHousehold } from '@/records/household'
 import { Refusal } from '@/records/refusal'

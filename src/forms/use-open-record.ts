@@ -1,0 +1,155 @@
+/** The record that stands in a page's form: as it was read, as the page showed it then, and whose it is. */
+import { computed, nextTick, ref, shallowRef } from 'vue'
+import { errorText } from '@/common/errors'
+import { $toast } from '@/common/toast'
+import { text } from '@/common/values'
+import { usePage } from '@/navigation/page'
+import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
+import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
+import { changesOf } from '@/records/versions'
+import type { Carried } from './natures'
+import type { Form, FormRecord, Origins } from './types'
+import { type Person, type ResidentChange, useResidentChange } from './use-resident-change'
+
+export interface OpenedRecord {
+  record: FormRecord
+  origins?: Origins
+  /** What a save changes; none yet for a new record. */
+  id?: RecordId
+  /** As the row holds it, where the record has more already. */
+  read?: FormRecord
+  /** What the doctor had begun to write over it. */
+  begun?: Carried
+  /** It begins with values of the resident's earlier records. */
+  isCopied?: boolean
+}
+
+/** What a page has open, from the moment when the doctor can change it. */
+export interface OpenEdit extends Omit<Edit, 'now'> {
+  origins: Origins
+}
+
+export interface Opening<Opened extends OpenedRecord> {
+  form: Form
+  /** What doctors call the record. */
+  name: string
+  /** Holds the resident's ID number. */
+  numberKey?: string
+  /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
+  open: (query: PageQuery) => Promise<Opened>
+  /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
+  opened?: (opened: Opened) => unknown
+  /** The doctor sees the record. */
+  ready?: () => unknown
+  /** There is nothing that the page could show. */
+  notOpened?: () => void
+  /** The page that covered this one is gone, and what it has changed beneath this one was read. */
+  shownAgain?: () => unknown
+  /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
+  beginFor?: (person: Person) => Promise<Opened> | Opened
+  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf'>
+}
+
+export function useOpenRecord<Opened extends OpenedRecord>(
+  { form, name, numberKey = 'certNumId', open, beginFor, whose, ...on }: Opening<Opened>,
+  /** The page has nothing to save from then on. */
+  captureSnapshot: () => void,
+) {
+  const loading = ref(true)
+  /** Nothing before the record is there. */
+  const known = shallowRef<OpenEdit>()
+  const id = computed(() => known.value?.id)
+  const isStored = computed(() => id.value !== undefined)
+
+  const change =
+    beginFor &&
+    useResidentChange(form, {
+      name,
+      ...whose,
+      beginFor: async (person) => begin(await beginFor(person)),
+      learned(values) {
+        // That a stored record gets another resident is a change.
+        if (!known.value || isStored.value) return
+        known.value = { ...known.value, shown: { ...known.value.shown, ...values } }
+      },
+    })
+
+  /** After the form was filled from a row, or stored there. */
+  function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
+    known.value = { ...next, origins: { ...form.origins } }
+    form.state.editing = isStored.value
+    change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
+  }
+
+  /** Puts a record into the form. Nothing can be changed until it is there. */
+  async function begin(found: Opened): Promise<void> {
+    const { id, record, read = record, origins, begun, isCopied } = found
+    form.state.locked = true
+    form.state.editing = id !== undefined
+    // What is being measured now is still the former resident's, if there was one.
+    if (!loading.value) form.state.residentSince = Date.now()
+    form.load(record, origins)
+    await on.opened?.(found)
+    await nextTick()
+    goOnWith({ id, read, shown: { ...form.record } }, isCopied)
+    captureSnapshot()
+    if (begun) {
+      // Over the record as it was opened, so that it counts as changed.
+      form.load(begun.record, begun.origins)
+      await nextTick()
+    }
+    form.state.locked = false
+    loading.value = false
+  }
+
+  async function load(query: PageQuery): Promise<void> {
+    try {
+      await begin(await open(query))
+    } catch (error) {
+      console.error(`打开${name}失败`, errorText(error))
+      $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
+      loading.value = false
+      return on.notOpened?.()
+    }
+    await nextTick()
+    await on.ready?.()
+  }
+
+  /** Another page may have changed the record beneath this one. What the doctor has begun here stays. */
+  async function readAgain(): Promise<void> {
+    const before = known.value
+    if (!before || form.state.locked === true) return
+    const { id } = before
+    const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
+    const found = id === undefined ? undefined : await open(query).catch(() => undefined)
+    if (found?.id !== undefined && known.value === before) {
+      const { read = found.record } = found
+      const edit = { ...before, now: { ...form.record } }
+      form.fill(changesOf(edit.now, joinEdit(edit, read)))
+      known.value = { ...before, read, shown: joinEdit({ ...before, now: before.shown }, read) }
+      if (!isEdited(edit)) captureSnapshot()
+    }
+    await on.shownAgain?.()
+  }
+
+  const page = usePage({ show: () => void readAgain() })
+  void load(page.query)
+
+  return {
+    loading,
+    id,
+    isStored,
+    opened: known,
+    /** As the row holds it. */
+    stored: computed(() => (isStored.value && known.value?.read) || {}),
+    resident: () => ({
+      certNumId: text(form.record[numberKey]),
+      type: isStored.value ? ('edit' as const) : ('create' as const),
+    }),
+    begin,
+    goOnWith,
+    /** Answers whether the record is about whom it names. */
+    settleResident: async () => !change || change.settleResident(),
+  }
+}

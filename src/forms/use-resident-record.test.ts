@@ -1,0 +1,82 @@
+import { expect, it, vi } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import { stackedPageKey } from '@/navigation/page'
+import { guardOf } from '@/navigation/unsaved-changes'
+import { platform } from '@/platform'
+import type { StackedPage } from '@/platform/browser/navigation'
+import { installTestPlatform } from '@/platform/testing'
+import { joinEdit } from '@/records/store-record'
+import { required } from './checks'
+import type { FormRecord, FormTable } from './types'
+import { useForm } from './use-form'
+import { useResidentRecord } from './use-resident-record'
+
+const table: FormTable = {
+  cards: [
+    { title: '居民', tab: '基本', fields: [{ kind: 'text', label: '姓名', key: 'name' }] },
+    { title: '病史', tab: '健康', fields: [{ kind: 'text', label: '疾病', key: 'disease' }] },
+  ],
+}
+
+async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) => {}) {
+  installTestPlatform()
+  await platform.navigation.open('/pages/record')
+  const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
+  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const row = { record: stored }
+  const save = vi.fn(async (edit) => {
+    duringSave(form.record)
+    row.record = joinEdit(edit, row.record)
+    return { id: 7, record: row.record, read: row.record }
+  })
+  const use = () =>
+    useResidentRecord({
+      form,
+      name: '档案',
+      tabs: ['基本', '健康'],
+      open: async () => ({ record: { ...row.record }, id: 7 }),
+      rules: () => ({ disease: required('疾病不能为空') }),
+      save,
+    })
+  const app = createApp({}).provide(stackedPageKey, page)
+  const record = app.runWithContext(() => effectScope().run(use)!)
+  await vi.waitFor(() => expect(record.loading.value).toBe(false))
+  const show = () => page.hooks.map((hooks) => hooks.show?.())
+  return { ...record, form, row, save, show, guard: guardOf(page)! }
+}
+
+it('reads what another page has changed beneath it, and leaves what the doctor has begun', async () => {
+  const { form, row, show, guard, saveFormData } = await openPage({
+    name: '李秀英',
+    phone: '139',
+    disease: '无',
+  })
+  row.record = { ...row.record, name: '李秀兰' }
+  show()
+  await vi.waitFor(() => expect(form.record.name).toBe('李秀兰'))
+  expect(guard.hasUnsavedChanges()).toBe(false)
+  form.fill({ phone: '138' })
+  row.record = { ...row.record, disease: '高血压', phone: '137' }
+  show()
+  await vi.waitFor(() => expect(form.record).toEqual({ name: '李秀兰', phone: '138', disease: '高血压' }))
+  expect(guard.hasUnsavedChanges()).toBe(true)
+  await saveFormData()
+  expect(row.record).toEqual(form.record)
+})
+
+it('opens the tab on which something is missing', async () => {
+  const { tab, form, save, saveFormData } = await openPage({ name: '李秀英', disease: '' })
+  expect([await saveFormData(), tab.value, save.mock.calls.length]).toEqual([false, '健康', 0])
+  expect(form.errors).toEqual({ disease: '疾病不能为空' })
+})
+
+it('still has to save what is typed during a save along the way', async () => {
+  const type = (record: FormRecord) => {
+    record.name = '李秀兰'
+  }
+  const { form, row, store, guard } = await openPage({ name: '李秀英', disease: '无' }, type)
+  form.fill({ disease: '高血压' })
+  expect(await store({ told: '' })).toBe(true)
+  expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
+  expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
+})
