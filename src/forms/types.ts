@@ -294,8 +294,22 @@ export function keysOf(field: Field): string[] {
   return field.key ? [field.key] : []
 }
 
-/** Where a key stands in the form. */
-export const fieldWith = (table: FormTable, key: string): { card: Card; field: Field } | undefined =>
-  table.cards
-    .flatMap((card) => card.fields.map((field) => ({ card, field })))
-    .find(({ field }) => keysOf(field).includes(key))
+type Place = { card: Card; field: Field }
+
+const places = new WeakMap<FormTable, Map<string, Place>>()
+
+/** Where a key stands in the form. Asked for each value of a record, so each table is read once. */
+export function fieldWith(table: FormTable, key: string): Place | undefined {
+  const known =
+    places.get(table) ??
+    new Map(
+      table.cards
+        .flatMap((card) =>
+          card.fields.flatMap((field) => keysOf(field).map((name) => [name, { card, field }] as const)),
+        )
+        // The first field of a key counts.
+        .reverse(),
+    )
+  places.set(table, known)
+  return known.get(key)
+}
