@@ -12,7 +12,6 @@ export interface MenuEntry {
   routeKey?: string
   isExternal?: boolean
   externalUrl?: string
-  subOptions?: { name: string; url: string }[]
 }
 
 /** A card of the home page. */
