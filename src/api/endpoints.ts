@@ -19,7 +19,8 @@ const post =
     return request({ url, method: 'POST', data, ...options })
   }
 
-const upload = post('pwd')
+/** For kinds of records that no other program asks for. */
+export const upload = post('pwd')
 const query = post('password')
 
 const get =
