@@ -14,6 +14,7 @@ test('one resident is examined after the other, and each check-up reaches the se
     await field(page, '居民姓名').getByRole('combobox').tap()
     await page.getByRole('option').nth(position).tap()
     await expect(field(page, '身份证号码').getByRole('combobox')).not.toHaveValue('')
+    await expect(top(page).getByRole('alert')).toHaveCount(0)
     const values = { 体温: '36.6', 呼吸频率: '18', 身高: height, 体重: '65', 腰围: '80' }
     for (const [label, value] of Object.entries(values))
       await field(page, label).getByRole('textbox').fill(value)
@@ -27,10 +28,14 @@ test('one resident is examined after the other, and each check-up reaches the se
   await expect(field(page, '身高').getByRole('alert')).toHaveText('身高要在80-220之间')
   await field(page, '身高').getByRole('textbox').fill('170')
   await expect(field(page, '体质指数(BMI)').getByRole('textbox')).toHaveValue('22.49')
+  const tabs = top(page).getByRole('radiogroup', { name: '体检内容' }).getByRole('radio')
+  await tabs.last().tap()
   await top(page).getByRole('button', { name: '保存', exact: true }).tap()
 
-  // Nothing of the first one is left for the second.
+  // Nothing of the first one is left for the second, not even half a double tap.
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
+  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await expect(tabs.first()).toBeInViewport({ ratio: 1 })
   await expect(field(page, '体温').getByRole('textbox')).toHaveValue('')
   const second = await examine(1, '160')
   // What was found on them is nobody else's unless the doctor says so.

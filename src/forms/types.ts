@@ -115,6 +115,8 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
 export interface Remark<K extends string = string> {
   key: K
   /** There is room for it only then, or while it says something. */
+  room?: Condition<K>
+  /** Otherwise it is locked, and there is room for it only while it says something. */
   enable?: Condition<K>
   placeholder?: string
 }

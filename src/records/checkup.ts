@@ -1,5 +1,7 @@
 /** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
+import { isBlank } from '@/common/values'
 import { all, lists, texts } from './blank'
+import { readRecord, type StoredRecord } from './stored'
 
 /** Codes whose choice means that nothing was found. */
 const normal = all('1')
@@ -15,6 +17,9 @@ export const blankDrug = {
   ...texts('medicTime', 'medicTimeUnit', 'medicCompli'),
 }
 export const blankVaccination = texts('vaccName', 'inculatDate', 'inculatInstit')
+
+/** A drug or a vaccination of which nothing was written. */
+export const isBlankRow = ({ id: _, ...row }: StoredRecord): boolean => Object.values(row).every(isBlank)
 
 /** Nothing that is measured has a value before it is measured. */
 export const blankCheckup = {
@@ -139,3 +144,7 @@ export type Checkup = typeof blankCheckup
 type CheckupSection = keyof Checkup
 
 export const checkupSections = Object.keys(blankCheckup) as CheckupSection[]
+
+/** Those in which something stands that can't be read. */
+export const damagedSections = (row: Readonly<Record<string, unknown>>): CheckupSection[] =>
+  checkupSections.filter((section) => row[section] && !readRecord(row[section]))

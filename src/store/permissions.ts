@@ -39,7 +39,7 @@ export const BUTTON_CONFIG: Readonly<Record<string, ButtonConfig | undefined>> =
   handleGoFamily: row('签约', 'purple'),
   goPersonSign: row('签约', 'purple'),
   infoPopupOpen: row('检查', 'info'),
-  batchReset: toolbar('重置', 'reload'),
+  batchReset: toolbar('重置状态', 'reload'),
 }
 
 const UNKNOWN_BUTTON: ButtonConfig = { location: 'table', type: 'primary' }

@@ -81,6 +81,8 @@ export interface UploadKind {
   list: string
   /** What it expects beside them. */
   beside?: (options: UploadOptions) => StoredRecord
+  /** Whether a part of the row can't be read. Sent without it, the record would empty that part on the server. */
+  isDamaged?: (row: StoredRecord) => boolean
   /** What is sent of a record; the whole record when left out. */
   toItem?: (form: StoredRecord, row: StoredRow) => StoredRecord
   /** The server takes one record a resident. Of several the newest is sent. */

@@ -39,7 +39,7 @@ export const examinationOptions = {
   /** Shifting dullness. */
   abdominalMbVoice: fromServerOnly,
   /** Oedema of the legs. */
-  xiazhiList: options('1 无', '2 单测', '3 双侧不对称', '4 双侧对称'),
+  xiazhiList: options('1 无', '2 单侧', '3 双侧不对称', '4 双侧对称'),
   /** Pulse of the dorsal artery of the foot. */
   zumaidongList: options('1 未触及', '2 触及双侧对称', '3 触及左侧减弱或消失', '4 触及右侧减弱或消失'),
   /** Rectal examination. */

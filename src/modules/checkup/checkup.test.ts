@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 
 it.each([
-  [1, { rate: '72', height: '170', systolicPress: '150' }, 'hyptensFollowUpCurdrugstatList', '150'],
+  [1, { height: '170', weight: '65', systolicPress: '150' }, 'hyptensFollowUpCurdrugstatList', '150'],
   [2, { currentWeight: '65', bloodPressure: '140' }, 'diabatesFollowUpCurdrugstatList', '140'],
   [4, { bloodPressure: '140' }, 'copdFollowUpCurdrugstatList', ''],
 ])(
@@ -40,6 +40,8 @@ it.each([
     expect(origins?.['comData.comBloodPressure.bloodPressureRight1']?.text).toBe(
       systolic ? '20年4月' : undefined,
     )
+    // The visit doesn't say what follows from height and weight.
+    expect(record['comData.comCheck.bodyMassIndex']).toBe(type === 1 ? '22.49' : '')
     expect(record.certNumId).toBe('A')
     const [drug] = record['treatmentData.treatmentMadications'] as FormRecord[]
     expect(drug!.drugName).toBe(systolic && '氨氯地平')

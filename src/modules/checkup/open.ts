@@ -10,12 +10,13 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import { type PageQuery, platform } from '@/platform'
-import { blankCheckup, checkupSections } from '@/records/checkup'
+import { blankCheckup, checkupSections, damagedSections } from '@/records/checkup'
 import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { handedOver } from '@/visits/hand-over'
 import { checkupForm } from './form'
 import { checkupImport } from './import'
+import { DAMAGED } from './keys'
 import { vital } from './sections/general-condition'
 
 /** Where the picker of the assessing doctor keeps the last choice. */
@@ -56,16 +57,17 @@ export function newCheckup(): FormRecord {
 }
 
 export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
-  const sections = checkupSections.map((section) => {
-    const stored = readRecord(row[section])
-    if (!stored && row[section]) console.error('JSON解析失败', section)
-    return [section, { ...blankCheckup[section], ...stored }]
-  })
+  const damaged = damagedSections(row)
+  if (damaged.length) console.error('JSON解析失败', damaged.join())
+  const sections = checkupSections
+    .filter((section) => !damaged.includes(section))
+    .map((section) => [section, { ...blankCheckup[section], ...readRecord(row[section]) }])
   return {
     residentName: text(row.residentName),
     certNumId: text(row.certNumId),
     barcodeNum: text(row.barcodeNum),
     measuredArm: usualArm(),
+    [DAMAGED]: damaged,
     ...flatten(safeDeepClone(Object.fromEntries(sections))),
   }
 }

@@ -2,9 +2,12 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { editRow, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
+import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
-import { newCheckup } from './open'
+import { checkupForm } from './form'
+import { newCheckup, openCheckup } from './open'
 import { saveCheckup } from './save'
+import { checkupUpload } from './upload'
 
 beforeEach(async () => {
   installTestPlatform()
@@ -22,4 +25,33 @@ it('saves a check-up again in its place, but not one that was deleted meanwhile'
   expect(await findModel('pushDatas')).toMatchObject([{ residentName: '王秀兰', statusName: '未上传' }])
   await editRow('pushDatas', id, { is_deleted: 1 })
   await expect(saveCheckup(renamed)).rejects.toThrow('可能已被删除')
+})
+
+it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {
+  const skin = 'peData.peOrgan.skin'
+  const blank = newCheckup()
+  const { id } = await saveCheckup({ read: blank, shown: blank, now: { ...blank, [skin]: '2' } })
+  const rowNow = async () => (await findModel<{ id: number; peData: string }>('pushDatas'))[0]!
+  const damaged = (await rowNow()).peData.slice(0, -3)
+  await editRow('pushDatas', id, { peData: damaged })
+
+  const { record } = await openCheckup({ id: String(id) })
+  const form = useForm({
+    table: checkupForm,
+    record,
+    settings: () => ({}),
+    state: { '/physicalinformation': true, '/cortex': true },
+  })
+  expect(form.shownKeys()).not.toContain(skin)
+  const edit = { id, read: record, shown: record }
+  await saveCheckup({ ...edit, now: { ...record, residentName: '王秀兰' } })
+  expect(await rowNow()).toMatchObject({ residentName: '王秀兰', peData: damaged })
+  expect(checkupUpload.isDamaged?.(await rowNow())).toBe(true)
+
+  const notice = form.table.cards.find((card) => card.title.includes('皮肤') && form.isCardShown(card))
+  notice?.fields[0]?.link?.run(form)
+  expect(form.shownKeys()).toContain(skin)
+  await saveCheckup({ ...edit, now: { ...form.record, [skin]: '3' } })
+  expect(JSON.parse((await rowNow()).peData).peOrgan.skin).toBe('3')
+  expect(checkupUpload.isDamaged?.(await rowNow())).toBe(false)
 })

@@ -1,17 +1,21 @@
 import { formatTime } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { text } from '@/common/values'
+import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
 import { checkupSections } from '@/records/checkup'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { DAMAGED } from './keys'
 import { fromRow } from './open'
 
 function columnsOf(record: FormRecord) {
   const parts = unflatten(record)
+  const damaged = codesOf(record[DAMAGED])
+  const sections = checkupSections.filter((section) => !damaged.includes(section))
   return {
     certNumId: text(record.certNumId),
     residentName: text(record.residentName),
-    ...Object.fromEntries(checkupSections.map((section) => [section, JSON.stringify(parts[section])])),
+    ...Object.fromEntries(sections.map((section) => [section, JSON.stringify(parts[section])])),
   }
 }
 

@@ -1,6 +1,6 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
-import { checkupSections } from '@/records/checkup'
+import { checkupSections, damagedSections, isBlankRow } from '@/records/checkup'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { byResident } from '@/upload/kind-parts'
@@ -29,10 +29,19 @@ function withAssessor(section: StoredRecord): StoredRecord {
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
+/** The server would take the row that waits for a first drug for one. */
+const withoutBlankRows = (section: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(section).map(([key, rows]) => [
+      key,
+      Array.isArray(rows) ? rows.filter((row) => !isRecord(row) || !isBlankRow(row)) : rows,
+    ]),
+  )
+
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
   const sections = checkupSections.map((name) => {
     const section = readRecord(row[name])
-    return [name, section ? withAssessor(joined(section, (key) => LISTS.has(key))) : null]
+    return [name, section ? withoutBlankRows(withAssessor(joined(section, (key) => LISTS.has(key)))) : null]
   })
   return { ...row, ...Object.fromEntries(sections) }
 }
@@ -41,6 +50,7 @@ export const checkupUpload: UploadKind = {
   send: uploadHealthDataOnce,
   list: 'pushDatas',
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
+  isDamaged: (row) => damagedSections(row).length > 0,
   toItem,
   keyOf: byResident,
   keepsOrder: true,

@@ -20,6 +20,8 @@ export const constitutionUpload: UploadKind = {
   send: uploadChineseMedicineDataOnce,
   list: 'chineseMedicineList',
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
+  isDamaged: ({ healthineseMedicineResultList: results }) =>
+    !!results && !Array.isArray(parseExactly(text(results))),
   toItem,
   keyOf: byResident,
   keepsOrder: true,

@@ -34,9 +34,12 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   return {
     countWaiting: () => countRows(table, `${status} = '未上传'`),
 
-    async read(ids) {
+    async read(ids, { isDamaged }) {
       const rows = await findModel(table, `${key} ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
-      return rows.map((form) => ({ row: toStoredRow(form), form }))
+      return rows.map((form) => ({
+        row: toStoredRow(form),
+        form: isDamaged?.(form) ? undefined : form,
+      }))
     },
 
     async setReasons(rows) {

@@ -2,6 +2,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { type MapRow, mapRecord } from '@/forms/map-record'
+import { bodyMassIndex } from '@/forms/measured/body-mass'
 import type { FormRecord } from '@/forms/types'
 import type { ImportField } from './fields'
 import type { Place, Places } from './place'
@@ -38,13 +39,18 @@ export function transfer(source: FormRecord, from: Places[ImportField], to: Plac
   return Object.assign({}, ...partsOf(to).map((part, i) => parts[i] && transferPart(source, parts[i], part)))
 }
 
-/** All that two kinds of visits have in common. */
-export const transferAll = (source: FormRecord, from: Places, to: Places): FormRecord =>
-  Object.assign(
-    {},
-    ...(Object.keys(to) as ImportField[]).map((name) => transfer(source, from[name], to[name])),
-  )
-
 /** The keys that the form shows for a place. */
 export const shownKeys = (place: Places[ImportField]): string[] =>
   partsOf(place).flatMap(({ keys }) => keys.slice(0, 1))
+
+/** All that two kinds of visits have in common. */
+export function transferAll(source: FormRecord, from: Places, to: Places): FormRecord {
+  const names = Object.keys(to) as ImportField[]
+  const values: FormRecord = Object.assign({}, ...names.map((name) => transfer(source, from[name], to[name])))
+  // Not every visit that has height and weight says what follows from them.
+  const [height, weight, known] = (['height', 'weight', 'bmi'] as const).map(
+    (name) => values[shownKeys(to[name])[0] ?? ''],
+  )
+  const bmi = isEmpty(known) && bodyMassIndex(weight, height)
+  return bmi ? { ...values, ...transfer({ bmi }, 'bmi', to.bmi) } : values
+}

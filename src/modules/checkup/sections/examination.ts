@@ -22,13 +22,20 @@ const finding = (
   label,
   key,
   options,
-  ...(description && { remark: { key: description, enable: { not: nothing(key) } } }),
+  ...(description && { remark: { key: description, room: { not: nothing(key) } } }),
 })
 
 /** Not everybody is examined for it, so the choice can be taken back. */
 const seldom = (...about: Parameters<typeof finding>): CheckupField => ({
   ...finding(...about),
   clearable: true,
+})
+
+/** Without a finding its description is locked. */
+const gynaecological = (label: string, key: CheckupKey, description: CheckupKey): CheckupField => ({
+  ...finding(label, key, 'isYichang'),
+  clearable: true,
+  remark: { key: description, room: { not: nothing(key) }, enable: { not: { key, is: NO_FINDING } } },
 })
 
 export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
@@ -137,16 +144,16 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
         exclusive: { code: NO_FINDING, how: 'swap' },
         remark: {
           key: `${abdomen}.gynMaglandDescr`,
-          enable: { not: nothing(`${abdomen}.gynMagland`) },
+          room: { not: nothing(`${abdomen}.gynMagland`) },
         },
         wide: true,
       },
       { kind: 'heading', label: '妇科*' },
-      seldom('外阴', `${abdomen}.gynVulva`, 'isYichang', `${abdomen}.gynVulvaAbDescr`),
-      seldom('阴道', `${abdomen}.gynVagina`, 'isYichang', `${abdomen}.gynVaginaAbDescr`),
-      seldom('宫颈', `${abdomen}.gynCervix`, 'isYichang', `${abdomen}.gynCervixAbDescr`),
-      seldom('宫体', `${abdomen}.gynUterineBd`, 'isYichang', `${abdomen}.gynUterineBdAbdescr`),
-      seldom('附件', `${abdomen}.gynAnnex`, 'isYichang', `${abdomen}.gynAnnexAbdescr`),
+      gynaecological('外阴', `${abdomen}.gynVulva`, `${abdomen}.gynVulvaAbDescr`),
+      gynaecological('阴道', `${abdomen}.gynVagina`, `${abdomen}.gynVaginaAbDescr`),
+      gynaecological('宫颈', `${abdomen}.gynCervix`, `${abdomen}.gynCervixAbDescr`),
+      gynaecological('宫体', `${abdomen}.gynUterineBd`, `${abdomen}.gynUterineBdAbdescr`),
+      gynaecological('附件', `${abdomen}.gynAnnex`, `${abdomen}.gynAnnexAbdescr`),
     ],
   },
   {

@@ -36,7 +36,7 @@ const hazard = (label: string, key: Hazard, measures: OptionListName): CheckupFi
     clearable: true,
     remark: {
       key: `${hazards}.${key}MeasuresExplain`,
-      enable: { key: `${hazards}.${key}Measures`, chosen: '有', of: measures },
+      room: { key: `${hazards}.${key}Measures`, chosen: '有', of: measures },
     },
   },
 ]

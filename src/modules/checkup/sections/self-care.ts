@@ -32,7 +32,7 @@ export const selfCare = (): Questionnaire => ({
 })
 
 export const levelName = (code: unknown): string =>
-  LEVELS.find((level) => level.code === String(code))?.text ?? LEVELS[0].text
+  LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
 
 /** What an assessment begins with: the answers of the last one, before that the first level of each activity. */
 export const knownAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>

@@ -19,6 +19,10 @@ export interface TreatmentBlock {
 const timeUnits = (): OptionItem[] =>
   ['年', '季', '月', '周', '日'].map((text, index) => ({ value: String(index + 1), text }))
 
+/** The drug library has the unit in words, or as a code already. */
+export const codeOfTimeUnit = (unit: unknown): string =>
+  timeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
+
 const nameIn = (options: readonly OptionItem[], code: unknown) =>
   options.find(({ value }) => value === String(code))?.text ?? ''
 
