@@ -3,13 +3,16 @@ import { errorText } from '@/common/errors'
 import { type NavigationService, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 import { type Around, wrap } from '@/platform/wrap'
+import { recordKinds } from '@/records/kinds'
 import { MISSING } from './registry'
 
 const NAV_STACK_HARD_LIMIT = 9
 
+const { household } = recordKinds
+
 /** Going back from the first page to the second builds the second anew, unless the first was opened for one errand. */
 const RELAUNCH_BACK_PAIRS: Readonly<Record<string, string>> = {
-  '/pages/demo/fang/familyInfo': '/pages/demo/fang/familyList',
+  [household.page]: household.list,
 }
 
 /** Every open page stays in memory: once there are many, a further one takes the place of the top one. */

@@ -65,6 +65,8 @@ export interface RecordKind {
   listTitle?: string
   /** Under which the server grants the buttons of the list. */
   buttons?: string
+  /** Accounts about which the server says nothing may open the list. */
+  isOpenByDefault?: true
   /** The address of the list with which the server allows a kind that not every doctor records. */
   allowedWith?: string
 

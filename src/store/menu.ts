@@ -1,3 +1,4 @@
+import { kindsWith, recordKinds } from '@/records/kinds'
 import type { MenuPermission } from './permissions'
 
 /** An entry of a module's menu: a list page and the page that shows one resident's record of that kind. */
@@ -25,21 +26,19 @@ export interface MenuModule {
   pageList: MenuEntry[]
 }
 
-/** Open to accounts whose server says nothing about them. */
+/** Servers leave out the slash before an address. */
+const bareAddress = (address: string): string => address.replace(/^\//, '')
+
+/** Modules and lists for accounts whose server says nothing about them. */
 const OPEN_BY_DEFAULT = new Set([
   'followvisit',
   'householdsign',
-  'pages/demo/followList/recordList',
-  'pages/demo/followList/highblood-followList',
-  'pages/demo/followList/sugar-followList',
-  'pages/demo/followList/highblood-mindList',
-  'pages/demo/followList/sugar-mindList',
-  'pages/demo/followList/personSignList',
+  ...kindsWith('isOpenByDefault', 'list').map((name) => bareAddress(recordKinds[name].list)),
 ])
 
-/** Whether the account may open a module or a page. Servers leave out the slash before its address. */
+/** Whether the account may open a module or a page. */
 export function hasMenuPermission(key: string, permission: MenuPermission): boolean {
-  const bare = key.replace(/^\//, '')
+  const bare = bareAddress(key)
   const answers = [permission.get(key), permission.get(bare)]
   if (!key || answers.includes(false)) return false
   return answers.includes(true) || OPEN_BY_DEFAULT.has(bare)

@@ -9,6 +9,7 @@ export const profile = {
   detailTitle: '个人档案',
   list: '/pages/demo/followList/recordList',
   showList: () => import('./list.vue'),
+  isOpenByDefault: true,
   buttons: 'follow-01',
   menus: { followUps: { type: '1', name: '档案列表' }, contracts: { type: '1', name: '个人档案' } },
   way: { key: 'profile', find: async () => (await import('./way')).profileArchiveRoute },

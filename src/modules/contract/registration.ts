@@ -8,6 +8,7 @@ export const contract = {
   detailTitle: '签约',
   list: '/pages/demo/followList/personSignList',
   showList: () => import('./list'),
+  isOpenByDefault: true,
   menu: 'contracts',
   menus: {
     followUps: { type: '7', name: '个人签约管理' },

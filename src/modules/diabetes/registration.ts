@@ -10,6 +10,7 @@ export const diabetes = {
   showPage: () => import('./page.vue'),
   list: '/pages/demo/followList/sugar-followList',
   showList: () => import('./list'),
+  isOpenByDefault: true,
   buttons: 'follow-04',
   menu: 'followUps',
   menus: { followUps: { type: '3', name: '糖尿病列表' } },

@@ -10,6 +10,7 @@ export const hypertension = {
   showPage: () => import('./page.vue'),
   list: '/pages/demo/followList/highblood-followList',
   showList: () => import('./list'),
+  isOpenByDefault: true,
   buttons: 'follow-03',
   menu: 'followUps',
   menus: { followUps: { type: '2', name: '高血压列表' } },

@@ -10,6 +10,7 @@ export const hypertensionArchive = {
   title: '高血压建档',
   list: '/pages/demo/followList/highblood-mindList',
   showList: async () => (await import('./list')).hypertensionArchives,
+  isOpenByDefault: true,
   menu: 'followUps',
   menus: { followUps: { type: '4', name: '高血压专档' } },
   way: {
@@ -29,6 +30,7 @@ export const diabetesArchive = {
   title: '糖尿病建档',
   list: '/pages/demo/followList/sugar-mindList',
   showList: async () => (await import('./list')).diabetesArchives,
+  isOpenByDefault: true,
   menu: 'followUps',
   menus: { followUps: { type: '5', name: '糖尿病专档' } },
   way: {

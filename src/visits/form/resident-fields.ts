@@ -4,9 +4,10 @@ import type { Form, FormRecord, ResidentField } from '@/forms/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
 
-const ARCHIVE_PAGE = '/pages/demo/info/index'
+const ARCHIVE_PAGE = recordKinds.profile.page
 
 /** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
 export const ABOUT_THE_PERSON = [
