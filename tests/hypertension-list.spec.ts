@@ -98,6 +98,7 @@ test.describe('on a phone', () => {
     await openVisits(page)
     const name = await nameOf(page)
     await button(page, '编辑').first().tap()
+    await top(page).getByRole('group', { name: '心率(次/分钟)' }).getByRole('textbox').fill('77')
     await button(page, '保存').tap()
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
     await page.getByRole('button', { name: '返回列表' }).tap()
