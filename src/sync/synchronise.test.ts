@@ -243,7 +243,7 @@ it('fills the grids and names of visits that came before their archives', async 
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
-  // The download also breaks off, and goes on from the page that was lost. One of its records is a `null`.
+  // The download also breaks off, and goes on from the page that was lost. One record of each page is a `null`.
   await fault({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const write = platform.sqlite.run
   const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
@@ -252,7 +252,7 @@ it('says how many records the device could not keep, and has them after the next
     throw new Error('disk is full')
   })
   await run({ dataType: ['2'] })
-  expect(syncProgress.records[0]).toMatchObject({ saveFail: 101, failMsg: 'disk is full', state: 'failed' })
+  expect(syncProgress.records[0]).toMatchObject({ saveFail: 102, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
   const archives = await fetch(`${sample.url}/__records?kind=archive`)
