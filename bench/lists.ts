@@ -5,6 +5,7 @@ import { connection } from '@/database/operations'
 import { readDayCounts } from '@/lists/filters/day-counts'
 import { readQuarterCounts } from '@/lists/filters/quarter-counts'
 import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
+import { constitutionFilters, readConstitutions } from '@/modules/constitution/list-rows'
 import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
@@ -14,6 +15,7 @@ import { readVisits } from '@/visits/list/read-visits'
 import { middle } from './middle'
 
 const ARCHIVES = 100_000
+const CONSTITUTIONS = 100_000
 const HOUSEHOLDS = 30_000
 const RESIDENTS = 5_000
 const VISITS = 40
@@ -70,6 +72,27 @@ async function fillArchives(): Promise<void> {
   }
 }
 
+async function fillConstitutions(): Promise<void> {
+  await platform.sqlite.run(connection.name, 'DELETE FROM chineseMedicine')
+  for (let first = 0; first < CONSTITUTIONS; first += CHUNK) {
+    const rows = Array.from({ length: CHUNK }, (_, row) => {
+      const resident = first + row
+      const examDateTamp = 1_700_000_000_000 + resident * 60_000
+      return {
+        residentName: `王秀英${resident}`,
+        certNumId: `330106195203${String(resident).padStart(6, '0')}`,
+        assesTime: dayjs(examDateTamp).format('YYYY-MM-DD'),
+        examDateTamp,
+        bodyType: '平和质',
+        statusName: resident % 50 ? '已上传' : '未上传',
+        is_deleted: 0,
+        healthineseMedicineResultList: '一般情况良好，按时服药。'.repeat(60),
+      }
+    })
+    await addModel('chineseMedicine', rows)
+  }
+}
+
 /** Of the visited residents, and of many who were never visited. */
 async function fillHouseholds(): Promise<void> {
   await platform.sqlite.run(connection.name, 'DELETE FROM familyFile')
@@ -109,6 +132,9 @@ const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
   readArchives({ ...archiveFilters, ...asked }, FIRST_PAGE)
 const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
   readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
+
+const readConstitutionPage = (asked: Partial<typeof constitutionFilters>) => () =>
+  readConstitutions({ ...constitutionFilters, ...asked }, FIRST_PAGE)
 
 const NAME = { searchText: '秀英12' }
 const ID_NUMBER = { searchText: '3301061952' }
@@ -162,6 +188,17 @@ const lists: Readonly<Record<string, MeasuredList>> = {
       缺项: readArchivePage({ ziliaoStatus: '2' }),
     },
   },
+  '100,000 constitution records': {
+    table: 'chineseMedicine',
+    fill: fillConstitutions,
+    reads: {
+      'no filter': readConstitutionPage({}),
+      'part of a name': readConstitutionPage(NAME),
+      'part of an ID number': readConstitutionPage(ID_NUMBER),
+      未上传: readConstitutionPage({ uploadStatus: '未上传' }),
+      体检日期: readConstitutionPage({ examDateTamp: ['2023-12-01', '2023-12-02'] }),
+    },
+  },
   '30,000 households': {
     table: 'familyFile',
     fill: fillHouseholds,
@@ -184,7 +221,7 @@ const lists: Readonly<Record<string, MeasuredList>> = {
 const touch = (table: string) =>
   platform.sqlite.run(
     connection.name,
-    `UPDATE ${table} SET reason = NULL WHERE id = (SELECT min(id) FROM ${table})`,
+    `UPDATE ${table} SET reason = NULL WHERE rowid = (SELECT min(rowid) FROM ${table})`,
   )
 
 /** What the list asks the database for. */

@@ -1,55 +1,26 @@
 /** The constitution records that were made on this device. */
-import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import { deleteRecords } from '@/lists/delete-records'
 import { examActions } from '@/lists/exam-actions'
 import { listPage } from '@/lists/list-page'
-import { readPage } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
-import { ANY, allOf, hasUploadStatus, isNamed, isWithin, uploadStatusList } from '@/lists/usual-filters'
+import { uploadStatusList } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadKind } from '@/upload/upload'
 import ConstitutionCell from './ConstitutionCell.vue'
+import { type ConstitutionRow, constitutionFilters, readConstitutions } from './list-rows'
 
 const { page, table } = recordKinds.constitution
 const { batchReset, batchDel } = examActions({ table, day: 'assesTime', old: { days: 5, name: '五' } })
 
-const COLUMNS = [
-  'residentName',
-  'certNumId',
-  'barcodeNum',
-  'assesTime',
-  'assesDoc',
-  'bodyType',
-  'statusName',
-  'reason',
-] as const
-export type ConstitutionRow = Pick<TableRow<typeof table>, (typeof COLUMNS)[number]> & { id: number }
-
-const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', uploadStatus: ANY, examDateTamp: NO_DAYS }
-
-const constitutionList: ListConfig<ConstitutionRow, typeof filters> = {
-  filters,
+const constitutionList: ListConfig<ConstitutionRow, typeof constitutionFilters> = {
+  filters: constitutionFilters,
   controls: [
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
     { control: 'days', field: 'examDateTamp', label: '体检日期' },
   ],
-  load: ({ searchText, uploadStatus, examDateTamp }, window) =>
-    readPage<ConstitutionRow>(
-      {
-        table,
-        conditions: allOf(
-          isNamed(searchText),
-          hasUploadStatus(table, uploadStatus),
-          isWithin('examDateTamp', examDateTamp),
-        ),
-        columns: ['appId AS id', ...COLUMNS],
-        order: ['appId'],
-      },
-      window,
-    ),
+  load: readConstitutions,
   countText: (total) => `共 ${total} 份记录`,
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },
