@@ -83,11 +83,12 @@ const areRows = (value: unknown) => isEmpty(value) || (Array.isArray(value) && v
 function joinValues(own: unknown, server: unknown, earlier: readonly unknown[]): unknown {
   // The server's spelling, or each download would have something to write.
   if (isSame(own, server)) return server ?? own
-  if (earlier.some((value) => isSame(value, server))) return own
-  if (isSame(own, earlier[0])) return server
   if (areRows(own) && areRows(server)) {
+    if (earlier.length && earlier.every((value) => isSame(own, value))) return server
     return joinRows(recordsOf(own), recordsOf(server), earlier.map(recordsOf<StoredRecord>))
   }
+  if (earlier.some((value) => isSame(value, server))) return own
+  if (isSame(own, earlier[0])) return server
   if (isRecord(own) && isRecord(server)) {
     return joinRecords(
       own,

@@ -1,13 +1,12 @@
 /** Whether a record that the server shows is one that was sent. */
+import { readDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { formatLocalSyncDateKey } from './merge/keys'
+import { isSame } from '@/records/versions'
 
-/** A day may come back with a time, and a number as a text. */
-const isSame = (sent: unknown, found: unknown) =>
-  String(sent) === String(found) ||
-  Number(sent) === Number(found) ||
-  (/^\d{4}-\d\d-\d\d/.test(String(sent)) && formatLocalSyncDateKey(sent) === formatLocalSyncDateKey(found))
+/** A day may come back with a time. */
+const agree = (sent: unknown, found: unknown) =>
+  isSame(sent, found) || (/^\d{4}-\d\d-\d\d/.test(String(sent)) && readDay(sent) === readDay(found))
 
 /** What a form keeps as a list may come back in another shape, and tells nothing. */
 const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
@@ -16,7 +15,7 @@ const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'ob
 const compare = (sent: StoredRecord, found: StoredRecord): boolean[] =>
   Object.entries(sent)
     .filter(([field, value]) => isComparable(value) && isComparable(found[field]))
-    .map(([field, value]) => isSame(value, found[field]))
+    .map(([field, value]) => agree(value, found[field]))
 
 export const isWhatWasSent = (sent: StoredRecord, found: StoredRecord): boolean =>
   compare(sent, found).every(Boolean)

@@ -5,6 +5,7 @@ import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
 import { isWhatWasSent } from './likeness'
 
 export interface Attempt {
@@ -41,13 +42,22 @@ export const unansweredAttempts = (table: string): Attempt[] =>
 
 export const unansweredRows = (table: string): number[] => unansweredAttempts(table).map(({ id }) => id)
 
-/** To be called before the records leave: the application may end before the answer comes. */
-export async function expectAnswers(table: string, attempts: readonly Attempt[]): Promise<void> {
-  if (!attempts.length) return
-  const ids = attempts.map(({ id }) => id)
-  const others = unansweredAttempts(table).filter(({ id }) => !ids.includes(id))
-  platform.storage.set(storageKey(table), [...others, ...attempts])
-  await platform.storage.flush()
+/**
+ * To be called before the records leave: the application may end before the answer comes. What a row was sent as before
+ * counts, too. Answers how to take it back, for when the records can't have left.
+ */
+export async function expectAnswers(
+  table: string,
+  attempts: readonly Attempt[],
+): Promise<() => Promise<void>> {
+  const store = async (waiting: readonly Attempt[]) => {
+    platform.storage.set(storageKey(table), waiting)
+    await platform.storage.flush()
+  }
+  const before = unansweredAttempts(table)
+  const isAgain = ({ id, sent }: Attempt) => attempts.some((one) => one.id === id && isSame(one.sent, sent))
+  await store([...before.filter((attempt) => !isAgain(attempt)), ...attempts])
+  return () => store(before)
 }
 
 /** The rows can be sent again, and say so. */

@@ -89,11 +89,11 @@ export async function transfer(
   const done: Transfer = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
   for (const portion of toPortions(records.map(toItem), ({ item }) => item)) {
     const sent = portion.map((one) => one.sent)
-    await rememberAttempts(name, kind, sent)
+    const takeBack = await rememberAttempts(name, kind, sent)
     const items = portion.map(({ item }) => item)
     const reply = await send(kind, items, options)
     if (!Array.isArray(reply)) {
-      if (!mayBeDone(reply.why)) await forget(sent)
+      if (!mayBeDone(reply.why)) await takeBack()
       return { ...done, failure: reply }
     }
     const results = reply.map((result) => ({ ...result, data: fromServer(name, getItemData(result)) }))

@@ -43,10 +43,10 @@ function mergeFamilySignUploadRow(row: StoredRow, household: StoredRecord): Stor
   return Object.fromEntries([...others, ...columns])
 }
 
-/** The server returned fewer people than the device sent. */
+/** The server returned fewer people than the device sent. With nobody it says nothing about them. */
 function hasShrunk(local: StoredRecord, server: StoredRecord): boolean {
   const returned = countMembers(server)
-  return returned >= 0 && returned < countMembers(local)
+  return returned > 0 && returned < countMembers(local)
 }
 
 function describe({ sent, result }: Answer, index: number): SyncConflict {

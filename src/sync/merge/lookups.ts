@@ -10,6 +10,7 @@ import { byWorth } from '@/database/upkeep/duplicates'
 import { readRecord } from '@/records/stored'
 import { toColumns } from '../download/to-rows'
 import { type Attempt, isSentAs } from '../unanswered'
+import { sameVal } from './compare'
 import { keysOf, linkKeyOf, occasionOf } from './keys'
 import type { IsGone } from './seen'
 import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
@@ -112,20 +113,25 @@ async function linkSentRows(
     `SELECT * FROM ${table} WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
-  const waiting = new Map(
-    attempts.flatMap((attempt) => {
-      const row = nameless.find(({ id }) => id === attempt.id)
-      return row ? [[occasionOf(entry, { ...row, ...toColumns(table, attempt.sent) }), attempt] as const] : []
-    }),
-  )
-  const linked = records.flatMap((record) => {
-    const occasion = occasionOf(entry, record)
-    const attempt = waiting.get(occasion)
-    if (!attempt || isBlank(record.itemId) || !isSentAs(attempt, readRecord(record.data) ?? {})) return []
-    waiting.delete(occasion)
-    return [{ id: attempt.id, itemId: record.itemId }]
+  const waiting = attempts.flatMap((attempt) => {
+    const row = nameless.find(({ id }) => id === attempt.id)
+    return row ? { attempt, occasion: occasionOf(entry, { ...row, ...toColumns(table, attempt.sent) }) } : []
   })
-  return updateUnjournaled(table, linked, tx)
+  const linked = new Map<number, unknown>()
+  for (const record of records) {
+    if (isBlank(record.itemId)) continue
+    const own = occasionOf(entry, record)
+    const form = readRecord(record.data) ?? {}
+    const found = waiting.find(
+      ({ attempt, occasion }) => occasion === own && !linked.has(attempt.id) && isSentAs(attempt, form),
+    )
+    if (found) linked.set(found.attempt.id, record.itemId)
+  }
+  return updateUnjournaled(
+    table,
+    [...linked].map(([id, itemId]) => ({ id, itemId })),
+    tx,
+  )
 }
 
 /** Also answers how many rows it has tied to their records. */
@@ -136,9 +142,17 @@ export async function findRows(
   attempts: readonly Attempt[],
   isGone: IsGone,
 ): Promise<{ find: Find; linked: number }> {
-  const sent = await linkSentRows(tx, entry, records, attempts)
-  const find = await findKnownRows(tx, entry, records, isGone)
+  const look = () => findKnownRows(tx, entry, records, isGone)
+  let find = await look()
+  const isNamed = (record: ServerRow) => sameVal(find(record).row?.itemId, record.itemId)
+  const sent = await linkSentRows(
+    tx,
+    entry,
+    records.filter((record) => !isNamed(record)),
+    attempts,
+  )
+  if (sent) find = await look()
   const unknown = records.filter((record) => !find(record).row)
   const alike = unknown.length ? await linkRows(tx, entry, unknown) : 0
-  return { find: alike ? await findKnownRows(tx, entry, records, isGone) : find, linked: sent + alike }
+  return { find: alike ? await look() : find, linked: sent + alike }
 }

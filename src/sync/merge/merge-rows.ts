@@ -53,7 +53,7 @@ async function mergeChunk(
 ): Promise<MergedChunk> {
   const attempts = unansweredAttempts(entry.table)
   const { find, linked } = await findRows(tx, entry, records, attempts, isGone)
-  const sent = new Map(attempts.map((attempt) => [attempt.id, attempt.sent]))
+  const sentAs = (row: LocalRow) => attempts.filter(({ id }) => id === row.id).map(({ sent }) => sent)
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
@@ -63,7 +63,7 @@ async function mergeChunk(
     const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
     else if (isOpen) open.push(record)
-    else decisions.push(settle(entry, record, row, row && sent.get(row.id)))
+    else decisions.push(settle(entry, record, row, row && sentAs(row)))
     for (const mark of marks) taken.add(mark)
   }
   await storeRows(tx, entry.table, writtenRows(decisions))

@@ -10,15 +10,17 @@ import type { SyncedTable } from './types'
  * identifiers of a complete download; the condition leaves out rows of which it brings none.
  */
 export async function revertSyncedOrphansToNotUploaded(
-  { table }: SyncedTable,
+  { table, hasLastTime }: SyncedTable,
   seenIds: ReadonlySet<string>,
   condition = 'true',
 ): Promise<number> {
   // A server that returned nothing has more likely failed than lost everything.
   if (!seenIds.size) return 0
+  // An edit is told by its later time, and the row's may be that of a clock which was ahead.
+  const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
   try {
     return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '未上传', syncOrphanRevertedToNotUploadedAt = ?
+      `UPDATE ${table} SET uploadStatus = '未上传', syncOrphanRevertedToNotUploadedAt = ${moment}
        WHERE uploadStatus = '已上传' AND itemId != '' AND CAST(itemId AS TEXT) NOT ${IN_LIST}
          AND ${condition} AND ${notDeletedCondition()}`,
       [Date.now(), [...seenIds]],

@@ -62,7 +62,7 @@ function join(
   entry: SyncedTable,
   record: ServerRow,
   local: StoredRow,
-  sent: Readonly<StoredRecord> | undefined,
+  sent: readonly StoredRecord[],
 ): Columns {
   const { table, headKey } = entry
   const itemId = isBlank(record.itemId) ? local.itemId : record.itemId
@@ -72,10 +72,8 @@ function join(
   if (!own || !server) return { itemId }
   const known = readRecord(local.serverData)
   const theirs = addPreservedFields(table, server, known ?? {})
-  const joined = joinRecords(own, theirs, [
-    known && headKey ? withoutLostMembers(known, server) : known,
-    sent,
-  ])
+  const earlier = known && headKey ? withoutLostMembers(known, server) : known
+  const joined = joinRecords(own, theirs, [earlier, ...sent])
   if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
   // Neither of them counts what the other one adds.
   if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
@@ -95,8 +93,8 @@ export function settle(
   entry: SyncedTable,
   record: ServerRow,
   local?: StoredRow,
-  /** What may have reached the server of the row, though that was never answered. */
-  sent?: Readonly<StoredRecord>,
+  /** How the row may have reached the server, though that was never answered. */
+  sent: readonly StoredRecord[] = [],
 ): Decision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   const data = local.isChanged ? undefined : dataOf(entry.table, record, local)

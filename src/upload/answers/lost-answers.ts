@@ -7,6 +7,7 @@ import { editRow, findModel } from '@/database/connection'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import {
   type Attempt,
@@ -21,7 +22,7 @@ import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../
 
 const REQUESTS_AT_ONCE = 5
 
-type Finding = { itemId: string } | { reason: string } | 'not there'
+type Finding = { itemId: string; serverData: string } | { reason: string } | 'not there'
 
 async function lookFor(
   kind: RecordKindName,
@@ -42,7 +43,9 @@ async function lookFor(
     if (latestDay > day) return { reason: UNTIL_SYNCHRONISED.unclear }
   }
   if (!latest.id || !isSentAs(attempt, latest)) return { reason: UNTIL_SYNCHRONISED.another }
-  return { itemId: String(latest.id) }
+  // What differs may be a colleague's, though all that was compared is the same.
+  const agreed = Object.entries(latest).filter(([field, value]) => isSame(value, sent[field]))
+  return { itemId: String(latest.id), serverData: JSON.stringify(Object.fromEntries(agreed)) }
 }
 
 /**
@@ -89,17 +92,17 @@ export async function settleLostAnswers(
 
 const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
 
-/** They are in doubt until the server has answered. */
+/** They are in doubt until the server has answered. Answers how to forget that they were sent. */
 export async function rememberAttempts(
   name: RecordKindName,
   { fields = [] }: UploadKind,
   records: readonly SentRecord[],
-): Promise<void> {
+): Promise<() => Promise<void>> {
   const { table }: RecordKind = recordKinds[name]
-  if (!table || !businessTables[table].keepsServerData) return
+  if (!table || !businessTables[table].keepsServerData) return async () => {}
   const attempts = records.map(({ id, row: { certNumId, followupDate }, form }): Attempt => {
     const sent = Object.entries({ certNumId, followupDate, ...form }).filter(([, value]) => !isPicture(value))
     return { id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) }
   })
-  await expectAnswers(table, attempts)
+  return expectAnswers(table, attempts)
 }
