@@ -141,6 +141,13 @@ it.each([
   expect(outsiderCalls).toBe(0)
 })
 
+it('passes on once what a browser sends twice', async () => {
+  const order = { method: 'POST', headers: { 'x-request-id': 'one' }, body: '{}' }
+  expect((await relay(`${platformUrl}/order`, order)).status).toBe(201)
+  expect((await relay(`${platformUrl}/order`, order)).headers.get('x-relay-error')).toBe('no-reply')
+  expect(platformCalls.filter((path) => path === '/order')).toHaveLength(1)
+})
+
 it('lets the browser keep only what can never change under its name', async () => {
   const caching = async (path: string) => (await fetch(host.url + path)).headers.get('cache-control')
   expect(await caching('/assets/app-1a2b.js')).toContain('immutable')

@@ -50,6 +50,10 @@ const passedToServer = [
 ]
 const passedToApplication = ['content-type', 'content-encoding']
 
+/** Browsers send a request by themselves a second time, at once, when a connection breaks that they had used before. */
+const REQUEST_ID = 'x-request-id'
+const REMEMBERED_MS = 10 * 60_000
+
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
 export function createRelay({
@@ -59,6 +63,15 @@ export function createRelay({
   totalLimit = 256 * MB,
 }: RelaySettings): Relay {
   let held = 0
+  const seen = new Set<string>()
+
+  /** What is ordered or uploaded must not arrive twice: the server may have done it the first time. */
+  function takeOnce(id: unknown): void {
+    if (typeof id !== 'string') return
+    if (seen.has(id)) throw new RelayError('no-reply', '与平台的连接中断')
+    seen.add(id)
+    setTimeout(() => seen.delete(id), REMEMBERED_MS).unref()
+  }
 
   return async (request, response) => {
     // What a server sends is data for the application, never a page of this origin.
@@ -85,6 +98,7 @@ export function createRelay({
       const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
       const url = allowedUrl(target, allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
+      takeOnce(request.headers[REQUEST_ID])
       const reply = await callServer({
         url,
         method,

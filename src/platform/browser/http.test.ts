@@ -27,7 +27,7 @@ it('sends requests to other origins through our host, body and headers unchanged
     expect.objectContaining({
       method: 'POST',
       body: '{"a":"一"}',
-      headers: { 'content-type': 'application/json', token: 't' },
+      headers: { 'content-type': 'application/json', token: 't', 'x-request-id': expect.any(String) },
     }),
   )
 })

@@ -31,7 +31,12 @@ function relayFailure(reason: string, url: string, text: string): Error {
 async function send({ url, method = 'GET', body, headers }: HttpRequest, signal: AbortSignal) {
   const response = await fetch(addressOf(url), {
     method,
-    headers: body === undefined ? headers : { 'content-type': 'application/json', ...headers },
+    headers: {
+      ...(body !== undefined && { 'content-type': 'application/json' }),
+      // By this our host passes it on once, even when the browser sends it twice over a bad connection.
+      ...(method !== 'GET' && { 'x-request-id': crypto.randomUUID() }),
+      ...headers,
+    },
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,
   })
