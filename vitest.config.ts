@@ -6,6 +6,8 @@ export default defineConfig({
   test: {
     include: ['{src,server,sample}/**/*.test.ts'],
     environment: 'node',
+    // Where the doctors are: in UTC every moment of a day is on that day.
+    env: { TZ: process.env.TZ ?? 'Asia/Shanghai' },
     // For a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,

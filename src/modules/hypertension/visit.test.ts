@@ -12,6 +12,7 @@ import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { hypertensionCompleteness } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
+import { expectAnswers } from '@/sync/unanswered'
 import { residentFields } from '@/visits/form/resident-fields'
 import { useVisitPage } from '@/visits/page/use-visit-page'
 import { hypertensionVisit } from './kind'
@@ -233,20 +234,32 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 
   it('takes the place on the server of a visit of that day that was deleted', async () => {
-    const followupDate = '2024-03-05'
+    // As it was downloaded, with a time.
+    const followupDate = '2024-03-05 00:00:00'
     await addVisit(7, { ...lastVisit, id: 'S7', followupDate }, { itemId: 'S7', is_deleted: 1 })
     const visit = await open({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '130', diastolicPress: '80', hyptensFollowUpCurdrugstatList: [] })
     await visit.save()
     const added = await sqlModel<{ itemId: string; data: string }>(
       'SELECT itemId, data FROM followUp WHERE followupDate = ? AND is_deleted IS NOT 1',
-      [Date.parse(followupDate)],
+      [Date.parse('2024-03-05')],
     )
     expect(added).toMatchObject([{ itemId: 'S7' }])
     expect(JSON.parse(added[0]!.data)).toMatchObject({
       ...{ id: 'S7', visitId: 'V1', systolicPress: '130' },
       ...{ hyptensFollowUpCurdrugstatList: [], removeMedicineRecordIds: '88,' },
     })
+  })
+
+  it('takes the place of a deleted visit also when nobody knows whether that has arrived', async () => {
+    const followupDate = '2024-03-05'
+    await addVisit(7, { ...LI, followupDate, weight: '99' }, { uploadStatus: '未上传', is_deleted: 1 })
+    await expectAnswers('followUp', [{ id: 7, sent: {}, fields: [] }])
+    const visit = await open({ type: 'create', id: 2 })
+    visit.form.fill({ systolicPress: '130', diastolicPress: '80' })
+    await visit.save()
+    // By this id the server may know it.
+    expect((await rows()).at(-1)).toMatchObject({ id: 7, form: { weight: '70', systolicPress: '130' } })
   })
 
   it('refuses to move a visit to a day that has another one', async () => {

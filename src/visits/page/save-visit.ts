@@ -5,6 +5,7 @@ import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
@@ -14,6 +15,7 @@ import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
 import { type Edit, joinEdit, type StoredRow, storeRecord } from '@/records/store-record'
+import { unansweredRows } from '@/sync/unanswered'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
@@ -102,27 +104,24 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
   }
 }
 
-interface DeletedVisit extends StoredVisit {
-  itemId: string
-}
-
 /**
- * The server still holds a visit that was deleted here. A new one of the same day takes its place there; as a record of
- * its own it would bring the deleted one back beside it.
+ * The server still holds a visit that was deleted here, or may hold one whose upload it never answered. A new one of the
+ * same day takes its place; as a record of its own it would bring the deleted one back beside it.
  */
 async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRecord, followupDate: number) {
-  if (kind.unscheduled) return undefined
   const { table, type } = visitSource(kind.name)
-  const [deleted] = await tx.sqlModel<DeletedVisit>(
+  const deleted = await tx.sqlModel<TableRow<VisitTable>>(
     `SELECT * FROM ${table} AS deleted
-     WHERE ${ofResident()} AND followupDate = ?2 AND is_deleted = 1 AND itemId <> ''
+     WHERE ${ofResident()} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
        ${type === undefined ? '' : `AND type = ${Number(type)}`}
        AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
-     ORDER BY delete_time DESC LIMIT 1`,
-    [text(certNumId), followupDate],
+     ORDER BY delete_time DESC`,
+    [text(certNumId), unansweredRows(table)],
   )
-  return deleted
+  return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
 }
+
+const RESTORED = { is_deleted: 0, delete_time: null, log_data: '' }
 
 /** The columns beside the record, by which lists find it. */
 const columnsOf = (record: FormRecord, followupDate: number) => ({
@@ -147,7 +146,7 @@ export async function saveVisit(
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
   const { table, type } = visitSource(kind.name)
-  let deleted: DeletedVisit | undefined
+  let isRestored = false
   let isMerged = false
   let isMarked = false
   let theirs: string[] = []
@@ -159,12 +158,12 @@ export async function saveVisit(
   }
 
   function join(edit: Edit, found?: FormRecord): FormRecord {
-    const stored = found ?? (deleted && read(deleted)) ?? {}
+    const stored = found ?? {}
     if (isMerged) theirs = Object.keys(stored).filter((key) => !isEmptyFor.required(stored[key]))
-    const seen = deleted ? stored : shown
+    const seen = isRestored ? stored : shown
     const joinList = isMerged ? joinChanges : joinRows
     const rowsOf = (list: string) => joinList({ stored: stored[list], seen: seen[list], now: now[list] })
-    const own = found ? joinEdit(edit, found) : now
+    const own = found && !isRestored ? joinEdit(edit, found) : now
     const record: FormRecord = {
       ...(isMerged ? addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored) : own),
       ...(isMerged && { dietaryList: rowsOf('dietaryList').rows }),
@@ -187,14 +186,16 @@ export async function saveVisit(
       }
       const ofDay = await visitOnSameDay(kind, now, followupDate)
       isMerged = ofDay !== undefined
-      if (!isMerged) deleted = await deletedVisitOfDay(tx, kind, now, followupDate)
-      return isMerged ? (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0] : undefined
+      if (isMerged) return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
+      const deleted = await deletedVisitOfDay(tx, kind, now, followupDate)
+      isRestored = deleted !== undefined
+      return deleted
     },
     join,
     columns: (record) => ({
       ...columnsOf(record, followupDate),
       ...(type !== undefined && { type }),
-      ...(deleted && { itemId: deleted.itemId }),
+      ...(isRestored && RESTORED),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),
   })
