@@ -16,6 +16,7 @@ const LAYERS = [
   'api',
   'sync',
   'devices',
+  'guards',
   'widgets',
   'forms',
   'upload',

@@ -4,7 +4,7 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
-import { recordComponentError, recordUncaughtErrors, watchVisibility } from './app/lifecycle'
+import { recordComponentError, watchVisibility } from './app/lifecycle'
 import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
@@ -14,14 +14,12 @@ import { checkVerAndUpdata } from './app/update'
 import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
-import { installSqliteGuard } from './database/health/guard'
 import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
 import { startDevices } from './devices/start'
+import { installGuards } from './guards'
 import { fileLogger } from './logging/file-logger'
 import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
-import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from './navigation/stack-rules'
-import { guardMoves } from './navigation/unsaved-changes'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
@@ -34,14 +32,9 @@ await installBrowserPlatform()
 replaceStoredPasswords()
 
 quietLogs()
-recordUncaughtErrors()
+installGuards()
 recordLaunch()
 
-installSqliteGuard()
-guardMoves()
-installNavigateToHardCap()
-installRelaunchBack()
-initInterceptor()
 registerPages(pages)
 setPageSource({ find: findPage, home: HOME })
 

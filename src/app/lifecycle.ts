@@ -1,5 +1,4 @@
 /** What runs when the application comes to the front, goes to the back, or fails outside a page. */
-import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { resumeDevices } from '@/devices/start'
@@ -27,18 +26,6 @@ export function watchVisibility(): void {
   platform.runtime.onShow(show)
   platform.runtime.onHide(hide)
   show()
-}
-
-const textAndStack = (error: unknown) =>
-  error instanceof Error && error.stack ? `${errorText(error)}\n${error.stack}` : errorText(error)
-
-export function recordUncaughtErrors(): void {
-  addEventListener('error', (event) => {
-    fileLogger.error('APP-ERROR', textAndStack(event.error ?? event.message))
-  })
-  addEventListener('unhandledrejection', (event) => {
-    fileLogger.error('APP-PROMISE', textAndStack(event.reason))
-  })
 }
 
 export function recordComponentError(

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { maskSecrets } from './mask'
+import { maskPersons, maskSecrets } from './mask'
 
 const digest = '0123456789abcdef0123456789abcdef'
 const info = JSON.stringify({ account: 'li', passwordMd5: digest, remember: true })
@@ -29,6 +29,7 @@ it.each([
   ['quotes inside', String.raw`{"password":"a\"b\\","c":1}`, '{"password":"***","c":1}'],
   ['a text cut off', `{"passwordMd5":"${digest.slice(0, 9)}`, '{"passwordMd5":"***'],
   ['a JSON text cut off', String.raw`{\"pwd\":\"abc`, String.raw`{\"pwd\":\"***`],
+  ['a secret', 'appsecret=abc&url=x', 'appsecret=***&url=x'],
   ['no value', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
   ['other words', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
 ])('hides secrets in texts: %s', (_, text, shown) => {
@@ -63,4 +64,22 @@ it('hides secrets in errors, and ends on a record that contains itself', () => {
   const loop: Record<string, unknown> = { pwd: 'x' }
   loop.self = loop
   expect(maskSecrets(loop)).toEqual({ pwd: '***', self: '[…]' })
+})
+
+it.each([
+  [
+    '{"residentName":"王秀英","certNumId":"330106195203011234","n":1}',
+    '{"residentName":"***","certNumId":"***","n":1}',
+  ],
+  ['档案 33010619520301123X 已存在，编号 1734567890123000001', '档案 *** 已存在，编号 1734567890123000001'],
+  [
+    `Unexpected token 'x', ..."tName":"王秀英","a":"x"... is not valid JSON`,
+    `Unexpected token 'x', ...*** is not valid JSON`,
+  ],
+  ['no such column: residentName', 'no such column: residentName'],
+])('names nobody in %s', (text, shown) => {
+  expect(maskPersons(text)).toBe(shown)
+  expect(maskPersons({ list: [{ headResidentName: '王秀英', phone: '1', page: text }] })).toEqual({
+    list: [{ headResidentName: '***', phone: '***', page: shown }],
+  })
 })

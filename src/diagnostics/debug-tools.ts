@@ -1,24 +1,13 @@
-/** Tools for whoever supports the doctors: switched on in the settings, they show in every header. */
 import { computed, onScopeDispose, ref } from 'vue'
-import { platform } from '@/platform'
+import { areDebugToolsOn, onDebugToolsChange, switchDebugTools } from '@/config/debug-tools'
 
-const KEY = 'appDebugTools'
-const CHANGED = 'appDebugToolsChanged'
-
-const areOn = () => platform.storage.get(KEY) === true
-
+/** Switched on, they show in every header. */
 export function useDebugTools() {
-  const on = ref(areOn())
+  const on = ref(areDebugToolsOn())
   onScopeDispose(
-    platform.events.on(CHANGED, () => {
-      on.value = areOn()
+    onDebugToolsChange(() => {
+      on.value = areDebugToolsOn()
     }),
   )
-  return computed({
-    get: () => on.value,
-    set(value) {
-      platform.storage.set(KEY, value)
-      platform.events.emit(CHANGED)
-    },
-  })
+  return computed({ get: () => on.value, set: switchDebugTools })
 }

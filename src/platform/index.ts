@@ -184,6 +184,13 @@ export interface Decision<Answer extends string = string> {
   cancel?: string
 }
 
+const SHORTEST_TOAST_MS = 2000
+const READING_MS_PER_SIGN = 120
+
+/** For how long a message stays that isn't closed before. */
+export const toastTime = ({ text, duration }: ToastOptions): number =>
+  duration ?? Math.max(SHORTEST_TOAST_MS, text.length * READING_MS_PER_SIGN)
+
 export interface WaitingBox {
   title(text: string): void
   close(): void
@@ -318,10 +325,19 @@ export interface SystemInfo {
   safeAreaInsets: { top: number; bottom: number }
 }
 
+/** Of the application's scripts. Browsers round it, and read it anew only every few minutes. */
+export interface ScriptMemory {
+  usedBytes: number
+  limitBytes: number
+}
+
 export interface RuntimeService {
   systemInfo(): Promise<SystemInfo>
   versionName: string
   versionCode: number
+  /** Nothing where the browser doesn't tell. */
+  scriptMemory(): ScriptMemory | undefined
+  isShown(): boolean
   /** Answers the function that stops listening. */
   onShow(listener: () => void): () => void
   onHide(listener: () => void): () => void

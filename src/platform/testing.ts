@@ -187,6 +187,7 @@ export function installTestPlatform(
   const feedback = scriptedFeedback()
   const navigation = memoryNavigation()
   const requests: HttpRequest[] = []
+  const visibility = createEvents<{ show: undefined; hide: undefined }>()
   const { central, service } = createScriptedBluetooth()
   installPlatform({
     bluetooth: service,
@@ -218,8 +219,10 @@ export function installTestPlatform(
       }),
       versionName: '1.0.0',
       versionCode: 100,
-      onShow: () => () => {},
-      onHide: () => () => {},
+      scriptMemory: () => undefined,
+      isShown: () => true,
+      onShow: (listener) => visibility.on('show', listener),
+      onHide: (listener) => visibility.on('hide', listener),
       onResize: () => () => {},
       networkType: () => 'wifi',
       keepAwake: async () => {},
@@ -227,5 +230,5 @@ export function installTestPlatform(
       restart: () => {},
     },
   })
-  return { documents, feedback, navigation, requests, central }
+  return { documents, feedback, navigation, requests, central, visibility }
 }

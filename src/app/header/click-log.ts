@@ -1,7 +1,7 @@
 /** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { platform } from '@/platform'
+import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
 import type { MenuEntry } from '@/store/menu'
 
 const NAV_CLICK_TAG = 'NAV-CLICK'
@@ -32,11 +32,6 @@ interface ClickRecord {
 
 const navClickRing: ClickRecord[] = []
 let navClickSeq = 0
-
-export const getCurrentPagePath = (): string => {
-  const top = platform.navigation.pages().at(-1)
-  return top ? `/${top.route}` : ''
-}
 
 function remember(
   stage: ClickRecord['stage'],
@@ -71,7 +66,7 @@ export function beginNavClickLog(
     source,
     label: entry?.name1 || entry?.name || '',
     routeKey: entry?.routeKey ?? '',
-    depth: platform.navigation.pages().length,
+    depth: getPageStack().depth,
     navigating,
   })
   fileLogger.warn(NAV_CLICK_TAG, '点击菜单', begun)

@@ -1,6 +1,6 @@
 /** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
 import { reactive, shallowRef } from 'vue'
-import type { Decision, FeedbackService, Question, ToastOptions } from '../index'
+import { type Decision, type FeedbackService, type Question, type ToastOptions, toastTime } from '../index'
 import { addLayer } from './layers'
 
 interface Waiting {
@@ -16,9 +16,6 @@ export const currentToast = shallowRef<ToastOptions>()
 export const waitingBoxes = reactive<Waiting[]>([])
 /** Shown one at a time, in the order in which they were asked. */
 export const dialogs = reactive<OpenDialog[]>([])
-
-const SHORTEST_TOAST_MS = 2000
-const READING_MS_PER_SIGN = 120
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
 
@@ -52,12 +49,12 @@ function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDial
 }
 
 export function createFeedback(): FeedbackService {
-  return {
+  const feedback: FeedbackService = {
     toast(options) {
       closeToast()
       currentToast.value = options
-      const readingMs = Math.max(SHORTEST_TOAST_MS, options.text.length * READING_MS_PER_SIGN)
-      toastTimer = setTimeout(closeToast, options.duration ?? readingMs)
+      // Whoever stands around the service sees it end, too.
+      toastTimer = setTimeout(() => feedback.closeToast(), toastTime(options))
     },
     closeToast,
     ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
@@ -85,4 +82,5 @@ export function createFeedback(): FeedbackService {
       }
     },
   }
+  return feedback
 }

@@ -1,7 +1,7 @@
 /** The running application: what it runs on, its version, and when the person looks at it. */
 import { version, versionCode } from '../../../package.json'
 import { createEvents } from '../events'
-import type { RuntimeService, StorageService, SystemInfo } from '../index'
+import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
 
 /** What some browsers tell about the device and TypeScript's library doesn't know yet. */
 interface DeviceHints {
@@ -13,6 +13,15 @@ interface DeviceHints {
 }
 
 const device: Navigator & DeviceHints = navigator
+
+interface MemoryFigures {
+  memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number }
+}
+
+function scriptMemory(): ScriptMemory | undefined {
+  const { memory }: MemoryFigures = performance as Performance & MemoryFigures
+  return memory && { usedBytes: memory.usedJSHeapSize, limitBytes: memory.jsHeapSizeLimit }
+}
 
 function deviceId(storage: StorageService): string {
   const known = storage.get('deviceId')
@@ -99,6 +108,8 @@ export function createRuntime(storage: StorageService): RuntimeService {
     systemInfo: () => systemInfo(storage),
     versionName: version,
     versionCode,
+    scriptMemory,
+    isShown: () => visible,
     onShow: (listener) => changes.on('show', listener),
     onHide: (listener) => changes.on('hide', listener),
     onResize(listener) {

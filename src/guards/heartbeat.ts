@@ -1,0 +1,82 @@
+/** A sign of life every 20 seconds, so that the log tells afterwards when the application didn't react, and for how long. */
+import { exposeToConsole } from '@/logging/debug-hooks'
+import { fileLogger } from '@/logging/file-logger'
+import { getPageStack } from '@/navigation/page-stack'
+import { heapMB, runSec, takeCensus, timeOfDay } from './readings'
+import { createRing } from './ring'
+import { whileShown } from './while-shown'
+
+const TAG = 'UI-HEARTBEAT'
+const BEAT_INTERVAL_MS = 20_000
+const GAP_THRESHOLD_MS = 30_000
+const CAPACITY = 40
+
+interface Snapshot {
+  at: number
+  runSec: number
+  beats: number
+  depth: number
+  page: string
+  heapMB?: number
+  census: ReturnType<typeof takeCensus>
+}
+type HeartbeatRecord = Snapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
+
+const records = createRing<HeartbeatRecord>(CAPACITY)
+const state = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
+
+function beat(lateMs: number): void {
+  const { depth, paths } = getPageStack()
+  const snapshot: Snapshot = {
+    at: Date.now(),
+    runSec: runSec(),
+    beats: state.beats,
+    depth,
+    page: paths.at(-1) ?? '',
+    ...heapMB(),
+    census: takeCensus(),
+  }
+  if (lateMs >= GAP_THRESHOLD_MS) {
+    state.gaps++
+    state.worstGapMs = Math.max(state.worstGapMs, lateMs)
+    const gap = { kind: 'gap', gapMs: lateMs, ...snapshot } as const
+    records.add(gap)
+    fileLogger.error(TAG, `主线程停顿 ${lateMs}ms：心跳断档（这段时间 JS 没在跑）`, gap)
+  }
+  state.beats++
+  state.lastBeatAt = snapshot.at
+  const record = { kind: 'beat', lateMs, ...snapshot } as const
+  records.add(record)
+  fileLogger.warn(TAG, '心跳', record)
+}
+
+export const getUiResponseHeartbeatState = () => ({
+  ...state,
+  lastBeatAgoMs: state.lastBeatAt ? Date.now() - state.lastBeatAt : -1,
+  beatIntervalMs: BEAT_INTERVAL_MS,
+  gapThresholdMs: GAP_THRESHOLD_MS,
+  records: records.last(),
+})
+
+function lineOf(record: HeartbeatRecord): string {
+  const time = timeOfDay(record.at)
+  const heap = `heap=${record.heapMB ?? '?'}MB`
+  return record.kind === 'gap'
+    ? `${time} 停顿 ${record.gapMs}ms ${record.page} ${heap}`
+    : `${time} 心跳 ${record.page} depth=${record.depth} ${heap} 普查 ${JSON.stringify(record.census)}`
+}
+
+export function getUiResponseHeartbeatText(count = 20): string {
+  const taken = records.last(count)
+  if (!taken.length) return '(暂无心跳记录：可能尚未安装，或距安装不足一个周期)'
+  const { beats, gaps, worstGapMs } = state
+  return [`UI 心跳：${beats} 次，停顿断档 ${gaps} 次，最坏 ${worstGapMs}ms`, ...taken.map(lineOf)].join('\n')
+}
+
+export function installUiResponseHeartbeat(): void {
+  whileShown(BEAT_INTERVAL_MS, beat)
+  exposeToConsole({
+    __uiHeartbeat: getUiResponseHeartbeatState,
+    __uiHeartbeatText: getUiResponseHeartbeatText,
+  })
+}

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { getAppMemoryPressureState, installAppMemoryPressureGuard, setMemoryCeiling } from './guard'
+import { evaluateAppMemoryPressure, evaluateMemoryTrend } from './pressure'
+
+const MB = 1_048_576
+const MINUTE = 60_000
+
+it.each<[usedMB: number | undefined, ceilingMB: number, level: string, reasons: string[]]>([
+  [undefined, 500, 'unknown', ['浏览器没有提供内存数据']],
+  [299, 0, 'ok', []],
+  [300, 0, 'warn', ['JS 堆 300MB ≥ 300MB']],
+  [550, 0, 'critical', ['JS 堆 550MB ≥ 550MB']],
+  [160, 200, 'warn', ['已达自设上限 200MB 的 80%（占用 160MB）']],
+  [184, 200, 'critical', ['已达自设上限 200MB 的 92%（占用 184MB）']],
+])('judges %s MB with a ceiling of %i MB as %s', (usedMB, ceilingMB, level, reasons) => {
+  expect(evaluateAppMemoryPressure(usedMB && usedMB * MB, ceilingMB)).toEqual({ level, reasons })
+})
+
+it.each<[entries: [minute: number, usedMB: number][], growthMB: number | undefined]>([
+  [
+    [
+      [0, 100],
+      [45, 250],
+    ],
+    150,
+  ],
+  [
+    [
+      [0, 100],
+      [45, 249],
+    ],
+    undefined,
+  ],
+  [
+    [
+      [1, 100],
+      [45, 400],
+    ],
+    undefined,
+  ],
+  [
+    [
+      [0, 300],
+      [10, 100],
+      [60, 320],
+    ],
+    220,
+  ],
+  [[], undefined],
+])('sees in %j a growth of %s MB', (entries, growthMB) => {
+  const trend = entries.map(([minute, usedMB]) => ({ at: minute * MINUTE, usedMB, page: '/a' }))
+  const now = trend.at(-1)?.at ?? 0
+  expect(evaluateMemoryTrend(trend, now)?.growthMB).toBe(growthMB)
+  expect(evaluateMemoryTrend(trend, now + 6 * MINUTE)).toBeUndefined()
+})
+
+let device: ReturnType<typeof installTestPlatform>
+let usedMB = 0
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  device = installTestPlatform()
+  platform.runtime.scriptMemory = () => ({ usedBytes: usedMB * MB, limitBytes: 4_000 * MB })
+})
+afterEach(() => {
+  device.visibility.emit('hide')
+  vi.useRealTimers()
+})
+
+it('asks for a restart once a level, never at once and never in a row', async () => {
+  const restart = vi.spyOn(platform.runtime, 'restart')
+  installAppMemoryPressureGuard()
+  const titles = () => device.feedback.questions.map(({ title }) => title)
+  const spend = async (minutes: number, used: number) => {
+    usedMB = used
+    await vi.advanceTimersByTimeAsync(minutes * MINUTE)
+  }
+  await spend(0.5, 320)
+  expect(titles()).toEqual([])
+  await spend(4.5, 320)
+  expect(titles()).toEqual(['建议重启 App'])
+  await spend(5, 560)
+  expect(titles()).toHaveLength(1)
+  device.feedback.answers = [true]
+  await spend(60, 560)
+  expect(titles()).toEqual(['建议重启 App', '内存不足，请重启 App'])
+  expect(restart).toHaveBeenCalledOnce()
+})
+
+it('keeps a ceiling that makes sense for the next start', () => {
+  usedMB = 190
+  expect(setMemoryCeiling(200)).toMatchObject({ memoryCeilingMB: 200, lastLevel: 'critical' })
+  expect(setMemoryCeiling(100)).toMatchObject({ memoryCeilingMB: 200 })
+  installAppMemoryPressureGuard()
+  expect(getAppMemoryPressureState().memoryCeilingMB).toBe(200)
+  setMemoryCeiling(0)
+  platform.storage.set('appMemoryCeilingMegabytes', 64)
+  installAppMemoryPressureGuard()
+  expect(getAppMemoryPressureState().memoryCeilingMB).toBe(0)
+})

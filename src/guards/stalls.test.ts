@@ -1,0 +1,79 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { governor } from '@/logging/governor'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import {
+  getUiResponseHeartbeatState,
+  getUiResponseHeartbeatText,
+  installUiResponseHeartbeat,
+} from './heartbeat'
+import { getStallStats, getStallText, noteLateness } from './stalls'
+import { getStorageLoad, measureStorage } from './storage-load'
+
+let device: ReturnType<typeof installTestPlatform>
+const complaints: string[] = []
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  device = installTestPlatform()
+  complaints.length = 0
+  vi.spyOn(console, 'error').mockImplementation((text) => void complaints.push(text))
+})
+afterEach(() => {
+  device.visibility.emit('hide')
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+/** As when the thread is busy: time goes on, and no timer runs. */
+function block(ms: number): void {
+  const now = performance.now.bind(performance)
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + ms)
+}
+
+it('records stalls with their length, and reports those that follow each other together', () => {
+  expect(getStallText()).toBe('(未记录到主线程停顿)')
+  for (const lateMs of [499, 500, 700, 900]) noteLateness(lateMs)
+  vi.advanceTimersByTime(15_000)
+  noteLateness(600)
+  expect(getStallStats()).toEqual({ stalls: 4, worstMs: 900, totalStallMs: 2_700, recorded: 4 })
+  expect(complaints).toEqual([
+    expect.stringContaining('主线程停顿 500ms'),
+    expect.stringMatching(/主线程停顿 600ms.*（另有 2 次同类停顿被合并）/),
+  ])
+  expect(getStallText(1)).toMatch(/^主线程停顿记录：4 次.*\n\d\d:\d\d:\d\d drift=600ms \{.*\}$/)
+  expect(governor.isSurvivalMode()).toBe(true)
+})
+
+it('notes a gap in the heartbeat when the thread was busy, not when the application was hidden', async () => {
+  expect(getUiResponseHeartbeatText()).toBe('(暂无心跳记录：可能尚未安装，或距安装不足一个周期)')
+  installUiResponseHeartbeat()
+  await platform.navigation.open('/list?certNumId=1')
+  vi.advanceTimersByTime(20_000)
+  device.visibility.emit('hide')
+  vi.advanceTimersByTime(600_000)
+  device.visibility.emit('show')
+  vi.advanceTimersByTime(20_000)
+  expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 2, gaps: 0 })
+  block(30_000)
+  vi.advanceTimersByTime(20_000)
+  expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 3, gaps: 1, worstGapMs: 30_000 })
+  expect(getUiResponseHeartbeatText(2)).toMatch(/停顿 30000ms \/list heap=\?MB\n.* 心跳 \/list depth=1/)
+})
+
+it('finds the stored value that holds the thread up, and stands aside again', () => {
+  const { get } = platform.storage
+  platform.storage.get = (key) => {
+    if (key === 'picture') vi.advanceTimersByTime(30)
+    return get(key)
+  }
+  const slow = platform.storage.get
+  const stop = measureStorage()
+  for (const key of ['picture', 'name', 'picture']) platform.storage.get(key)
+  expect(getStorageLoad().topKeys).toMatchObject([{ key: '读:picture', ms: 60, 次数: 2, 单次最高: 30 }])
+  vi.advanceTimersByTime(1_000 - 60)
+  platform.storage.set('name', 'a')
+  expect(complaints).toEqual([expect.stringContaining('3 次读 + 0 次写，累计 60.0ms（折合 60 ms/秒')])
+  stop()
+  expect([platform.storage.get, getStorageLoad().readsPerSec]).toEqual([slow, 3])
+})

@@ -1,0 +1,37 @@
+/** Keeps what nobody caught: in the log, and in a table for whoever looks for the reason later. */
+import { errorText } from '@/common/errors'
+import { maskPersons } from '@/common/mask'
+import { addModel } from '@/database/connection'
+import { waitForSqliteReady } from '@/database/readiness'
+import { fileLogger } from '@/logging/file-logger'
+import { governor } from '@/logging/governor'
+import { getCurrentPagePath } from '@/navigation/page-stack'
+
+const MESSAGE_LENGTH = 5_000
+const STACK_LENGTH = 2_000
+
+export async function logError(type: 'app_error' | 'promise_reject', error: unknown): Promise<void> {
+  const message = maskPersons(errorText(error))
+  const stack = maskPersons((error instanceof Error && error.stack) || '')
+  const tag = type === 'app_error' ? 'APP-ERROR' : 'APP-PROMISE'
+  fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
+  // What fails with every frame must not keep the doctor's records waiting.
+  if (!governor.admit({ channel: 'file', level: 'error', key: [type, message] })) return
+  const row = {
+    error_type: type,
+    error_message: message.slice(0, MESSAGE_LENGTH),
+    stack_trace: stack.slice(0, STACK_LENGTH),
+    page_route: getCurrentPagePath(),
+    device_info: '',
+    create_time: new Date().toISOString(),
+  }
+  // A failure here would be the next uncaught error.
+  await waitForSqliteReady()
+    .then(() => addModel('systemErrorLog', row))
+    .catch(() => {})
+}
+
+export function recordUncaughtErrors(): void {
+  addEventListener('error', (event) => void logError('app_error', event.error ?? event.message))
+  addEventListener('unhandledrejection', (event) => void logError('promise_reject', event.reason))
+}
