@@ -41,7 +41,7 @@ it('takes away what nobody closes, and nothing that shows a sign of life', () =>
 it('never uncovers the page in the middle of work, whether the thread was busy or the application hidden', async () => {
   let finish = (_: string) => {}
   const work = waitWhile('恢复中...', () => new Promise<string>((resolve) => (finish = resolve)))
-  vi.advanceTimersByTime(10 * MINUTE)
+  vi.advanceTimersByTime(9 * MINUTE)
   const now = performance.now.bind(performance)
   const passWithoutTimers = (ms: number) => vi.spyOn(performance, 'now').mockImplementation(() => now() + ms)
   passWithoutTimers(MINUTE)

@@ -26,8 +26,8 @@ interface Wording {
 /** Says how it ended, whatever happens. Answers whether it went through. */
 export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
   try {
-    const { total, recovered, incomplete, skipped, failed } = await waitWhile(wording.running, () =>
-      restoreFromLogs(days),
+    const { total, recovered, incomplete, skipped, failed } = await waitWhile(wording.running, (box) =>
+      restoreFromLogs(days, (done, total) => box.title(`${wording.running}\n${done}/${total}`)),
     )
     const toCheck = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
     await platform.feedback.ask({
