@@ -175,17 +175,20 @@ test('a doctor decides about people whom the server lacks in a household', async
   test.slow()
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  const row = top(page).getByRole('row').nth(1)
-  const [head] = /\d{17}[\dX]/.exec(await row.innerText())!
-  const reply = await page.request.get(`${sample.url}/__records?kind=family&certNumId=${head}`)
-  const [household] = await reply.json()
-  const shrunk = { ...household, familyMemberList: [] }
+  const reply = await page.request.get(`${sample.url}/__records?kind=family`)
+  const families: { headCertNum: string; familyMemberList: object[] }[] = await reply.json()
+  const large = families.filter(({ familyMemberList }) => familyMemberList.length > 1)
+  const heads = new RegExp(large.map(({ headCertNum }) => headCertNum).join('|'))
+  const row = top(page).getByRole('row').filter({ hasText: heads }).first()
+  const [head] = heads.exec(await row.innerText())!
+  const household = large.find(({ headCertNum }) => headCertNum === head)!
+  const shrunk = { ...household, familyMemberList: household.familyMemberList.slice(0, 1) }
   const body = { code: 200, data: [{ code: '0', data: shrunk }] }
   await disturb(page, sample, { path: 'appUploadFamform', answer: 'reply', body })
   await row.getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
   const question = page.getByRole('dialog', { name: '数据差异需要您确认' })
-  await expect(question).toContainText('服务器仅返回 0 名')
+  await expect(question).toContainText('服务器仅返回 1 名')
   await question.getByRole('button', { name: '确认' }).tap()
   await toast(page, '上传成功，1户保留本机数据待重新上传')
   await expect(rowOf(page, head)).toContainText('未上传')

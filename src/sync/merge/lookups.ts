@@ -23,6 +23,22 @@ interface Match {
 
 type Find = (record: ServerRow) => Match
 
+/** With the columns that the records have, the least worth first. */
+export const readRows = (
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  condition: string,
+  values: unknown[],
+): Promise<StoredRow[]> =>
+  tx.sqlModel<StoredRow>(
+    `SELECT ${[...new Set(['id', 'reason', 'serverData', ...Object.keys(records[0]!)])].join()},
+       ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)} AS isChanged
+     FROM ${entry.table} WHERE (${condition}) AND ${notDeletedCondition()}
+     ORDER BY ${byWorth(entry).join()}`,
+    values,
+  )
+
 /** Of several rows with the same key the one counts that the clean-up would keep. */
 async function findKnownRows(
   tx: Tx,
@@ -37,17 +53,10 @@ async function findKnownRows(
       wanted[column].push(...anyCase(record[column]))
     }
   }
-  const found = await tx.sqlModel<StoredRow>(
-    `SELECT ${[...new Set(['id', 'reason', 'serverData', ...Object.keys(records[0]!)])].join()},
-       ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)} AS isChanged
-     FROM ${entry.table}
-     WHERE (${Object.keys(wanted)
-       .map((column) => `${column} ${IN_LIST}`)
-       .join(' OR ')})
-       AND ${notDeletedCondition()}
-     ORDER BY ${byWorth(entry).join()}`,
-    Object.values(wanted),
-  )
+  const condition = Object.keys(wanted)
+    .map((column) => `${column} ${IN_LIST}`)
+    .join(' OR ')
+  const found = await readRows(tx, entry, records, condition, Object.values(wanted))
   const rows = new Map<string, StoredRow[]>()
   for (const row of found) {
     for (const { key } of keysOf(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])

@@ -1,17 +1,21 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
+import { isBlank } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
 import { updateUnjournaled } from '@/database/unjournaled'
+import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { unansweredAttempts } from '../unanswered'
+import { type Attempt, unansweredAttempts } from '../unanswered'
+import { sameVal } from './compare'
 import { backfillSyncItemId } from './item-ids'
 import { keysOf } from './keys'
-import { findRows } from './lookups'
+import { findRows, readRows } from './lookups'
 import type { IsGone } from './seen'
-import { type Decision, settle } from './settle'
+import { type Decision, identify, settle } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
 /** Few enough for one statement, and the screen answers between two chunks. */
@@ -37,6 +41,16 @@ const rowsOf = (decisions: readonly Decision[], ...outcomes: Decision['outcome']
 
 const writtenRows = (decisions: readonly Decision[]) => rowsOf(decisions, 'inserted', 'updated')
 
+async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decision[]): Promise<void> {
+  await storeRows(tx, table, writtenRows(decisions))
+  // What the doctor wrote in these is in the journal since it was saved.
+  await updateUnjournaled(table, rowsOf(decisions, 'kept'), tx)
+}
+
+/** How a row may have reached the server without an answer. */
+const sentAs = (attempts: readonly Attempt[], row?: LocalRow) =>
+  attempts.filter(({ id }) => id === row?.id).map(({ sent }) => sent)
+
 interface MergedChunk {
   decisions: Decision[]
   /** They share a row with an earlier one, and have to find what that one has made of it. */
@@ -53,7 +67,6 @@ async function mergeChunk(
 ): Promise<MergedChunk> {
   const attempts = unansweredAttempts(entry.table)
   const { find, linked } = await findRows(tx, entry, records, attempts, isGone)
-  const sentAs = (row: LocalRow) => attempts.filter(({ id }) => id === row.id).map(({ sent }) => sent)
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
@@ -63,12 +76,10 @@ async function mergeChunk(
     const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
     else if (isOpen) open.push(record)
-    else decisions.push(settle(entry, record, row, row && sentAs(row)))
+    else decisions.push(settle(entry, record, row, sentAs(attempts, row)))
     for (const mark of marks) taken.add(mark)
   }
-  await storeRows(tx, entry.table, writtenRows(decisions))
-  // What the doctor wrote in these is in the journal since it was saved.
-  await updateUnjournaled(entry.table, rowsOf(decisions, 'kept'), tx)
+  await write(tx, entry, decisions)
   return { decisions, waiting, open, linked }
 }
 
@@ -111,3 +122,43 @@ export async function mergeSyncRows(
     open,
   }
 }
+
+/** A record that was asked for by its person or day. */
+export interface Asked {
+  record: ServerRow
+  /** The rows of that person or day. The one with the record's identifier is it, else the first. */
+  rows: readonly { id: number; itemId?: unknown }[]
+}
+
+export interface MergedRow {
+  id: number
+  data: string
+  /** 1 when it holds something that wasn't sent. */
+  isUnsent: number
+}
+
+/** All records are merged or none. Answers their rows. */
+export const mergeAskedRecords = (entry: SyncedTable, asked: readonly Asked[]): Promise<MergedRow[]> =>
+  runInTransaction(async (tx) => {
+    const records = asked.map(({ record }) => record)
+    if (!records.length) return []
+    await reserveRowIds(tx)
+    const attempts = unansweredAttempts(entry.table)
+    const ids = asked.map(
+      ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
+    )
+    const known = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
+    const decisions = records.map((record, i) => {
+      const row = known.find(({ id }) => id === ids[i])
+      // Whoever is asked for a person may leave out what it calls the record.
+      const isNameless = isBlank(record.itemId) && !isBlank(row?.itemId)
+      const { itemId, data } = isNameless ? identify({ id: 0, data: record.data }, row?.itemId) : record
+      return settle(entry, { ...record, itemId, data: String(data) }, row, sentAs(attempts, row))
+    })
+    await write(tx, entry, decisions)
+    const written = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
+    return tx.sqlModel<MergedRow>(
+      `SELECT id, data, ${isUnsent(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST}`,
+      [written],
+    )
+  })

@@ -1,9 +1,11 @@
 /** The check-up results of a few days, as the server has them. */
 import dayjs from 'dayjs'
 import { fetchBodyCheck } from '@/api/endpoints'
-import { recordsOf } from '@/common/values'
+import { isSameIdNumber } from '@/common/id-card'
+import { recordsOf, text } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import { type Archive, type HistoryEntry, hasDisease } from '@/records/archive'
+import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
 /** What was measured, and the resident's archive as the server holds it. */
@@ -31,15 +33,26 @@ export function checkQuery({ from, to, ip }: CheckupQuery): string {
   return dayjs(to).diff(from, 'day') > LONGEST_RANGE_DAYS ? '请选择日期范围小于五天' : ''
 }
 
-/** Nothing when the doctor was told why. A result without an archive is nobody's. */
-export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<Checkup[] | undefined> {
+export interface FetchedCheckups {
+  checkups: Checkup[]
+  /** Names of those that can't be given to anybody. */
+  skipped: string[]
+}
+
+/** Nothing when the doctor was told why. */
+export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<FetchedCheckups | undefined> {
   const reply = await fetchBodyCheck({ phyExamDateGe: from, phyExamDateLe: to, ip })
   if (!reply) return undefined
-  return recordsOf(reply).flatMap((result) => {
-    const basicInfoVO = readRecord(result.basicInfoVO)
-    const certNumId = String(result.certNumId || basicInfoVO?.certNumId || '')
-    return basicInfoVO && certNumId ? [{ ...result, certNumId, basicInfoVO }] : []
-  })
+  const fetched: FetchedCheckups = { checkups: [], skipped: [] }
+  for (const result of recordsOf(reply)) {
+    const basicInfoVO = fromServer('profile', readRecord(result.basicInfoVO) ?? {})
+    const certNumId = text(basicInfoVO.certNumId)
+    // An archive that came with another person's check-up would take the place of the wrong one.
+    const isOwn = certNumId && isSameIdNumber(certNumId, result.certNumId || certNumId)
+    if (isOwn) fetched.checkups.push({ ...result, certNumId, basicInfoVO })
+    else fetched.skipped.push(text(basicInfoVO.residentName || result.residentName) || '未命名')
+  }
+  return fetched
 }
 
 export const suffersFrom = ({ basicInfoVO }: Checkup, code: string): boolean =>

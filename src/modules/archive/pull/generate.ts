@@ -2,21 +2,23 @@
 
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
-import { idNumberKey } from '@/common/id-card'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { ofResidents } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
-import { notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
+import { toProfile } from '@/sync/download/to-rows'
+import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { joinVisit } from '@/visits/page/join-visits'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
@@ -27,33 +29,31 @@ const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId })
 
 const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
 
-function toArchiveRow({ basicInfoVO }: Checkup) {
-  const archive = { ...basicInfoVO, compeleteRate: getCompeleteData(basicInfoVO, archiveCompleteness) }
-  const columns = [
-    'infoNum',
-    'certNumId',
-    'barcodeNum',
-    'residentName',
-    'divisionId',
-    'specPopClass',
-  ] as const
-  return {
-    id: generateLocalRowId(),
-    ...Object.fromEntries(columns.map((column) => [column, text(basicInfoVO[column])])),
-    ...notSent(),
-    compeleteRate: archive.compeleteRate,
-    data: JSON.stringify(archive),
-  }
-}
+type KnownArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
-/** The old archives go in the same moment in which the new ones come. */
-const replaceArchives = (checkups: readonly Checkup[], old: readonly number[]): Promise<void> =>
-  runInTransaction(async (tx) => {
-    await tx.addModel('profile', checkups.map(toArchiveRow))
-    if (!old.length) return
-    const note = { action: 'replace_by_pull', table: 'profile', count: old.length } as const
-    await softDeleteModel('profile', `id ${IN_LIST}`, note, [old], tx)
+/** The archives as the server has them, with what was changed here. They go up together with the visits. */
+async function takeArchives(checkups: readonly Checkup[], known: readonly KnownArchive[]): Promise<void> {
+  const merged = await mergeAskedRecords(
+    businessTables.profile,
+    checkups.map(({ certNumId, basicInfoVO }) => ({
+      record: toProfile(basicInfoVO),
+      rows: known.filter((row) => isSameIdNumber(row.certNumId, certNumId)),
+    })),
+  )
+  await runInTransaction(async (tx) => {
+    for (const { id, data } of merged) {
+      const archive = readRecord(data) ?? {}
+      const compeleteRate = getCompeleteData(archive, archiveCompleteness)
+      const record = JSON.stringify({ ...archive, compeleteRate })
+      await tx.editRow('profile', id, {
+        uploadStatus: '未上传',
+        lastTime: Date.now(),
+        compeleteRate,
+        data: record,
+      })
+    }
   })
+}
 
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
 function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): StoredRecord {
@@ -171,10 +171,10 @@ export async function generateFromCheckups(
 ): Promise<void> {
   // One archive and one visit a resident, from the check-up that was chosen last.
   const checkups = [...new Map(chosen.map((checkup) => [idNumberKey(checkup.certNumId), checkup])).values()]
-  let old: { id: number }[]
+  let known: KnownArchive[]
   try {
-    const condition = `${ofResidents()} AND ${notDeletedCondition()}`
-    old = await findModel('profile', condition, [idNumbers(checkups)])
+    const condition = `${ofResidents()} AND ${notDeletedCondition()} ORDER BY lastTime DESC`
+    known = await findModel('profile', condition, [idNumbers(checkups)])
   } catch (error) {
     console.error('查询个人档案失败', error)
     return $toast('查询个人档案失败了')
@@ -189,9 +189,8 @@ export async function generateFromCheckups(
       $toast(failure)
     }
   }
-  const oldIds = old.map(({ id }) => id)
   await run(async () => {
-    await replaceArchives(checkups, oldIds)
+    await takeArchives(checkups, known)
     const certNumIds = checkups.map(({ certNumId }) => certNumId)
     return { step: '1.更新个档', status: '已更新个档', certNumIds }
   }, '保存新建的个档失败了')

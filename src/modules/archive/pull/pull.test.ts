@@ -1,11 +1,12 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
-import type { Checkup } from './checkups'
+import { type Checkup, fetchCheckups } from './checkups'
 import { generateFromCheckups } from './generate'
 import { readParts, savePart } from './resident-parts'
 
@@ -74,7 +75,7 @@ it.each([
 ] as const)(
   'asks before $what is replaced, and keeps it when that fails',
   async ({ part, table, known, question }) => {
-    await addModel(table, { ...known, id: 5, data: '{"photo":"data:a"}' })
+    await addModel(table, { ...known, id: 5, uploadStatus: '已上传', data: '{"photo":"data:a"}' })
     feedback.answers.push(false)
     expect(await savePart(part())).toBe(false)
     expect(feedback.questions.map(({ content }) => content)).toEqual([question])
@@ -87,10 +88,22 @@ it.each([
     feedback.answers.push(true)
     expect(await savePart(part())).toBe(true)
     expect(await rowsOf(table)).toMatchObject([
-      { uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
+      { id: 5, uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
     ])
   },
 )
+
+it('takes over what the server has beside what was changed here, and leaves archives of others alone', async () => {
+  const edited = { certNumId, residentName: '王秀英', phoneNum: '139' }
+  await addModel('profile', [
+    { id: 5, certNumId, uploadStatus: '未上传', data: JSON.stringify(edited) },
+    { id: 6, certNumId: '1', itemId: '', uploadStatus: '未上传', data: '{}' },
+  ])
+  feedback.answers.push(true)
+  await savePart(partOf(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
+  expect(feedback.toasts).toEqual(['档案插入成功，本机未上传的修改已保留'])
+  expect(await rowsOf('profile')).toMatchObject([{ id: 5, data: { ...edited, nation: '01' } }, { id: 6 }])
+})
 
 it('files a visit under the list that it came in, and tells what can be stored', async () => {
   const parts = readParts([
@@ -176,6 +189,26 @@ it.each([
     expect(await rowsOf('followUp')).toMatchObject(rows)
     expect(await rowsOf('profile')).toMatchObject([{ residentName: '王秀英', uploadStatus: '未上传' }])
   }
+})
+
+it('keeps what was changed in an archive and not sent yet', async () => {
+  const edited = { certNumId, residentName: '王秀兰', phoneNum: '139' }
+  const row = { id: 5, certNumId, residentName: '王秀兰', uploadStatus: '未上传' }
+  await addModel('profile', { ...row, data: JSON.stringify(edited) })
+  await generate([checkup()])
+  expect(await rowsOf('profile')).toMatchObject([{ ...row, data: { ...edited, divisionId: 'g1' } }])
+})
+
+it.each([
+  ['has no ID number', { certNumId: '' }, ['王秀英']],
+  ['is of another person', { certNumId: '330106197011230030' }, ['王秀英']],
+  ['is of the person', { certNumId: certNumId.toLowerCase() }, []],
+])('gives nobody a check-up whose archive %s', async (_, archive, skipped) => {
+  const result = { certNumId, basicInfoVO: { residentName: '王秀英', ...archive } }
+  vi.spyOn(platform.http, 'request').mockResolvedValue({ status: 200, data: { code: 200, data: [result] } })
+  setCachedConfig('sysWebUrl', 'http://server')
+  const fetched = await fetchCheckups({ from: '2026-05-01', to: '2026-05-02', ip: '1' })
+  expect(fetched).toMatchObject({ checkups: { length: skipped.length ? 0 : 1 }, skipped })
 })
 
 it('dates the visits as the doctor says', async () => {

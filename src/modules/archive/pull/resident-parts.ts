@@ -1,21 +1,21 @@
-/** What the server has of one resident, in parts, and how a part takes the place of what is stored here. */
+/** What the server has of one resident, in parts, and how a part joins what is stored here. */
 import dayjs from 'dayjs'
 import { readTime } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { isBlank, isRecord, recordsOf } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
+import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
-import { type DeletionNote, notDeletedCondition, softDeleteModel } from '@/database/soft-delete'
-import { runInTransaction } from '@/database/write-queue'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
-import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
+import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { findLocalArchives } from '@/sync/download/archives'
 import { toFollowUp, toProfile } from '@/sync/download/to-rows'
+import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
 const PARTS = {
   1: { name: '档案', form: 'basicInfoVO', kind: 'profile' },
@@ -51,55 +51,44 @@ export function readParts(reply: unknown): ResidentPart[] {
 }
 
 interface Incoming {
-  table: 'profile' | 'followUp'
-  row: { data: string; [column: string]: unknown }
-  /** Which rows are this record already. */
+  entry: SyncedTable
+  record: ServerRow
+  /** Which rows may be this record already. */
   where: string
   values: unknown[]
   question: string
-  note: Omit<DeletionNote, 'action' | 'table'>
   done: string
   failed: string
 }
 
-/** Answers whether the record is stored. The old one goes in the same moment in which the new one comes. */
-async function take({ table, row, where, values, question, note, done, failed }: Incoming): Promise<boolean> {
-  let known: { id: number; data: string | null }[]
+/** Answers whether the record is stored. What was changed here and not sent yet stays, and the doctor hears of it. */
+async function take({ entry, record, where, values, question, done, failed }: Incoming): Promise<boolean> {
+  let rows: { id: number; itemId: unknown }[]
   try {
-    known = await findModel(table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
+    rows = await findModel(entry.table, `(${where}) AND ${notDeletedCondition()} ORDER BY id DESC`, values)
   } catch (error) {
     $toast(`保存失败：${errorText(error) || '数据库查询异常'}`)
     return false
   }
-  if (known.length && !(await platform.feedback.ask({ title: '提示', content: question }))) return false
-
-  const form = readRecord(row.data) ?? {}
-  const data = JSON.stringify(addPreservedFields(table, form, readRecord(known[0]?.data) ?? {}))
+  if (rows.length && !(await platform.feedback.ask({ title: '提示', content: question }))) return false
   try {
-    await runInTransaction(async (tx) => {
-      const ids = known.map(({ id }) => id)
-      if (ids.length) {
-        await softDeleteModel(table, `id ${IN_LIST}`, { action: 'overwrite', table, ...note }, [ids], tx)
-      }
-      await tx.addModel(table, { ...row, id: generateLocalRowId(), data })
-    })
+    const [merged] = await mergeAskedRecords(entry, [{ record, rows }])
+    $toast(merged?.isUnsent ? `${done}，本机未上传的修改已保留` : done)
+    return true
   } catch (error) {
     console.error('拉取的数据保存失败', error)
-    $toast(known.length ? '覆盖失败，请重试' : failed)
+    $toast(rows.length ? '覆盖失败，请重试' : failed)
     return false
   }
-  $toast(done)
-  return true
 }
 
 const takeArchive = (form: StoredRecord): Promise<boolean> =>
   take({
-    table: 'profile',
-    row: toProfile(form),
+    entry: businessTables.profile,
+    record: toProfile(form),
     where: `${ofResident()} OR itemId = ?`,
-    values: [form.certNumId, form.id],
+    values: [form.certNumId, readServerId(form)],
     question: '已有个档，是否覆盖',
-    note: { certNumId: form.certNumId },
     done: '档案插入成功',
     failed: '档案插入失败了',
   })
@@ -114,7 +103,7 @@ async function takeVisit(
     $toast('随访数据为空，无法保存')
     return false
   }
-  const { certNumId, id, nextFlupDate } = form
+  const { certNumId, nextFlupDate } = form
   const followupDate = readTime(form.followupDate, 'local')
   if (followupDate === undefined) {
     console.warn('随访日期无法识别', form.followupDate)
@@ -124,16 +113,15 @@ async function takeVisit(
   const archiveOf = await findLocalArchives([certNumId])
   const day = dayjs(followupDate)
   return take({
-    table: 'followUp',
-    row: {
+    entry: businessTables.followUp,
+    record: {
       ...toFollowUp(kind)(form, archiveOf(certNumId)),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
     },
     where: `type = ? AND (${ofResident('?2')} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
-    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), id],
+    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), readServerId(form)],
     question: `已有 ${form.followupDate} 的随访，是否覆盖`,
-    note: { certNumId, followupDate, type },
     done: `${name}插入成功`,
     failed: `${name}档案插入失败了`,
   })
