@@ -4,7 +4,7 @@
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
-import { isRecord } from '@/common/values'
+import { isRecord, text } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
@@ -15,20 +15,41 @@ import {
   SPECIAL_ARCHIVES,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
-import { readRecord } from './stored'
+import {
+  changeExams,
+  EXAM_RECORDS,
+  type ExamEntry,
+  type ExamListKey,
+  examEntries,
+  recordIn,
+} from './exam-entries'
+import { buildFamilySignMembersText } from './household'
+import { readRecord, type StoredRecord } from './stored'
+
+const EXAM_LISTS = Object.keys(EXAM_RECORDS) as ExamListKey[]
 
 interface Correction {
   from: string
   to: string
+  /** As the archive has it by now. */
+  residentName: string
 }
 
+/** Whom a number names stands beside it. */
+const NAMES = { certNumId: 'residentName', headCertNum: 'headResidentName' } as const
+
 /** The number stands in many places: of the head, of a member, of whoever has signed. */
+function corrected<Value>(value: Value, correction: Correction): Value
 function corrected(value: unknown, correction: Correction): unknown {
   if (Array.isArray(value)) return value.map((item) => corrected(item, correction))
-  if (isRecord(value)) {
-    return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, corrected(part, correction)]))
+  if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
+  const names = Object.entries(NAMES).filter(
+    ([number, name]) => isSameIdNumber(value[number], correction.from) && name in value,
+  )
+  return {
+    ...Object.fromEntries(Object.entries(value).map(([key, part]) => [key, corrected(part, correction)])),
+    ...Object.fromEntries(names.map(([, name]) => [name, correction.residentName])),
   }
-  return isSameIdNumber(value, correction.from) ? correction.to : value
 }
 
 const { profile, familyFile, ...others } = businessTables
@@ -45,11 +66,14 @@ async function correctRows(
   const where = `${isTheirs} AND ${notDeletedCondition()}`
   const rows = await tx.findModel(table, where, [correction.from])
   for (const { data, ...row } of rows) {
-    const record = readRecord(data)
-    const columns = Object.entries(row).filter(([, value]) => isSameIdNumber(value, correction.from))
+    const record = corrected(readRecord(data), correction)
+    const columns = Object.entries(corrected(row, correction)).filter(([name, value]) => value !== row[name])
     await tx.editRow(table, Number(row[key]), {
-      ...Object.fromEntries(columns.map(([column]) => [column, correction.to])),
-      ...(record && { data: JSON.stringify(corrected(record, correction)) }),
+      ...Object.fromEntries(columns),
+      ...(record && { data: JSON.stringify(record) }),
+      ...(record?.familyMemberList !== undefined && {
+        familyMembers: buildFamilySignMembersText(record.familyMemberList),
+      }),
       [status]: '未上传',
       ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     })
@@ -57,30 +81,43 @@ async function correctRows(
   return rows.length
 }
 
-function correctSpecialArchives({ from, to }: Correction): number {
+/** What waits in lists in storage. */
+function correctLists(correction: Correction): number {
+  const { from, to } = correction
   let count = 0
   for (const key of SPECIAL_ARCHIVES) {
     try {
       const archive = findSpecialArchive(key, from)
       if (!archive || findSpecialArchive(key, to)) continue
-      upsertSpecialArchiveStorageEntry(key, { ...archive, certNumId: to })
+      upsertSpecialArchiveStorageEntry(key, corrected(archive, correction))
       deleteSpecialArchive(key, from)
       count++
     } catch (error) {
       console.error('更正专档的身份证号失败', errorText(error))
     }
   }
+  for (const key of EXAM_LISTS) {
+    const isTheirs = (entry: ExamEntry) => isSameIdNumber(recordIn(key, entry).certNumId, from)
+    const found = examEntries(key).filter(isTheirs).length
+    if (found) {
+      changeExams(key, (entry) =>
+        isTheirs(entry) ? { ...corrected(entry, correction), statusName: '未上传' } : entry,
+      )
+    }
+    count += found
+  }
   return count
 }
 
 /** Once the archive has the right number. Answers how many other records got it. */
-export async function correctPerson(tx: Tx, from: unknown, to: unknown): Promise<number> {
+export async function correctPerson(tx: Tx, before: StoredRecord, now: StoredRecord): Promise<number> {
+  const [from, to, residentName] = [text(before.certNumId), text(now.certNumId), text(now.residentName)]
   if (!from || !to || isSameIdNumber(from, to)) return 0
-  const correction = { from: String(from), to: String(to) }
   // Whoever still has an archive under the old number has these records, too.
   const sharing = await tx.findModel(profile.table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
   if (sharing.length) return 0
+  const correction = { from, to, residentName }
   let count = 0
   for (const table of TABLES) count += await correctRows(tx, table, correction)
-  return count + correctSpecialArchives(correction)
+  return count + correctLists(correction)
 }

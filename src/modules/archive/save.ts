@@ -64,7 +64,7 @@ export async function saveArchive(
       data: JSON.stringify(toRecord(record, diseases, isHealthy)),
     }),
     async along(tx, before, record) {
-      corrected = await correctPerson(tx, before.certNumId, record.certNumId)
+      corrected = await correctPerson(tx, before, record)
     },
   })
   if (!corrected) return stored
