@@ -117,23 +117,24 @@ export async function kvoRequest<Data = unknown>(
   const token = await getKvoToken().catch((error) => {
     throw new NotSentError(errorText(error), { cause: error })
   })
+  const message = toHttp(request, token)
   let answer: HttpReply
   try {
-    answer = await send(toHttp(request, token))
+    answer = await send(message)
   } catch (error) {
     if (error instanceof NotSentError) throw error
     throw new UncertainError(errorText(error), { cause: error })
   }
   const { status, data } = answer
-  // What stands before the platform says 4xx by itself; after a 5xx nobody knows how far it got.
+  // What stands before the platform says 4xx by itself; with any other status nobody knows how far it got.
   if (status !== 200) {
-    const Failure = status >= 500 || status === 408 ? UncertainError : Error
-    throw new Failure(`Request failed with status ${status}`)
+    const isRefusal = status >= 400 && status < 500 && status !== 408
+    throw new (isRefusal ? Error : UncertainError)(`Request failed with status ${status}`)
   }
   if (!isRecord(data) || typeof data.status !== 'number') throw new UncertainError('平台的答复无法识别')
   if (REFUSES_TOKEN.includes(data.status) && !isRetry) {
     logoutKvo()
     return kvoRequest<Data>(request, true)
   }
-  return data as unknown as KvoReply<Data>
+  return { ...data, msg: typeof data.msg === 'string' ? data.msg : '' } as unknown as KvoReply<Data>
 }

@@ -3,7 +3,7 @@
  * it is: doctors advise from it without a network.
  */
 import type { KvoReply } from '@/api/dietary-platform'
-import { text } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { inBatches } from '@/database/batches'
 import { runInTransaction } from '@/database/write-queue'
 import {
@@ -16,13 +16,16 @@ import {
 const ROOT = '随访药食同源'
 const AT_ONCE = 50
 
-function accepted<Data>({ status, msg, data }: KvoReply<Data>, isRight: (data: Data) => boolean): Data {
+function accepted<Data>({ status, msg, data }: KvoReply<Data>): Data {
   if (status !== 200) throw new Error(msg || `药食同源平台拒绝了请求（${status}）`)
-  if (!isRight(data)) throw new Error('分类数据格式错误')
   return data
 }
 
-const fetchCategories = async () => accepted(await getTcmCategoryList(), Array.isArray)
+async function fetchCategories(): Promise<PlatformCategory[]> {
+  const categories = accepted(await getTcmCategoryList())
+  if (!Array.isArray(categories)) throw new Error('分类数据格式错误')
+  return recordsOf(categories)
+}
 
 const rootOf = (categories: readonly PlatformCategory[]) =>
   categories.find(({ cate_name }) => cate_name === ROOT)
@@ -40,12 +43,12 @@ const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName
   diseaseName,
 })
 
-/** Of two with one number the first one counts. */
+/** Of two with one number the first one counts, and without a number nothing can be ordered. */
 const different = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
   [
     ...new Map(
       rows
-        .filter(({ id }) => Number.isInteger(id))
+        .filter(({ id }) => Number.isSafeInteger(id))
         .toReversed()
         .map((row) => [row.id, row]),
     ).values(),
@@ -57,8 +60,6 @@ export async function syncTcmCategories(): Promise<number> {
   const root = rootOf(categories)
   if (!root) return 0
   const types = categories.filter(({ pid }) => pid === root.id)
-  // Nobody advises from an empty catalogue.
-  if (!types.length) throw new Error('平台没有返回分类，继续使用原有目录')
   const rows = different([
     ...types.map((type) => toCategory(type, type.cate_name, '全部')),
     ...types.flatMap((type) =>
@@ -67,6 +68,8 @@ export async function syncTcmCategories(): Promise<number> {
         .map((disease) => toCategory(disease, type.cate_name, disease.cate_name)),
     ),
   ])
+  // Nobody advises from an empty catalogue.
+  if (!rows.length) throw new Error('平台没有返回分类，继续使用原有目录')
   await runInTransaction(async (tx) => {
     await tx.delModel('tcm_category')
     await tx.addModel('tcm_category', rows)
@@ -95,13 +98,11 @@ export async function syncTcmProducts(progress: Progress = () => {}): Promise<nu
   progress(0, 0, 'init')
   const root = rootOf(await fetchCategories())
   if (!root) throw new Error('未找到根分类')
-  const { list = [], count = list.length } = accepted(
-    await getTcmProductList({ cate_id: root.id }),
-    ({ list }) => Array.isArray(list),
-  )
-  if (!list.length) throw new Error('平台没有返回商品，继续使用原有目录')
-  progress(list.length, count, 'fetching')
+  const data = accepted(await getTcmProductList({ cate_id: root.id }))
+  const list = recordsOf<PlatformProduct>(data?.list)
   const rows = different(list.map(toProduct))
+  if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
+  progress(list.length, Number(data?.count) || list.length, 'fetching')
   await runInTransaction(async (tx) => {
     await tx.delModel('tcm_product')
     let written = 0

@@ -1,5 +1,5 @@
 /** The village doctors of the platform, for whom orders are placed, and the one that this device is bound to. */
-import { text } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
@@ -24,7 +24,9 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
 async function keep(listed: readonly PlatformDoctor[]): Promise<void> {
   const now = Date.now()
   const doctors = new Map(
-    listed.filter(({ doctor_id }) => text(doctor_id)).map((one) => [text(one.doctor_id), one]),
+    recordsOf<PlatformDoctor>(listed)
+      .filter(({ doctor_id }) => text(doctor_id))
+      .map((one) => [text(one.doctor_id), one]),
   )
   await runInTransaction(async (tx) => {
     const bound = await tx.findModel<VillageDoctor>(TABLE, 'is_bound = 1')
@@ -53,16 +55,20 @@ export async function refreshVillageDoctors(): Promise<boolean> {
   return true
 }
 
+/** Orders name their doctor by a number. One that isn't exact would bill nobody, or somebody else. */
+export function platformNumber(id: unknown): number | undefined {
+  const number = Number(text(id) || Number.NaN)
+  return Number.isSafeInteger(number) ? number : undefined
+}
+
 /**
  * The number under which the platform knows the doctor of a follow-up: the bound one, else the one who has recorded it.
- * An institution's number that is no number there would bill nobody, or somebody else.
  */
 export async function payingDoctor(doctorNo: unknown): Promise<number | undefined> {
   const [bound] = await boundDoctors()
-  if (bound) return Number(bound.doctor_id)
+  if (bound) return platformNumber(bound.doctor_id)
   const number = text(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
   if (!number) return undefined
   const [known] = await findModel<VillageDoctor>(TABLE, 'uid = ? OR doctor_id = ?', [number, number])
-  const id = Number(known?.doctor_id ?? number)
-  return Number.isInteger(id) ? id : undefined
+  return platformNumber(known?.doctor_id ?? number)
 }

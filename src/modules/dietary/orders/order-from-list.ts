@@ -1,13 +1,13 @@
 /** Orders for several follow-ups at once, after the questions that money asks for. */
 
+import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { type DietaryRow, hasOrders, type OrderType, parseOrderIds, TABLE } from '../records'
 import { askAgain, inDoubt } from './ask-again'
-import { boundDoctors } from './doctors'
+import { boundDoctors, platformNumber } from './doctors'
 import { cartOf } from './payload'
 import { placeOrders } from './place'
 
@@ -26,14 +26,17 @@ async function withoutOrdered(
     return doctors.some((doctor) => orders[doctor]?.length)
   }
   if (rows.some(isOrderedHere)) {
-    const again = await platform.feedback.ask({
+    // Skipping still orders for the others, which nobody wants who presses the back key.
+    const answer = await platform.feedback.decide({
       title: '重复下单提示',
       content: '选中的记录中包含已向【当前选定村医】推送过的订单。是否对这些记录重复下单？',
-      confirm: '重复下单',
-      cancel: '跳过已推',
-      destroys: true,
+      options: [
+        { answer: 'again', label: '重复下单', tone: 'warning' },
+        { answer: 'skip', label: '跳过已推' },
+      ],
     })
-    return again ? rows : rows.filter((row) => !isOrderedHere(row))
+    if (answer === 'cancel') return undefined
+    return answer === 'again' ? rows : rows.filter((row) => !isOrderedHere(row))
   }
   if (!rows.some(({ order_ids }) => hasOrders(order_ids))) return rows
   const question = {
@@ -64,35 +67,49 @@ async function choose(
   return (await platform.feedback.ask(question)) ? open : undefined
 }
 
-export async function orderFromList(type: OrderType, chosen: Chosen): Promise<void> {
-  const doctors = (await boundDoctors()).map(({ doctor_id }) => String(doctor_id))
-  if (!doctors.length) return $toast('请先绑定村医!')
+async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
+  const doctors = (await boundDoctors()).flatMap(({ doctor_id }) => platformNumber(doctor_id) ?? [])
+  if (!doctors.length) return say('请先绑定村医!')
   const ids = (await choose(type, chosen))?.map(({ id }) => id)
-  if (!ids) return
+  if (!ids) return false
   const found = await findModel<DietaryRow>(TABLE, `id ${IN_LIST}`, [ids])
-  const wanted = await withoutOrdered(found, doctors)
-  if (!wanted) return
+  const wanted = (await withoutOrdered(found, doctors.map(String)))?.filter((row) => cartOf(row).length)
+  if (!wanted) return false
   const doubtful = inDoubt(wanted)
-  const again = doubtful.length > 0 && (await askAgain(doubtful))
-  const rows = wanted.filter((row) => cartOf(row).length && (again || !doubtful.includes(row)))
-  if (!rows.length) return $toast(WORDS[type].none)
+  const answer = doubtful.length ? await askAgain(doubtful, doubtful.length < wanted.length) : 'skip'
+  if (answer === 'cancel') return false
+  const rows = answer === 'again' ? wanted : wanted.filter((row) => !doubtful.includes(row))
+  if (!rows.length) return say(WORDS[type].none)
 
-  const order = { type, ids: rows.map(({ id }) => id), doctors: doctors.map(Number) }
+  const idsOf = (some: readonly DietaryRow[]) => some.map(({ id }) => id)
+  const outcome = await placeOrders({ type, ids: idsOf(rows), doctors, again: idsOf(doubtful) })
+  if (!outcome) return say('另一个订单正在提交，请稍后再试')
+  const { placed, uncertain, refusal } = outcome
+  const lines = [
+    refusal ?? (placed ? WORDS[type].done : ''),
+    uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
+  ]
+  $toast(lines.filter(Boolean).join('\n'))
+  return !refusal
+}
+
+function say(text: string): false {
+  $toast(text)
+  return false
+}
+
+let isAsking = false
+
+/** Answers whether something was ordered, or may have been. A second tap doesn't ask everything again. */
+export async function orderFromList(type: OrderType, chosen: Chosen): Promise<boolean> {
+  if (isAsking) return false
+  isAsking = true
   try {
-    const outcome = await waitWhile('下单中...', () =>
-      placeOrders({ ...order, again: again ? order.ids : [] }),
-    )
-    if (!outcome) return $toast('另一个订单正在提交，请稍后再试')
-    const { placed, uncertain, refusal } = outcome
-    $toast(
-      [
-        refusal ?? (placed ? WORDS[type].done : ''),
-        uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
-      ]
-        .filter(Boolean)
-        .join('\n'),
-    )
+    return await order(type, chosen)
+  } catch (error) {
+    console.error('下单失败', errorText(error))
+    return say(`下单失败：${translateError(error)}`)
   } finally {
-    platform.events.emit('refresh', { refresh: true })
+    isAsking = false
   }
 }

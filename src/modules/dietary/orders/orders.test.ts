@@ -12,7 +12,7 @@ import { attemptOf, type DietaryRow, parseOrderIds, TABLE } from '../records'
 import { markOf } from './payload'
 import { placeOrders } from './place'
 
-type Disturbance = 'none' | 'offline' | 'refused' | 'expired' | 'lost' | 'broken' | 'half'
+type Disturbance = 'none' | 'offline' | 'refused' | 'expired' | 'lost' | 'accepted' | 'broken' | 'half'
 
 let records: Records
 /** What happens to the next orders, in turn. */
@@ -22,6 +22,16 @@ beforeEach(async () => {
   setActivePinia(createPinia())
   installTestPlatform()
   await prepareDatabase()
+  let covers = 0
+  platform.feedback.wait = () => {
+    covers++
+    return { title() {}, close: () => void covers-- }
+  }
+  platform.feedback.ask = async () => {
+    // Nobody can answer beneath a waiting box.
+    expect(covers).toBe(0)
+    return true
+  }
   records = new Records('usual')
   const shop = new DietaryPlatform(() => records)
   platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...CLIENT } })
@@ -39,6 +49,7 @@ beforeEach(async () => {
       { authorization, platformType: headers['Platform-type'] ?? '' },
     )
     if (disturbance === 'lost') throw new Error('request:fail timeout')
+    if (disturbance === 'accepted') return { status: 202, data: '' }
     const { data } = answer
     return {
       status: 200,
@@ -61,7 +72,7 @@ const rowWith = async (id: number) => (await findModel<DietaryRow>(TABLE, 'id = 
 const ordered = () => records.find('order').map(({ order_id }) => String(order_id))
 
 it('never orders twice without being told to, and never forgets what was taken', async () => {
-  const kinds: Disturbance[] = ['none', 'offline', 'refused', 'expired', 'lost', 'broken', 'half']
+  const kinds: Disturbance[] = ['none', 'offline', 'refused', 'expired', 'lost', 'accepted', 'broken', 'half']
   const ids = [1, 2, 3]
   let seed = 7
   const chance = (below: number) => {
@@ -69,12 +80,15 @@ it('never orders twice without being told to, and never forgets what was taken',
     return seed % below
   }
   for (const id of ids) await newRow(id)
+  const ordersOf = (row: DietaryRow) => Object.values(parseOrderIds(row.order_ids)).flat()
+  /** Orders that stand at their record, or in whose place the doctor has ordered anew. */
+  const settled = new Set<string>()
   for (let run = 0; run < 300; run++) {
     disturbances = [kinds[chance(kinds.length)]!]
     const chosen = ids.filter(() => chance(2))
     const before = ordered().length
-    const waiting = await Promise.all(chosen.map(rowWith))
-    const open = waiting.filter((row) => !attemptOf(row.order_attempt))
+    const waiting = await Promise.all(ids.map(rowWith))
+    const open = waiting.filter((row) => chosen.includes(row.id) && !attemptOf(row.order_attempt))
     const again = chance(5) ? [] : chosen
     const order = { type: chance(2) ? 'doctor' : 'villager', ids: chosen, doctors: [31], again } as const
     // An impatient doctor taps twice.
@@ -83,14 +97,17 @@ it('never orders twice without being told to, and never forgets what was taken',
     expect(ordered().length - before).toBeLessThanOrEqual(again.length ? chosen.length : open.length)
 
     const rows = await Promise.all(ids.map(rowWith))
-    const known = rows.flatMap((row) => Object.values(parseOrderIds(row.order_ids)).flat())
+    const known = rows.flatMap(ordersOf)
     expect(new Set(known).size).toBe(known.length)
     // An order is never noted at somebody else's record, and one that isn't noted is in doubt.
-    const placed = records.find('order').slice(before)
-    for (const { order_id, mark = '', real_name = '' } of placed) {
-      const row = rows.find(({ residentName }) => `${mark}${real_name}`.includes(residentName!))!
-      const own = Object.values(parseOrderIds(row.order_ids)).flat()
-      expect(own.includes(String(order_id)) || !!attemptOf(row.order_attempt)).toBe(true)
+    for (const { order_id, mark = '', real_name = '' } of records.find('order')) {
+      if (settled.has(String(order_id))) continue
+      const position = rows.findIndex(({ residentName }) => `${mark}${real_name}`.includes(residentName!))
+      const row = rows[position]!
+      const isNoted = ordersOf(row).includes(String(order_id))
+      const isReplaced = ordersOf(row).length > ordersOf(waiting[position]!).length
+      if (isNoted || isReplaced) settled.add(String(order_id))
+      else expect(attemptOf(row.order_attempt)).toBeDefined()
     }
   }
 })

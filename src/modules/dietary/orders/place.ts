@@ -3,8 +3,9 @@
  * until the platform has said what became of it: the platform can't be asked for an order whose number was lost.
  */
 import { UncertainError } from '@/api/dietary-platform'
-import { errorText } from '@/common/errors'
-import { text } from '@/common/values'
+import { errorText, translateError } from '@/common/errors'
+import { isRecord, text } from '@/common/values'
+import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -64,27 +65,30 @@ const claim = ({ ids, type, again = [] }: Order, at: number): Promise<DietaryRow
 
 const isMine = (stored: unknown, at: number) => attemptOf(stored)?.at === at
 
+/** Nothing was ordered. What an earlier attempt may have ordered is as doubtful as before. */
 async function release(rows: readonly DietaryRow[], at: number): Promise<void> {
   await runInTransaction(async (tx) => {
-    for (const { id } of rows) {
+    for (const { id, order_attempt } of rows) {
       const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [id])
-      if (isMine(row?.order_attempt, at)) await tx.editRow(TABLE, id, { order_attempt: null })
+      if (isMine(row?.order_attempt, at)) await tx.editRow(TABLE, id, { order_attempt })
     }
   })
 }
 
-const numbersIn = (result: OrderResult | undefined): string[] =>
-  Object.values(result?.order_ids ?? {})
-    .map(text)
-    .filter(Boolean)
+/** By the doctor's number on the platform. */
+const ordersIn = (result: OrderResult | undefined): [doctor: string, order: string][] =>
+  Object.entries(isRecord(result?.order_ids) ? result.order_ids : {})
+    .map(([doctor, order]): [string, string] => [doctor, text(order)])
+    .filter(([, order]) => order)
+
+const numbersIn = (results: readonly OrderResult[]): string[] =>
+  results.flatMap(ordersIn).map(([, order]) => order)
 
 function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
   const orders: OrderMap = parseOrderIds(row.order_ids)
   const states = orderStates(row.order_details)
   const infos = result.order_infos ?? result.details ?? {}
-  for (const [doctor, given] of Object.entries(result.order_ids ?? {})) {
-    const order = text(given)
-    if (!order) continue
+  for (const [doctor, order] of ordersIn(result)) {
     orders[doctor] = [...new Set([...(orders[doctor] ?? []), order])]
     const info = infos[doctor] ?? infos[order] ?? {}
     const state: OrderState = {
@@ -111,8 +115,15 @@ async function writeDown(tx: Tx, id: number, result: OrderResult, order: Order, 
   })
 }
 
-/** The platform has taken money's worth, and only the doctor can still remember it. */
-const tellNumbers = (title: string, whose: string, numbers: readonly string[]) =>
+/** Orders that the platform has taken, and that stand at no record. */
+interface Unkept {
+  title: string
+  whose: string
+  numbers: readonly string[]
+}
+
+/** Only the doctor can still remember them. */
+const tellNumbers = ({ title, whose, numbers }: Unkept) =>
   platform.feedback.ask({
     title,
     content: `${whose}的订单号：${numbers.join('、')}\n请先记下订单号，不要重复下单。`,
@@ -120,18 +131,7 @@ const tellNumbers = (title: string, whose: string, numbers: readonly string[]) =
     cancel: false,
   })
 
-/** What the platform has taken must not be forgotten, even when the device can't store it. */
-async function keep(row: DietaryRow, result: OrderResult, order: Order, at: number): Promise<void> {
-  const write = () => runInTransaction((tx) => writeDown(tx, row.id, result, order, at))
-  try {
-    await write().catch(write)
-  } catch (error) {
-    console.error('订单写入失败', errorText(error))
-    await tellNumbers('订单已生成，但没有保存到本机', `${row.residentName}`, numbersIn(result))
-  }
-}
-
-async function run(order: Order): Promise<OrderOutcome> {
+async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
   const at = Date.now()
   const rows = await claim(order, at)
   if (!rows.length) return { ...NONE, refusal: NOTHING_TO_ORDER }
@@ -147,23 +147,30 @@ async function run(order: Order): Promise<OrderOutcome> {
     const results = Array.isArray(reply.data) ? reply.data : []
     // They come in the order of the records and name nobody. With one missing, each could be anybody's.
     if (results.length !== rows.length) {
-      const numbers = results.flatMap(numbersIn)
-      if (numbers.length) await tellNumbers('平台的回答不完整', '这次下单', numbers)
+      const numbers = numbersIn(results)
+      if (numbers.length) unkept.push({ title: '平台的回答不完整', whose: '这次下单', numbers })
       return { ...NONE, uncertain: rows.length }
     }
     let placed = 0
     for (const [position, row] of rows.entries()) {
       const result = results[position]
-      if (!result || !numbersIn(result).length) continue
-      await keep(row, result, order, at)
+      if (!result || !ordersIn(result).length) continue
       placed++
+      const write = () => runInTransaction((tx) => writeDown(tx, row.id, result, order, at))
+      await write()
+        .catch(write)
+        .catch((error) => {
+          console.error('订单写入失败', errorText(error))
+          const numbers = numbersIn([result])
+          unkept.push({ title: '订单已生成，但没有保存到本机', whose: text(row.residentName), numbers })
+        })
     }
     return { placed, uncertain: rows.length - placed }
   } catch (error) {
     console.error('下单失败', errorText(error))
     if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
     await release(rows, at)
-    return { ...NONE, refusal: `网络请求失败：${errorText(error)}` }
+    return { ...NONE, refusal: `网络请求失败：${translateError(error)}` }
   }
 }
 
@@ -173,9 +180,12 @@ let isOrdering = false
 export async function placeOrders(order: Order): Promise<OrderOutcome | undefined> {
   if (isOrdering) return undefined
   isOrdering = true
+  const unkept: Unkept[] = []
   try {
-    return await run(order)
+    return await waitWhile('下单中...', () => run(order, unkept))
   } finally {
     isOrdering = false
+    // Nobody could answer while the screen was covered.
+    for (const orders of unkept) await tellNumbers(orders)
   }
 }
