@@ -1,38 +1,38 @@
 /** A dietary follow-up: whom it is for, and what is recommended. */
-import { text } from '@/common/values'
+import { isRecord, text } from '@/common/values'
 import { getDoctorList } from '@/config/cache'
 import { type Check, type Rules, required, requiredDay } from '@/forms/checks'
 import { residentBoxes } from '@/forms/resident-boxes'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import type { ArchiveRow } from '@/records/archive'
 
-/** How the resident can be reached, from the archive. A contact's number does when there is no own one. */
-export function contactOf(archive: StoredRecord): { values: FormRecord; hint: string } {
+/** A phone number that the doctor didn't type, and whose it is. */
+interface CarriedPhone {
+  phone: string
+  hint: string
+}
+
+/**
+ * What a follow-up notes of a resident, from the archive. A contact's number does when there is no own one. What the
+ * archive lacks is empty: nothing of the resident who was chosen before may stay.
+ */
+export function knownFrom({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
   const own = text(archive.phoneNum || archive.personTel || archive.phone)
   const phone = own || text(archive.contactTel || archive.contactPhone)
   const contact = text(archive.contactName || archive.contact)
-  const hint = own ? '本人电话自动带入' : phone && `联系人${contact && `[${contact}]`}电话自动带入`
-  return { values: { address: text(archive.currentAdd || archive.address), ...(phone && { phone }) }, hint }
+  const hint = own ? '本人电话自动带入' : `联系人${contact && `[${contact}]`}电话自动带入`
+  return {
+    phone,
+    carriedPhone: { phone, hint } satisfies CarriedPhone,
+    address: text(archive.currentAdd || archive.address),
+    populationClass: text(specPopClass),
+  }
 }
 
-/** What is known of somebody with an archive. */
-export function takeResident(
-  form: Form,
-  { data, specPopClass }: { data: unknown; specPopClass: unknown },
-): void {
-  const { values, hint } = contactOf(readRecord(data) ?? {})
-  form.fill({ populationClass: text(specPopClass), ...values })
-  form.state.phoneHint = hint
-}
+const phoneHint = ({ record: { phone, carriedPhone } }: Form) =>
+  isRecord(carriedPhone) && phone && carriedPhone.phone === phone ? text(carriedPhone.hint) : ''
 
-const [nameBox, numberBox] = residentBoxes.map((box) => ({
-  ...box,
-  marked: true,
-  settle(form: Form, found: Parameters<NonNullable<typeof box.settle>>[1]) {
-    if (typeof found === 'object') takeResident(form, found)
-    box.settle?.(form, found)
-  },
-}))
+const [nameBox, numberBox] = residentBoxes.map((box) => ({ ...box, marked: true }))
 
 const doctors = () =>
   getDoctorList().map(({ doctorNo, name }) => ({ value: text(doctorNo), text: text(name) }))
@@ -51,12 +51,7 @@ export const dietaryForm: FormTable = {
           key: 'phone',
           marked: true,
           placeholder: '请输入手机号码',
-          note: ({ state }) => text(state.phoneHint),
-          on: {
-            input: (form) => {
-              form.state.phoneHint = ''
-            },
-          },
+          note: phoneHint,
         },
         { kind: 'text', label: '现住址', key: 'address', placeholder: '请输入现住址' },
         {

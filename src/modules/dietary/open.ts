@@ -13,7 +13,7 @@ import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
 import { useAppStore } from '@/store/app'
-import { contactOf } from './form'
+import { knownFrom } from './form'
 import { careItems, type DietaryRow, detailsOf, TABLE } from './records'
 import { type Chosen, toStored } from './selector/selection'
 
@@ -41,17 +41,15 @@ export const newFollowUp = (known: FormRecord = {}): FormRecord => {
   }
 }
 
-/** With what the archive knows of the person. */
-export async function followUpFor(certNumId: unknown, known: FormRecord = {}): Promise<FormRecord> {
+/** What the device can say of somebody by itself. */
+export const knownOf = async (certNumId: string): Promise<FormRecord> =>
+  knownFrom(await findArchive(certNumId))
+
+/** Of somebody whom the archives know. */
+async function followUpOf(certNumId: string): Promise<FormRecord> {
   const found = await findArchive(certNumId)
-  if (!found) return newFollowUp(known)
-  const { residentName, specPopClass, archive = {} } = found
-  return newFollowUp({
-    residentName,
-    certNumId: text(certNumId),
-    populationClass: text(specPopClass),
-    ...contactOf(archive).values,
-  })
+  if (!found) return newFollowUp()
+  return newFollowUp({ residentName: found.residentName, certNumId, ...knownFrom(found) })
 }
 
 const given = (value: unknown) => (value === 'null' ? '' : text(value))
@@ -61,7 +59,7 @@ function fromRow(row: DietaryRow): FormRecord {
   return {
     residentName: text(row.residentName),
     certNumId: text(row.certNumId),
-    visitDate: formatTime(Number(row.visitDate)).slice(0, 10),
+    visitDate: formatTime(row.visitDate).slice(0, 10),
     phone: text(row.phone),
     address: text(row.address),
     doctorId: given(row.doctorId),
@@ -71,14 +69,14 @@ function fromRow(row: DietaryRow): FormRecord {
     remark,
     tcmData: careItems(row.tcmData).map((item) => ({
       ...item,
-      content: item.content || item.name || '',
+      content: item.content || item.name || item.store_name || '',
       count: Number(item.count) || 1,
     })),
   }
 }
 
 export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
-  if (!id) return { record: certNumId ? await followUpFor(certNumId) : newFollowUp() }
+  if (!id) return { record: certNumId ? await followUpOf(text(certNumId)) : newFollowUp() }
   const [row] = await findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
   if (!row) {
     $toast('找不到这条随访记录，可能已被删除')

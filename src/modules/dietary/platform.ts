@@ -1,6 +1,7 @@
 /** What the dietary platform can be asked and told. Success is the status 200. */
 import { type KvoReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
+import { text } from '@/common/values'
 
 export interface PlatformCategory {
   id: number
@@ -39,6 +40,13 @@ export interface PlatformDoctor {
   status?: string
 }
 
+export interface OrderedItem {
+  image?: string
+  store_name?: string
+  price?: number | string
+  cart_num?: number
+}
+
 export interface PlatformOrder {
   order_id: string
   status_name?: string
@@ -50,7 +58,7 @@ export interface PlatformOrder {
   real_name?: string
   user_phone?: string
   user_address?: string
-  items?: readonly { image?: string; store_name?: string; price?: number | string; cart_num?: number }[]
+  items?: readonly OrderedItem[]
   pay_type_name?: string
   /** In seconds. */
   add_time?: number
@@ -110,7 +118,10 @@ export async function getVillageOrderDetails(
   type: PlatformType = '1',
 ): Promise<KvoReply<PlatformOrder>> {
   if (!order) throw new Error('订单号不能为空')
-  return kvoRequest({ url: `/outapi/order/${encodeURIComponent(order)}`, header: as(type) })
+  const url = `/outapi/order/${encodeURIComponent(order)}`
+  const reply = await kvoRequest<PlatformOrder>({ url, header: as(type) })
+  if (reply.status === 200 && text(reply.data?.order_id) !== order) throw new Error('平台返回的不是这个订单')
+  return reply
 }
 
 export const batchCreateOrderByDoctor = (batches: DoctorBatch[]): Promise<KvoReply<OrderResult[]>> =>

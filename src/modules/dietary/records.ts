@@ -14,6 +14,8 @@ export interface CareItem {
   id?: number | string
   name?: string
   content?: string
+  /** Where an earlier version kept the name. */
+  store_name?: string
   count: number
   unique_code?: string
   diseaseType?: string

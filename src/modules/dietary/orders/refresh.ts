@@ -1,7 +1,7 @@
 /** The states of orders, which the platform tells only when it is asked. */
 import { shallowRef } from 'vue'
 import { errorText } from '@/common/errors'
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { getVillageOrderDetails, type PlatformOrder, platformTypeOf } from '../platform'
@@ -27,8 +27,10 @@ export async function onOrderUpdated(
     if (!row) return
     const states = orderStates(row.order_details)
     const { status_name, pay_price, total_price, status, paid } = order
-    const told = { status_name, pay_price, total_price, status, paid, update_time: Date.now() }
-    states[number] = { ...states[number], ...told } as OrderState
+    const told = Object.entries({ status_name, pay_price, total_price, status, paid })
+    // What the platform leaves out is as it was known before.
+    const known = Object.fromEntries(told.filter(([, value]) => !isBlank(value)))
+    states[number] = { ...states[number], ...known, update_time: Date.now() } as OrderState
     await tx.editRow(TABLE, row.id, { order_details: JSON.stringify(states) })
   })
 }

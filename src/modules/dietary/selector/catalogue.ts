@@ -56,15 +56,15 @@ export const readCatalogue = async (): Promise<Product[]> =>
     )
   ).map(toProduct)
 
-/** What its description says, for the one that the doctor looks at. */
-export function aboutProduct({ description: html }: Pick<Product, 'description'>) {
+/** What its description says, for the one that the doctor looks at. A stored one has its memo alone. */
+export function aboutProduct({ description, memo }: { description?: string; memo?: string }) {
+  const html = text(description)
   const value = (label: string) => (html ? valueAfter(label, html) : '')
-  const memo = value('备注')
   return {
     symptom: value('症状'),
     dose: value('剂量'),
     times: value('次数'),
-    memo: memo || (value('疾病名称') ? '' : plainText(html, ' ')),
+    memo: text(memo) || value('备注') || (value('疾病名称') ? '' : plainText(html, ' ')),
   }
 }
 

@@ -1,6 +1,6 @@
 /** Packages of several products. The platform sells some; a doctor can change them, or put new ones together. */
 import { text } from '@/common/values'
-import type { Product } from './catalogue'
+import { aboutProduct, type Product } from './catalogue'
 
 export interface Part {
   name: string
@@ -9,6 +9,7 @@ export interface Part {
   unique_code?: string
   diseaseType?: string
   diseaseName?: string
+  memo?: string
   count: number
 }
 
@@ -17,14 +18,11 @@ export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => con
 const OWN = 'custom_'
 export const isOwnPackage = (id: unknown): boolean => text(id).startsWith(OWN)
 
-export const toPart = ({ id, content, unique_code, diseaseType, diseaseName }: Product): Part => ({
-  name: content,
-  id,
-  unique_code,
-  diseaseType,
-  diseaseName,
-  count: 1,
-})
+export const toPart = (product: Product): Part => {
+  const { id, content, unique_code, diseaseType, diseaseName } = product
+  const { memo } = aboutProduct(product)
+  return { name: content, id, unique_code, diseaseType, diseaseName, memo, count: 1 }
+}
 
 /** With one more of a part, or one less. Nothing is left of a part at 0. */
 export function countPart(parts: readonly Part[], part: Part, difference: 1 | -1): Part[] {

@@ -1,6 +1,7 @@
 /** The chosen products with their amounts, and how they are stored. */
 import { text } from '@/common/values'
 import type { CareItem } from '../records'
+import { aboutProduct } from './catalogue'
 import type { Part } from './packages'
 
 export interface Chosen extends CareItem {
@@ -32,7 +33,7 @@ export const without = (chosen: readonly Chosen[], item: CareItem): Chosen[] =>
   chosen.filter((one) => !isSameItem(one, item))
 
 function toCareItem(item: Chosen | (Part & Partial<Chosen>), count: number): CareItem {
-  const { id, name, content, unique_code, diseaseType, diseaseName, unit, memo, price } = item
+  const { id, name, content, unique_code, diseaseType, diseaseName, unit, price } = item
   return {
     id,
     name: text(name || content),
@@ -42,7 +43,7 @@ function toCareItem(item: Chosen | (Part & Partial<Chosen>), count: number): Car
     diseaseType: text(diseaseType),
     diseaseName: text(diseaseName),
     unit: unit || 'g',
-    memo: text(memo),
+    memo: aboutProduct(item).memo,
     ...(price !== undefined && { price }),
   }
 }
