@@ -2,7 +2,6 @@ import { expect, openApp, test } from './support/app'
 import { top } from './support/page'
 
 interface Hooks {
-  __stallText(): string
   __uiHeartbeatText(): string
 }
 
@@ -36,11 +35,13 @@ test('a blocked thread is recorded with its length, a flood of errors only in pa
   page.on('console', (message) => printed.push(message.text()))
 
   await page.clock.fastForward('01:00')
-  const read = (name: keyof Hooks) => page.evaluate((hook) => (window as unknown as Hooks)[hook](), name)
-  await expect
-    .poll(() => read('__stallText'))
-    .toMatch(/drift=(59|60)\d{3}ms .*"top":"\/pages\/system\/set\/index"/)
-  expect(await read('__uiHeartbeatText')).toMatch(/停顿 [34]\d{4}ms \/pages\/system\/set\/index/)
+  await top(page).getByRole('button', { name: '开发·性能诊断' }).tap()
+  const report = page.getByRole('dialog', { name: '性能诊断' })
+  await expect(report.getByRole('region', { name: '主线程停顿' })).toContainText(
+    /1 次，最坏 (5[89]|6\d)\d{3}ms.*"top":"\/pages\/system\/set\/index"/s,
+  )
+  const heartbeat = await page.evaluate(() => (window as unknown as Hooks).__uiHeartbeatText())
+  expect(heartbeat).toMatch(/停顿 [34]\d{4}ms \/pages\/system\/set\/index/)
 
   await page.evaluate(() => {
     for (let i = 0; i < 10_000; i++) console.error(`broken ${i}`)

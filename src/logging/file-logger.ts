@@ -106,6 +106,10 @@ function log(prefix: string, level: string, tag: string, message: unknown, extra
   enqueue(prefix, formatLine(level, tag, message, extra))
 }
 
+/** For what somebody asks to have in the log: written whether logging is on or not. */
+const keep = (tag: string, message: string, extra: unknown): void =>
+  enqueue(LOG_PREFIX, formatLine('INFO', tag, message, extra))
+
 /** Queues a line that the caller has formed; journal lines always pass. */
 function writeRawLine(prefix: string, text: string): void {
   if (!text) return
@@ -173,6 +177,7 @@ export const fileLogger = {
     log(DATA_OP_PREFIX, 'WARN', tag, message, extra),
   dataOpError: (tag: string, message: unknown, extra?: unknown) =>
     log(DATA_OP_PREFIX, 'ERROR', tag, message, extra),
+  keep,
   writeRawLine,
   flushAll,
   flushAllAndWait,

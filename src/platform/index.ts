@@ -21,6 +21,8 @@ export interface StorageService {
   keys(): string[]
   /** Resolves when everything set so far is on the device. */
   flush(): Promise<void>
+  /** What the whole application takes up on the device, its database and files included. */
+  usedBytes(): Promise<number>
 }
 
 /* ---- database ---------------------------------------------------------------------------------------- */
@@ -347,6 +349,8 @@ export interface RuntimeService {
   /** Whoever closes or reloads the application while this is needed is asked first. Answers what ends it. */
   askBeforeClosing(isNeeded: () => boolean): () => void
   restart(): void
+  /** To where the person can paste it from. */
+  copy(text: string): Promise<void>
 }
 
 export interface Platform {

@@ -24,7 +24,11 @@ import { createScriptedBluetooth } from './testing-bluetooth'
 
 const sqlite3 = await sqlite3InitModule()
 
-const memoryStorage = (): StorageService => ({ ...createValues(), flush: async () => {} })
+const memoryStorage = (): StorageService => ({
+  ...createValues(),
+  flush: async () => {},
+  usedBytes: async () => 0,
+})
 
 /** Each test platform has a disk of its own, so tests can't see each other's databases. */
 function memorySqlite(disk: string, documents: Map<string, string>): SqliteService {
@@ -228,6 +232,7 @@ export function installTestPlatform(
       keepAwake: async () => {},
       askBeforeClosing: () => () => {},
       restart: () => {},
+      copy: async () => {},
     },
   })
   return { documents, feedback, navigation, requests, central, visibility }

@@ -129,5 +129,6 @@ export function createRuntime(storage: StorageService): RuntimeService {
       const reload = () => location.reload()
       storage.flush().then(reload, reload)
     },
+    copy: (text) => navigator.clipboard.writeText(text),
   }
 }

@@ -142,6 +142,7 @@ export async function openStorage(): Promise<StorageService> {
       await lastSave
       if (refusal) throw refusal
     },
+    usedBytes: async () => (await navigator.storage.estimate()).usage ?? 0,
   }
 }
 
