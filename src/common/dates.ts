@@ -63,9 +63,14 @@ export const timeToDay = (time: number, zone: Zone): string =>
 
 const DAY_MS = 86_400_000
 
-/** Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. */
-export const dayOf = (time: unknown): string =>
-  timeToDay(Number(time), Number(time) % DAY_MS ? 'local' : 'utc')
+/**
+ * Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. The
+ * empty text for a row without one.
+ */
+export function dayOf(time: unknown): string {
+  const moment = Number(time ?? Number.NaN)
+  return Number.isFinite(moment) ? timeToDay(moment, moment % DAY_MS ? 'local' : 'utc') : ''
+}
 
 /** Year, month and day as servers write them, and what follows: "2026-5-1", "2026/05/01 9:30", "20260501". */
 const WRITTEN = /^(\d{4})(?:\D(\d{1,2})\D(\d{1,2})|(\d\d)(\d\d))日?(?!\d)(.*)$/s

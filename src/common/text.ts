@@ -25,8 +25,13 @@ export function formatBytes(bytes: number): string {
 /** What a person typed, for SQL's LIKE, with nothing in it that would be read as a wildcard. */
 export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
-/** Each keyboard has another dot for names such as 阿依古丽·买买提, so any sign may stand there. */
-export const nameAsPattern = (name: string): string => asPattern(name).replace(/[·•・‧．.]/g, '_')
+/** Each keyboard has another one for names such as 阿依古丽·买买提. */
+const DOTS = /[·•・‧．.]/g
+
+export const nameAsPattern = (name: string): string => asPattern(name).replace(DOTS, '_')
+
+export const hasName = (text: string, name: string): boolean =>
+  text.replace(DOTS, '·').includes(name.replace(DOTS, '·'))
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {

@@ -130,11 +130,29 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return saved
   }
 
+  /** The record has begun by itself after the last one. */
+  let follows = false
+
+  /**
+   * People come one after another: as soon as a new record is saved, the next one begins. Answers false when nothing
+   * was saved.
+   */
+  async function saveAndBegin(next: () => Opened): Promise<boolean> {
+    // The second half of a double tap was meant for the last one.
+    if ((follows && !page.hasUnsavedChanges()) || !(await page.saveFormData())) return false
+    follows = true
+    await open.begin(next())
+    tab.value = tabs[0] ?? ''
+    root.value?.scrollTo(0, 0)
+    return true
+  }
+
   return {
     ...page,
     ...open,
     root,
     tab,
+    saveAndBegin,
     isComplete,
     /** Saves along the way; answers whether the record is stored. */
     store,

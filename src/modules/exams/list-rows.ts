@@ -1,5 +1,6 @@
 /** The lists of urine tests and ECG records, newest last, as they were made. */
 
+import { hasName } from '@/common/text'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
@@ -63,7 +64,7 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
         .map(toRow)
         .filter(
           ({ residentName, certNumId, id, statusName, examDate }) =>
-            [residentName, certNumId, id].some((value) => value?.includes(searchText)) &&
+            [residentName, certNumId, id].some((value) => value && hasName(value, searchText)) &&
             (uploadStatus === ANY || statusName === uploadStatus) &&
             first <= examDate &&
             examDate <= last,
