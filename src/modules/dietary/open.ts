@@ -84,7 +84,9 @@ export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<
   }
   if (type !== 'copy') return { record: fromRow(row), id: row.id }
   $toast('已复制内容，请修改后保存')
-  return { record: { ...fromRow(row), visitDate: today() }, isCopied: true }
+  const copied = { ...fromRow(row), visitDate: today() }
+  // What was recommended to one resident may be meant for another now: it counts as written by the doctor.
+  return { record: { ...copied, tcmData: [], remark: '' }, begun: { record: copied, origins: {} } }
 }
 
 /** Orders and what became of them stay with the row, whatever the form says. */
