@@ -7,12 +7,15 @@ import { useForm } from '@/forms/use-form'
 import { navigationState } from '@/navigation/shared-state'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { blankDrug } from '@/records/checkup'
 import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
 import { newCheckup, openCheckup } from './open'
-import { assessed, knownAnswers, selfCare } from './sections/self-care'
+import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
 import { checkToothData, chooseTeeth } from './sections/teeth'
+import { codeOfTimeUnit } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
+import { checkupUpload } from './upload'
 
 beforeEach(() => {
   installTestPlatform()
@@ -101,4 +104,15 @@ it('keeps of the teeth only what belongs to a chosen finding', () => {
   expect(closed).toMatchObject({ 'peData.peOrgan.toothType': ['2'], 'peData.peOrgan.toothCariesLeftTop': '' })
   expect('peData.peOrgan.toothLackLeftTop' in closed).toBe(false)
   expect(['', '1223', '1009', '9'].map((numbers) => checkToothData(numbers).length)).toEqual([0, 1, 2, 1])
+})
+
+it('says nothing that nobody has found out', () => {
+  expect(['', '2'].map(levelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
+  // The library has the unit in words.
+  expect(['日', '3', undefined].map(codeOfTimeUnit)).toEqual(['5', '3', ''])
+  const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
+  const row = { id: 1, treatmentData: JSON.stringify({ treatmentMadications: drugs }) }
+  expect(checkupUpload.toItem?.(row, row)).toMatchObject({
+    treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }] },
+  })
 })
