@@ -9,7 +9,14 @@ import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
-import { loadPagesAhead, quietLogs, readSystemInfo, recordLaunch, reportClosedDatabase } from './app/start'
+import {
+  firstPage,
+  loadPagesAhead,
+  quietLogs,
+  readSystemInfo,
+  recordLaunch,
+  reportClosedDatabase,
+} from './app/start'
 import { checkVerAndUpdata } from './app/update'
 import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
 import { refreshHostSettings } from './config/host-settings'
@@ -18,12 +25,12 @@ import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
 import { startDevices } from './devices/start'
 import { installGuards } from './guards'
+import { getLeakProbeFlags } from './guards/leaks/flags'
 import { fileLogger } from './logging/file-logger'
-import { findPage, HOME, LOGIN, registerPages } from './navigation/registry'
+import { findPage, HOME, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
-import { useUserStore } from './store/user'
 
 explainFailedStart()
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
@@ -47,10 +54,10 @@ app.mount('#app')
 const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 
 await readSystemInfo()
-await platform.navigation.relaunch(useUserStore().isTokenValid() ? HOME : LOGIN)
+await platform.navigation.relaunch(firstPage())
 watchVisibility()
 watchLinks()
-startDevices()
+if (!getLeakProbeFlags().skipTopWindow) startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 void loadPagesAhead(pages)
 

@@ -1,5 +1,6 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
 import {
+  BLANK,
   HOME,
   LOGIN,
   MISSING,
@@ -38,6 +39,7 @@ export const pages: PageEntry[] = [
   { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
   { path: SETTINGS, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
   { path: SPIROMETER_TEST, title: 'COPD蓝牙测试', keepsMenu: true, load: () => import('@/diagnostics/SpirometerTest.vue') },
+  { path: BLANK, title: '泄漏二分探针', header: false, entry: true, load: () => import('@/diagnostics/BlankPage.vue') },
   { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
   ...recordPages,
   ...recordLists,

@@ -1,9 +1,11 @@
 import { errorText } from '@/common/errors'
+import { getLeakProbeFlags } from '@/guards/leaks/flags'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { HOME, type PageEntry } from '@/navigation/registry'
+import { BLANK, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
+import { useUserStore } from '@/store/user'
 
 const TRAIL_KEY = 'appJsServiceSessionTrail'
 const TRAIL_LENGTH = 10
@@ -42,6 +44,12 @@ export function recordLaunch(now = Date.now()): void {
   exposeToConsole({ __jsRestartInfo: () => platform.storage.get(TRAIL_KEY) })
   if (!likelyRestart) return
   fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', home: HOME, gapMs }))
+}
+
+/** Where the doctor begins. */
+export function firstPage(): string {
+  if (getLeakProbeFlags().blankHome) return BLANK
+  return useUserStore().isTokenValid() ? HOME : LOGIN
 }
 
 export async function readSystemInfo(): Promise<void> {

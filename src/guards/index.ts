@@ -6,6 +6,7 @@ import { guardMoves } from '@/navigation/unsaved-changes'
 import { installConsoleGuard } from './console'
 import { checkStuckOverlays, noteTouches } from './freezes'
 import { installUiResponseHeartbeat } from './heartbeat'
+import { getLeakProbeFlags } from './leaks/flags'
 import { installAppMemoryPressureGuard } from './memory/guard'
 import { installOverlayGuard } from './overlays'
 import { noteLateness } from './stalls'
@@ -28,6 +29,7 @@ const GUARDS = [
   installUiResponseHeartbeat,
   installAppMemoryPressureGuard,
   followDebugTools,
+  huntLeaks,
 ]
 
 /** These measure every second and every stored value, which only somebody who looks into a problem needs. */
@@ -55,6 +57,11 @@ function followDebugTools(): void {
   follow()
 }
 
+/** Few ever need it, so nobody else loads it. */
+async function huntLeaks(): Promise<void> {
+  if (getLeakProbeFlags().profileHooks) (await import('./leaks')).installLeakProfileProbes()
+}
+
 export function installGuards(): void {
-  for (const install of GUARDS) install()
+  for (const install of GUARDS) void install()
 }

@@ -12,6 +12,8 @@ export const SETTINGS = '/pages/system/set/index'
 export const WEB_VIEW = '/pages/system/webview/index'
 /** For whoever tries a spirometer; opened from the tools in the header. */
 export const SPIROMETER_TEST = '/pages/demo/fang/copdBleTest'
+/** Where a hunt for leaks begins. */
+export const BLANK = '/pages/demo/debug/blank-leak-probe'
 /** Says that a page is missing. */
 export const MISSING = '/pages/error/404'
 

@@ -31,6 +31,8 @@ export function guardPage({ key }: Key, guard: PageGuard): () => void {
   }
 }
 
+export const countGuardedPages = (): number => guards.size
+
 export const guardOf = ({ key }: Key): PageGuard | undefined => guards.get(key)
 
 const ALL = Number.POSITIVE_INFINITY

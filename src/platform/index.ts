@@ -223,6 +223,8 @@ export interface AppEvents {
   /** The archive that a household's page had asked for is there. */
   infoTofamilySign: { certNumId: string; residentName: string }
   appDebugToolsChanged: undefined
+  /** Nobody needs it any more, neither what was drawn nor what it was given. */
+  pageClosed: { instance: object; page: OpenPage }
 }
 
 export interface Events<Payloads> {
