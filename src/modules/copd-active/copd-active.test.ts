@@ -3,6 +3,7 @@ import type { FormRecord } from '@/forms/types'
 import { copyOf } from '@/visits/page/new-visit'
 import { formOf } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
+import { copdActiveUpload } from './upload'
 
 const read = (data: FormRecord) =>
   formOf(copdActiveVisit, {
@@ -48,4 +49,11 @@ it('begins like an earlier visit, with drugs of its own', () => {
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const copy = copyOf(copdActiveVisit, around, { record: { copdDrugList }, day: '2026-05-01' })
   expect(copy.record.copdDrugList).toEqual([drug])
+})
+
+it('sends no drug that was added and never named', () => {
+  const copdDrugList = [{ medicationType: '2', drugNames: '' }, { drugNames: '茶碱' }]
+  expect(copdActiveUpload.toItem?.({ copdDrugList }, { id: 1 })).toMatchObject({
+    copdDrugList: [{ drugNames: '茶碱' }],
+  })
 })

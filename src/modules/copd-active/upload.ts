@@ -46,6 +46,10 @@ const toActiveDrug = (drug: StoredRecord): StoredRecord =>
     'id',
   )
 
+/** The server would take a row that was added and left empty for a drug. */
+const isWritten = ({ drugNames, everyDayTime, oneDosage }: StoredRecord): boolean =>
+  [drugNames, everyDayTime, oneDosage].some(Boolean)
+
 /** The form of an active visit uses the server's names already. */
 function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
   const isMissing = (field: string) => visit[field] === NOT_APPLICABLE
@@ -54,7 +58,7 @@ function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
     ...visit,
     ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
     ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
-    copdDrugList: recordsOf(visit.copdDrugList).map(toActiveDrug),
+    copdDrugList: recordsOf(visit.copdDrugList).map(toActiveDrug).filter(isWritten),
     residentName: visit.residentName || '',
     certNumId: visit.certNumId || '',
     inputter: visit.inputter || '',
