@@ -71,6 +71,28 @@ it.each<Case>([
     },
   },
   {
+    what: 'a disease that a colleague has diagnosed stays, unless it was ruled out here',
+    own: {
+      history: [
+        { historyName: '0202', historyHave: '无', value: [], definiteDate: '' },
+        { historyName: '0203', historyHave: '无', value: [] },
+      ],
+    },
+    server: {
+      history: [
+        { id: 1, historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2020-01' },
+        { id: 2, historyName: '0203', historyHave: '有', value: ['有'] },
+      ],
+    },
+    earlier: [{ history: [{ id: 2, historyName: '0203', historyHave: '有', value: ['有'] }] }],
+    joined: {
+      history: [
+        { id: 1, historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2020-01' },
+        { id: 2, historyName: '0203', historyHave: '无', value: [] },
+      ],
+    },
+  },
+  {
     what: 'a row that one side has removed is gone, unless the other has changed it',
     own: { drugs: [{ id: 1 }, { id: 2, dose: '5' }, { id: 6 }] },
     server: { drugs: [{ id: 3 }, { id: 4, dose: '5' }, { id: 5 }] },

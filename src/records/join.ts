@@ -52,6 +52,9 @@ function pairRows(rows: readonly StoredRecord[], others: readonly StoredRecord[]
 const contentOf = (row: StoredRecord): StoredRecord =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key)))
 
+/** Archives list each disease, also those that nobody has asked about. */
+const isUnanswered = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
+
 const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
   !!earlier && isSame(contentOf(row), contentOf(earlier))
 
@@ -66,7 +69,7 @@ function joinRows(
   const kept = own.flatMap((row): StoredRecord[] => {
     const before = ownBefore.map((pairs) => pairs.get(row))
     const their = theirs.get(row)
-    if (their) return [joinRecords(row, their, before)]
+    if (their) return [isUnanswered(row) && !before.some(Boolean) ? their : joinRecords(row, their, before)]
     const isRemovedThere = isUnchanged(row, before[0])
     return isRemovedThere ? [] : [row]
   })
