@@ -6,6 +6,7 @@ import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
 import { provideChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
+import { measureGuards } from './guards'
 import { measureStart } from './start'
 import { measureSynchronisation } from './synchronisation'
 import { measureTap } from './tap'
@@ -36,6 +37,7 @@ const tap = await measureTap(context, withVisits.url)
 await withVisits.close()
 const download = await measureSynchronisation(await buildIfNeeded('application'))
 const start = await measureStart(context, application)
+const guards = await measureGuards()
 
 await context.close()
 rmSync(profile, { recursive: true })
@@ -57,6 +59,10 @@ console.table({
   ),
   'tap to rows, 100,000 archives': row(tap),
   'start to usable page, offline': row(start),
+  'the same without guards': row(guards.without.start),
+  'the same with them': row(guards.with.start, guards.without.start),
+  'an hour open, processor six times slower, without guards': row(guards.without.hour),
+  'the same hour with them': row(guards.with.hour),
   [`first synchronisation, ${download.rows} records`]: row(download.first, insertsOf(download.rows)),
   'longest wait for a tap meanwhile': row(download.longestWait),
   'a synchronisation that changes nothing': row(download.again, insertsOf(download.rows)),

@@ -7,18 +7,32 @@ import { compressFiles } from './compress'
 
 const project = fileURLToPath(new URL('..', import.meta.url))
 
+const application = {
+  root: '.',
+  sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json'],
+  output: 'dist',
+  alias: [] as { find: RegExp; replacement: string }[],
+}
+
 const builds = {
-  application: {
-    root: '.',
-    sources: ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json'],
-    output: 'dist',
+  application,
+  /** For measurements: the application without what watches over it. */
+  unguarded: {
+    ...application,
+    output: '.cache/unguarded',
+    alias: [{ find: /^\.\/guards$/, replacement: join(project, 'bench/no-guards.ts') }],
   },
-  workbench: { root: 'bench', sources: ['src', 'bench', 'package-lock.json'], output: '.cache/workbench' },
+  workbench: {
+    root: 'bench',
+    sources: ['src', 'bench', 'package-lock.json'],
+    output: '.cache/workbench',
+    alias: [],
+  },
 }
 
 /** Answers the folder of the finished build. */
 export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
-  const { root, sources, output } = builds[name]
+  const { root, sources, output, alias } = builds[name]
   const folder = join(project, output)
   const started = new Date()
   if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
@@ -27,7 +41,12 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
   // Built beside and moved into place whole: a build that fails leaves the last one as it was.
   const fresh = join(project, `.cache/build-${name}-${process.pid}`)
   try {
-    await build({ root: join(project, root), logLevel: 'warn', build: { outDir: fresh, emptyOutDir: true } })
+    await build({
+      root: join(project, root),
+      logLevel: 'warn',
+      resolve: { alias },
+      build: { outDir: fresh, emptyOutDir: true },
+    })
     await compressFiles(fresh)
     utimesSync(join(fresh, 'index.html'), started, started)
     rmSync(folder, { recursive: true, force: true })
