@@ -24,11 +24,11 @@ const IDENTITY = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'exam
 /** What was found at this examination, with the resident's name and numbers as they were written last. */
 export const recordIn = (key: ExamListKey, entry: ExamEntry): StoredRecord => {
   const record = entry[EXAM_RECORDS[key]]
-  const identity = IDENTITY.map((name) => [name, text(entry[name])])
-  const given = Object.entries(isRecord(record) ? record : {}).filter(
-    ([name, value]) => !IDENTITY.includes(name) || !isBlank(value),
-  )
-  return { ...Object.fromEntries(identity), ...Object.fromEntries(given) }
+  const identity = Object.fromEntries(IDENTITY.map((name) => [name, text(entry[name])]))
+  // A number that was taken out of the record as wrong stays out. Its day stands at the entry alone.
+  const { examDate, ...written } = isRecord(record) ? record : {}
+  const { barcodeNum } = identity
+  return { ...identity, ...written, ...(!isBlank(examDate) && { examDate }), barcodeNum }
 }
 
 function parse(key: ExamListKey): ExamEntry[] | undefined {

@@ -1,4 +1,5 @@
 /** The pictures of ECG records, a file each. Records name their file, or hold the picture itself. */
+import { errorText } from '@/common/errors'
 import { text } from '@/common/values'
 import { platform } from '@/platform'
 
@@ -15,6 +16,8 @@ export async function keepPicture(address: string): Promise<string> {
 export const readPicture = async (kept: unknown): Promise<string> =>
   text(kept).startsWith(FOLDER) ? platform.files.readText(text(kept)) : text(kept)
 
+/** A file that stays behind is no failure of what was done to its record. */
 export async function removePicture(kept: unknown): Promise<void> {
-  if (text(kept).startsWith(FOLDER)) await platform.files.remove(text(kept))
+  if (!text(kept).startsWith(FOLDER)) return
+  await platform.files.remove(text(kept)).catch((error) => console.error('删除图片失败', errorText(error)))
 }

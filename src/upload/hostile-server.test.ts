@@ -1,9 +1,12 @@
 /** Whatever a server makes of its answers, each record gets there once and nobody gets another's identifier. */
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { isRecord, recordsOf } from '@/common/values'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { softDeleteModel } from '@/database/soft-delete'
+import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
+import { examEntries } from '@/records/exam-entries'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { type Sample, startSample } from '../../sample/main'
 import { uploadOf } from './kinds'
@@ -177,4 +180,50 @@ it.each<[string, typeof hear, object[], string]>([
   await uploadKind('checkup', await checkups())
   expect(await onServer('checkup')).toHaveLength(3)
   expect((await checkups()).every(({ statusName }) => statusName === '已上传')).toBe(true)
+})
+
+it('leaves each constitution record its own identifier when the server gives one to all', async () => {
+  const answers = { energyScore: 5, healthineseMedicineResultList: '[]' }
+  for (const [i, certNumId] of [first, second].entries()) {
+    const who = { residentName: '王秀英', certNumId, assesTime: '2026-05-06' }
+    await addModel('chineseMedicine', {
+      appId: i + 1,
+      id: `17000${i}`,
+      ...who,
+      ...answers,
+      statusName: '未上传',
+    })
+  }
+  const stored = () => findModel<{ id: string; appId: number }>('chineseMedicine', 'true')
+  const upload = async () =>
+    uploadKind(
+      'constitution',
+      (await stored()).map(({ appId: id }) => ({ id })),
+    )
+  hear = withData((data, [result]) => ({ ...data, id: result!.data.id }))
+  await upload()
+  expect(new Set((await stored()).map(({ id }) => id)).size).toBe(2)
+  hear = (results) => results
+  await upload()
+  expect((await onServer('constitution')).map(({ certNumId }) => certNumId)).toEqual([first, second])
+})
+
+it('takes an ECG record for uploaded when the server says so, and holds back only the one whose picture is lost', async () => {
+  setCachedConfig('pcWebUrl', sample.url)
+  const list = ['A', 'B', 'C'].map((barcodeNum) => ({
+    ...{ barcodeNum, certNumId: first, statusName: '未上传', reason: '' },
+    newElectrocardiogramList: {
+      barcodeNum,
+      certNumId: first,
+      pictPath: barcodeNum === 'C' ? 'ecg/gone.txt' : '',
+    },
+  }))
+  platform.storage.set('pushDatasEcgs', JSON.stringify(list))
+  hear = ([one, ...others]) => [{ ...one, code: '2' }, ...others]
+  await uploadKind('ecgRecord', [{ id: 'A' }, { id: 'B' }, { id: 'C' }])
+  expect(examEntries('pushDatasEcgs')).toMatchObject([
+    { statusName: '未上传' },
+    { statusName: '已上传' },
+    { statusName: '未上传', reason: '记录的内容已损坏，无法上传' },
+  ])
 })

@@ -8,6 +8,10 @@ export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBu
 export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
   buildFollowUpBusinessKey(certNumId, followupDate)
 
+/** For servers on which only "0" says that the record is there, and "1" that it isn't. */
+export const toldByCode: UploadKind['readResult'] = (result) =>
+  ['0', '1'].includes(String(result.code)) ? result : {}
+
 /** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
 export const canReplace = (known: unknown, given: unknown): boolean =>
   Array.isArray(given)

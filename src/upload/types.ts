@@ -77,6 +77,8 @@ export interface LatestRecord {
 /** How records of one kind go to the server and come back. */
 export interface UploadKind {
   send: ServerCall
+  /** The server that takes it, where that isn't the system's. */
+  address?: () => string
   /** The name under which the server expects the records. */
   list: string
   /** What it expects beside them. */

@@ -18,8 +18,8 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 const REACH_TIMEOUT_MS = 20_000
 
 /** A record that could not leave the device is not in doubt later, so this is found out first. */
-async function reachServer(): Promise<void> {
-  const url = getSysWebUrl()
+async function reachServer({ address = getSysWebUrl }: UploadKind): Promise<void> {
+  const url = address()
   if (!url) throw new Error('未配置服务器地址')
   await platform.http.request({ url, timeout: REACH_TIMEOUT_MS })
 }
@@ -27,7 +27,7 @@ async function reachServer(): Promise<void> {
 async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
   const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
-  await reachServer()
+  await reachServer(kind)
   const unclear = await settleLostAnswers(name, kind, ids)
   const { records, held } = prepare(kind, await store.read(ids, kind), unclear)
   // The reason of a refusal stays until the next answer; any other one no longer holds.

@@ -40,7 +40,7 @@ const usualArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) ==
 
 export function newCheckup(): FormRecord {
   const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
-  const { doctorInfo = {} } = useAppStore().userInfo
+  const { name, doctorNo } = useAppStore().userInfo.doctorInfo ?? {}
   const id = String(Date.now())
   const record = flatten(safeDeepClone(blankCheckup))
   const rows = Object.entries(record).filter(([key]) => key.startsWith('treatmentData.'))
@@ -51,7 +51,7 @@ export function newCheckup(): FormRecord {
     measuredArm: usualArm(),
     ...record,
     ...Object.fromEntries(rows.map(([key, list]) => [key, recordsOf(list).map((row) => ({ ...row, id }))])),
-    ...asAssessor({ name: last.name || doctorInfo.name, doctorNo: last.doctorNo || doctorInfo.doctorNo }),
+    ...asAssessor({ name: last.name || name, doctorNo: last.doctorNo || doctorNo }),
     'oldElderData.assessTime': today(),
   }
 }

@@ -3,7 +3,7 @@ import { isRecord } from '@/common/values'
 import { checkupSections, damagedSections, isBlankRow } from '@/records/checkup'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { byResident } from '@/upload/kind-parts'
+import { byResident, toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** Parts of the sections in which the server wants several choices as one text. */
@@ -55,8 +55,7 @@ export const checkupUpload: UploadKind = {
   keyOf: byResident,
   keepsOrder: true,
   ifUnanswered: 'send-again',
-  // Only "0" says that the record is there, and "1" that it isn't.
-  readResult: (result) => (['0', '1'].includes(String(result.code)) ? result : {}),
+  readResult: toldByCode,
   takeOver: ({ barcodeNum }) => ({ barcodeNum: readServerId({ id: barcodeNum }) }),
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 }

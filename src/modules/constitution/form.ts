@@ -52,6 +52,7 @@ export const constitutionForm: FormTable = {
           key: 'height',
           marked: true,
           short: true,
+          placeholder: '请输入',
           on: { blur: renewIndex },
         },
         {
@@ -60,10 +61,19 @@ export const constitutionForm: FormTable = {
           key: 'weight',
           marked: true,
           short: true,
+          placeholder: '请输入',
           nature: 'measured',
           on: { blur: renewIndex },
         },
-        { kind: 'number', label: 'BMI', key: 'waistline', marked: true, short: true, nature: 'measured' },
+        {
+          kind: 'number',
+          label: 'BMI',
+          key: 'waistline',
+          marked: true,
+          short: true,
+          nature: 'measured',
+          placeholder: '请输入',
+        },
         {
           kind: 'derived',
           label: '年龄',

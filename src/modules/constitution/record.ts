@@ -2,7 +2,7 @@
 import { dayToTime } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
 import { generateLocalRowId } from '@/common/row-id'
-import { recordsOf, text } from '@/common/values'
+import { isBlank, recordsOf, text } from '@/common/values'
 import { keyOf } from '@/database/business-tables'
 import { model, type TableRecord, type TableRow } from '@/database/schema'
 import type { FormRecord } from '@/forms/types'
@@ -39,21 +39,23 @@ const withResults = (rows: readonly FormRecord[]): FormRecord =>
 
 export function blankConstitution(): FormRecord {
   const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
-  const { doctorInfo = {} } = useAppStore().userInfo
+  const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
   return {
     ...Object.fromEntries(columns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
     ...withResults([]),
-    assesDocId: text(last.doctorNo || doctorInfo.doctorNo),
-    assesDoc: text(last.name || doctorInfo.name),
+    assesDocId: text(last.doctorNo || doctorNo),
+    assesDoc: text(last.name || name),
   }
 }
 
 export function fromRow(row: Row): FormRecord {
   const record = Object.fromEntries(columns.map((column) => [column, row[column as keyof Row] ?? '']))
   const results = recordsOf(parseExactly(text(row.healthineseMedicineResultList)))
-  // They follow from the answers, whatever has become of them.
   const isLost = results.length < constitutions.length && questions.some(({ key }) => record[key])
-  return { ...record, ...withResults(results), ...(isLost && evaluate(record)) }
+  if (!isLost) return { ...record, ...withResults(results) }
+  // They follow from the answers, whatever has become of them. What the doctor wrote in the columns stays.
+  const written = Object.entries(record).filter(([, value]) => !isBlank(value))
+  return { ...record, ...withResults(results), ...evaluate(record), ...Object.fromEntries(written) }
 }
 
 export function toRow(record: FormRecord): TableRecord<typeof table> {

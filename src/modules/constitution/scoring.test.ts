@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
 import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
+import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { fromRow } from './record'
 import { evaluate, questions, resultKey } from './scoring'
-import { answersOf, readTemplates } from './templates'
+import { addTemplate, answersOf, backUpTemplates, readTemplates, recoverTemplates } from './templates'
 
 /** The questions that are named get these scores, the others 1. */
 const answering = (scores: Record<number, number>, others = 1): FormRecord =>
@@ -65,4 +67,30 @@ it('finds in each template the constitution that it is called after', () => {
   const found = readTemplates().map((template) => [template.titleml, evaluate(answersOf(template)).bodyType])
   expect(found).toHaveLength(9)
   for (const [title, bodyType] of found) expect(bodyType).toBe(title)
+})
+
+it('loses no template, neither the server’s to an empty device nor the device’s to the server', async () => {
+  const sent: unknown[] = []
+  const device = installTestPlatform(async ({ method, body }) => {
+    if (method === 'POST') sent.push(body)
+    return { status: 200, data: { code: 200, msg: '操作成功', data: '[]' } }
+  })
+  platform.storage.set('pcWebUrl', 'https://client.example')
+  await backUpTemplates()
+  expect(sent).toEqual([])
+
+  addTemplate({ ...answering({}), ...evaluate(answering({})) }, '张村')
+  await recoverTemplates()
+  expect(device.feedback.questions.at(-1)?.content).toContain('“张村”')
+  expect(readTemplates().map(({ titleml }) => titleml)).toContain('张村')
+})
+
+it('makes out lost results from the answers, and leaves what the doctor has found', () => {
+  const answers = answering({ 11: 5, 12: 4 })
+  const row = { ...answers, appId: 1, tongue: '舌红', healthineseMedicineResultList: '[{' }
+  expect(fromRow(row as unknown as Parameters<typeof fromRow>[0])).toMatchObject({
+    bodyType: '阳虚质',
+    tongue: '舌红',
+    [resultKey(1, 'bodyTypeResult')]: '是',
+  })
 })

@@ -77,14 +77,34 @@ export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
 
 /** The template's answers. A question that it leaves open keeps its answer. */
 export const answersOf = (template: ConstitutionTemplate): FormRecord =>
-  Object.assign({}, ...questions.map((question) => answered(question, template[question.key])))
+  Object.assign(
+    {},
+    ...questions
+      .filter(({ key }) => typeof template[key] === 'number')
+      .map((question) => answered(question, template[question.key])),
+  )
 
 /** Answers what the server says. */
 export async function backUpTemplates(): Promise<string> {
   const titles = PRESETS.map(([titleml]) => titleml)
   const own = readTemplates().filter(({ titleml }) => !titles.includes(titleml))
+  // An empty list would take the place of what a former device has left there.
+  if (!own.length) return '没有自己保存的模板，无需备份'
   const reply = await medicineTemplates('POST', own)
   return text(reply?.msg)
+}
+
+/** For those that the server doesn't have, this is the last chance. */
+function mayReplace(received: readonly ConstitutionTemplate[]): Promise<boolean> | boolean {
+  const known = received.map(({ titleml }) => titleml)
+  const lost = readTemplates().filter((one) => !isFixed(one) && !known.includes(one.titleml))
+  if (!lost.length) return true
+  return platform.feedback.ask({
+    title: '恢复模板',
+    content: `服务器上没有${lost.map(({ titleml }) => `“${titleml}”`).join('')}，恢复后本机也不再有，是否继续？`,
+    confirm: '恢复',
+    destroys: true,
+  })
 }
 
 /** The server's templates take the place of those on the device. */
@@ -92,7 +112,9 @@ export async function recoverTemplates(): Promise<string> {
   const reply = await medicineTemplates('GET')
   const received = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
   if (reply?.code === 200 && Array.isArray(received)) {
-    keep(listOf(received).toSorted((one, other) => Number(other.idml) - Number(one.idml)))
+    const templates = listOf(received)
+    if (!(await mayReplace(templates))) return ''
+    keep(templates.toSorted((one, other) => Number(other.idml) - Number(one.idml)))
   }
   return text(reply?.msg)
 }

@@ -2,7 +2,7 @@ import { uploadChineseMedicineDataOnce } from '@/api/endpoints'
 import { recordsOf, text } from '@/common/values'
 import { parseExactly } from '@/platform/exact-json'
 import { readServerId, type StoredRecord } from '@/records/stored'
-import { byResident } from '@/upload/kind-parts'
+import { byResident, toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server wants the chosen advice as one text. */
@@ -27,7 +27,7 @@ export const constitutionUpload: UploadKind = {
   keepsOrder: true,
   // It comes with the device's identifier until the server has given it one.
   ifUnanswered: 'send-again',
-  readResult: (result) => (['0', '1'].includes(String(result.code)) ? result : {}),
+  readResult: toldByCode,
   takeOver: ({ id }) => {
     const given = readServerId({ id })
     return given === undefined ? {} : { id: String(given) }

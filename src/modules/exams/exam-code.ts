@@ -1,6 +1,7 @@
 /** The code on the paper that a resident carries from one examination to the next. */
 import { isRecord, text } from '@/common/values'
 import type { ScannedCode } from '@/platform'
+import { parseExactly } from '@/platform/exact-json'
 import type { StoredRecord } from '@/records/stored'
 
 function decodeName(encoded: string): string {
@@ -12,8 +13,8 @@ function decodeName(encoded: string): string {
 export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord | undefined {
   if (scanType === 'CODE128') return { barcodeNum: scanValue.trim() }
   try {
-    // Some printers write single quotes.
-    const code: unknown = JSON.parse(scanValue.replaceAll("'", '"'))
+    // Some printers write single quotes, or none around numbers.
+    const code = parseExactly(scanValue.replaceAll("'", '"'))
     if (!isRecord(code) || !code.tjbh) return undefined
     return {
       barcodeNum: text(code.tjbh),

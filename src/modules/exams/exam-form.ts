@@ -10,6 +10,8 @@ export interface ExamForm {
   /** What was found. */
   cards: readonly Card[]
   blank: StoredRecord
+  /** Notes what its rules have to know of the record that was put into the form. */
+  opened?: (form: Form) => void
 }
 
 export const blankIdentity = {
@@ -24,13 +26,20 @@ export const blankIdentity = {
 export const WHO = 'who'
 export const FOUND = 'found'
 
-export const tableOf = ({ cards, blank }: ExamForm): FormTable => {
+/** Without a record a new one. */
+export function showExam({ blank, opened }: ExamForm, form: Form, record: StoredRecord = {}): void {
+  form.load({ ...blankIdentity, ...blank, ...record })
+  form.state.stored = record.barcodeNum
+  opened?.(form)
+}
+
+export const tableOf = (exam: ExamForm): FormTable => {
   /** What is on the screen belongs to the examination that was looked up, and is stored there. */
   const leaveStored = (form: Form) => {
     if (!form.state.stored) return
-    form.state.stored = undefined
-    const { barcodeNum, ...others } = { ...blankIdentity, ...blank }
-    form.fill(others)
+    const { barcodeNum } = form.record
+    showExam(exam, form)
+    form.fill({ barcodeNum })
   }
   return {
     cards: [
@@ -50,7 +59,7 @@ export const tableOf = ({ cards, blank }: ExamForm): FormTable => {
           { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },
         ],
       },
-      ...cards.map((card) => ({ ...card, tab: FOUND })),
+      ...exam.cards.map((card) => ({ ...card, tab: FOUND })),
     ],
   }
 }

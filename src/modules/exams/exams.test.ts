@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest'
+import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { examEntries, recordIn, saveExam, searchExam } from '@/records/exam-entries'
-import { analysisOf, classify } from './ecg/form'
+import { analysisOf, classify, ecgForm } from './ecg/form'
 import { readExamCode } from './exam-code'
+import { showExam, tableOf } from './exam-form'
 
 it.each([
   ['', '3'],
@@ -26,6 +28,7 @@ it.each([
     { residentName: '李秀英', age: '72' },
   ],
   ['CODE128', ' S01 ', { barcodeNum: 'S01' }],
+  ['QRCODE', '{"tjbh":20260305000000017,"sfzh":110105194912310021}', { certNumId: '110105194912310021' }],
   ['QRCODE', 'https://example.com', undefined],
   ['QRCODE', `{"tjbh":"S01","name":"***"}`, undefined],
 ] as const)('reads a code of the kind %s: %s', (scanType, scanValue, who) =>
@@ -56,4 +59,16 @@ it('writes a line for each measure that the ECG device has found', () => {
     P_Axis: 0,
   }
   expect(analysisOf(reading)).toBe('HR: 72 bpm\nP: 90ms\nRP: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
+})
+
+it('leaves the verdict that the doctor has chosen until the diagnosis says something else', () => {
+  const form = useForm({ table: tableOf(ecgForm), record: {}, settings: () => ({}) })
+  const field = ecgForm.cards[0]!.fields.find((one) => one.label === '诊断结果报告')!
+  const write = (diagnosis: string) => {
+    form.set(field, 'electrocardiogramDec', diagnosis, 'input')
+    return form.record.electrocardiogramResult
+  }
+  showExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
+  expect(write('窦性心动过缓')).toBe('2')
+  expect(write('窦性心律，正常')).toBe('1')
 })

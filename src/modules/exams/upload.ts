@@ -1,14 +1,18 @@
 import { uploadHealthCheckAuxData } from '@/api/endpoints'
 import { isBlank, text } from '@/common/values'
+import { getPcWebUrl } from '@/config/cache'
 import type { StoredRecord } from '@/records/stored'
+import { toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { SERVER_NAMES } from './urine/values'
 
 /** The server knows an examination by its number, so one that was taken is found again when it comes twice. */
-const byExam: Pick<UploadKind, 'list' | 'keyOf' | 'ifUnanswered' | 'takeOver'> = {
+const byExam: Omit<UploadKind, 'send'> = {
+  address: getPcWebUrl,
   list: 'pushDatas',
   keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${text(barcodeNum)}`),
   ifUnanswered: 'send-again',
+  readResult: toldByCode,
   takeOver: () => ({}),
 }
 
@@ -22,9 +26,18 @@ export const urineUpload: UploadKind = {
 }
 
 const PICTURE = 'data:image/jpg;base64,'
+const VERDICTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
 
 export const ecgUpload: UploadKind = {
   ...byExam,
   send: uploadHealthCheckAuxData('newElectrocardiogramList'),
-  toItem: (record): StoredRecord => ({ ...record, pictPath: text(record.pictPath).replace(PICTURE, '') }),
+  toItem({ electrocardiogramResult: code, ...record }): StoredRecord {
+    const electrocardiogramResultName = VERDICTS[text(code)]
+    return {
+      ...record,
+      ...(!isBlank(code) && { electrocardiogramResult: code }),
+      ...(electrocardiogramResultName && { electrocardiogramResultName }),
+      pictPath: text(record.pictPath).replace(PICTURE, ''),
+    }
+  },
 }

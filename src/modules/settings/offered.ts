@@ -2,12 +2,13 @@
 import { isRecord } from '@/common/values'
 import { SETTINGS, type SettingName, settingOf } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
+import { isOn } from '@/forms/conditions'
 
 const isShown = (show: unknown) => show !== false && show !== 'false'
 
 export function isOffered(name: SettingName, options: SetOptions): boolean {
   const { hidden, with: other } = settingOf(name)
-  if (other && options[other as SettingName] !== true) return false
+  if (other && !isOn(options[other as SettingName])) return false
   const config = options.appOptionConfig ?? {}
   const entry = name === 'followPhotoAutoSaveLocal' ? config.followPhoto?.autoSaveLocal : config[name]
   return isRecord(entry) && 'show' in entry ? isShown(entry.show) : !hidden

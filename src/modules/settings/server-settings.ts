@@ -1,7 +1,7 @@
 /** Takes over the settings that the server holds for the application. */
 import { getParamsList } from '@/api/endpoints'
 import { safeParse } from '@/common/text'
-import { isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import type { SetOptions } from '@/config/types'
 import { applyAppOptionConfigValueOverrides } from '@/store/settings'
@@ -23,8 +23,11 @@ export async function fetchSettings(): Promise<SetOptions | string | undefined> 
   const list = await getParamsList<unknown[]>({})
   if (!Array.isArray(list)) return undefined
   const parameter = (name: string) => recordsOf(list).find(({ paramKey }) => paramKey === name)?.paramValue
-  if (parameter('appSetting') === undefined) return '随访后台未设置app设置'
-  const sent = toRecord(safeParse<unknown>(parameter('appSetting'), undefined))
+  const setting = parameter('appSetting')
+  if (setting === undefined) return '随访后台未设置app设置'
+  const parsed = isBlank(setting) ? {} : safeParse<unknown>(setting, null)
+  if (typeof parsed !== 'object' || !parsed) return '服务器的设置无法识别，本机的设置没有改变'
+  const sent = toRecord(parsed)
   const options: SetOptions = {
     ...getSetOptions(),
     diabetesVisit: { ...getSetOptions().diabetesVisit, ...toRecord(sent.diabetesVisit) },

@@ -55,15 +55,12 @@ function explain(error: unknown): Error {
   return new Error('相机打不开，可能正被别的应用使用，请稍后再试，或直接输入', { cause: error })
 }
 
-async function openCamera(video: HTMLVideoElement): Promise<MediaStream> {
+async function openCamera(): Promise<MediaStream> {
   try {
     if (!navigator.mediaDevices) throw new DOMException('', 'NotFoundError')
-    const stream = await navigator.mediaDevices.getUserMedia({
+    return await navigator.mediaDevices.getUserMedia({
       video: { facingMode: 'environment', width: { ideal: 1280 }, height: { ideal: 720 } },
     })
-    video.srcObject = stream
-    await video.play()
-    return stream
   } catch (error) {
     throw explain(error)
   }
@@ -74,8 +71,10 @@ const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 100))
 export function createScanner(): ScannerService {
   return {
     async scan(video, signal): Promise<ScannedCode | undefined> {
-      const stream = await openCamera(video)
+      const stream = await openCamera()
       try {
+        video.srcObject = stream
+        await video.play()
         const detect = (await builtInDetector()) ?? (await ownDetector())
         while (!signal.aborted) {
           const [code] = video.videoWidth ? await detect(video) : []
@@ -84,6 +83,10 @@ export function createScanner(): ScannerService {
           await nextFrame()
         }
         return undefined
+      } catch (error) {
+        // A picture that is taken off the screen ends with a failure, too.
+        if (signal.aborted) return undefined
+        throw new Error('扫描失败，请重试，或直接输入', { cause: error })
       } finally {
         for (const track of stream.getTracks()) track.stop()
       }

@@ -22,9 +22,12 @@ export function examList(key: ExamListKey): RecordStore {
       const entries = examEntries(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
       return Promise.all(
         entries.map(async (entry) => {
+          const row = toRow(entry)
           const record = recordIn(key, entry)
-          const pictPath = await readPicture(record.pictPath)
-          return { row: toRow(entry), form: isBlank(record.pictPath) ? record : { ...record, pictPath } }
+          if (isBlank(record.pictPath)) return { row, form: record }
+          // One that can't be read keeps back its own record, and no other.
+          const pictPath = await readPicture(record.pictPath).catch(() => undefined)
+          return { row, form: pictPath ? { ...record, pictPath } : undefined }
         }),
       )
     },

@@ -31,6 +31,12 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
     return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
   }
 
+  /** A correction of one would then replace the other on the server. */
+  const isTaken = async (tx: Tx, id: unknown, row: StoredRow): Promise<boolean> => {
+    const condition = `id = ? AND ${key} != ? AND ${notDeletedCondition()}`
+    return (await tx.findModel(table, condition, [id, row.id])).length > 0
+  }
+
   return {
     countWaiting: () => countRows(table, `${status} = '未上传'`),
 
@@ -53,11 +59,12 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
           const [row] = await tx.findModel(table, `${key} = ?`, [sent.id])
           if (!row) continue
           const isRefused = isFailItem(result)
-          const { barcodeNum, ...given } = kind.takeOver(getItemData(result), sent, isRefused)
+          const { barcodeNum, id, ...given } = kind.takeOver(getItemData(result), sent, isRefused)
           const isOwn = !isBlank(barcodeNum) && !(await isOfAnother(tx, barcodeNum, sent.row))
           const isUnchanged = deepEqual(contentOf(toStoredRow(row)), contentOf(sent.row))
           const changes = {
             ...given,
+            ...(!isBlank(id) && !(await isTaken(tx, id, sent.row)) && { id }),
             ...(isOwn && { barcodeNum }),
             ...(isUnchanged && {
               [status]: isRefused ? '上传失败' : '已上传',

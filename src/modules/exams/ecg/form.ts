@@ -20,8 +20,12 @@ export function classify(diagnosis: string): string {
   return diagnosis.includes('异常') ? ABNORMAL : ''
 }
 
-const follow = (form: Form, diagnosis: unknown) =>
-  form.fill({ electrocardiogramResult: classify(text(diagnosis)) })
+/** What the doctor has chosen stays until the diagnosis says something else than before. */
+function follow(form: Form, diagnosis: unknown): void {
+  const electrocardiogramResult = classify(text(diagnosis))
+  if (electrocardiogramResult !== form.state.said) form.fill({ electrocardiogramResult })
+  form.state.said = electrocardiogramResult
+}
 
 export const ecgForm: ExamForm = {
   kind: 'ecgRecord',
@@ -33,6 +37,9 @@ export const ecgForm: ExamForm = {
     electrocardiogramDec: '',
     electrocardiogramResult: NONE,
     pictPath: '',
+  },
+  opened(form) {
+    form.state.said = classify(text(form.record.electrocardiogramDec))
   },
   cards: [
     {
@@ -46,10 +53,18 @@ export const ecgForm: ExamForm = {
           key: 'electrocardiogramDec',
           lines: 3,
           wide: true,
+          placeholder: '诊断结果报告',
           on: { input: follow },
         },
         { kind: 'choice', label: '提取诊断结果', key: 'electrocardiogramResult', options: 'yanliList' },
-        { kind: 'text', label: '智能分析结果', key: 'autoDescr', lines: 3, wide: true },
+        {
+          kind: 'text',
+          label: '智能分析结果',
+          key: 'autoDescr',
+          lines: 3,
+          wide: true,
+          placeholder: '智能分析结果',
+        },
       ],
     },
   ],

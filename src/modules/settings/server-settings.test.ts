@@ -1,0 +1,28 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it, vi } from 'vitest'
+import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
+import { installTestPlatform } from '@/platform/testing'
+import { fetchSettings } from './server-settings'
+
+const followPhoto = { show: true, value: true, autoSaveLocal: { value: true } }
+
+it.each([
+  [
+    'a list',
+    JSON.stringify([{ key: 'appOptionConfig', value: { followPhoto } }]),
+    expect.objectContaining({ followPhoto: true, followPhotoAutoSaveLocal: true, uploadDrugCategory: true }),
+  ],
+  ['nothing', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
+  ['a text that nobody can read', '<html>', expect.stringContaining('没有改变')],
+])('takes over settings that the server sends as %s', async (_what, paramValue, expected) => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  installTestPlatform(async () => ({
+    status: 200,
+    data: { code: 200, data: [{ paramKey: 'appSetting', paramValue }] },
+  }))
+  setActivePinia(createPinia())
+  invalidateBigDataCache()
+  setCachedConfig('sysWebUrl', 'https://server.example')
+  setCachedConfig('setOptions', { followPhoto: false, uploadDrugCategory: true })
+  expect(await fetchSettings()).toEqual(expected)
+})
