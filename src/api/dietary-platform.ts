@@ -133,7 +133,8 @@ export async function kvoRequest<Data = unknown>(
   }
   if (!isRecord(data) || typeof data.status !== 'number') throw new UncertainError('平台的答复无法识别')
   if (REFUSES_TOKEN.includes(data.status) && !isRetry) {
-    logoutKvo()
+    // Another request may have fetched a new one meanwhile.
+    if (platform.storage.get(STORAGE_KEYS.TOKEN) === token) logoutKvo()
     return kvoRequest<Data>(request, true)
   }
   return { ...data, msg: typeof data.msg === 'string' ? data.msg : '' } as unknown as KvoReply<Data>

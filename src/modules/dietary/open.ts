@@ -120,5 +120,5 @@ export const saveFollowUp = ({ id, now }: Edit): Promise<StoredEdit> =>
     const [row] = await tx.findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new Refusal('这条随访记录已不存在，可能已被删除')
     await tx.editRow(TABLE, Number(id), toRow(now))
-    return { id, ...stored }
+    return { id, ...stored, told: '修改成功' }
   })
