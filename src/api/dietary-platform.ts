@@ -129,7 +129,8 @@ export async function kvoRequest<Data = unknown>(
   // What stands before the platform says 4xx by itself; with any other status nobody knows how far it got.
   if (status !== 200) {
     const isRefusal = status >= 400 && status < 500 && status !== 408
-    throw new (isRefusal ? Error : UncertainError)(`Request failed with status ${status}`)
+    const failure = new (isRefusal ? Error : UncertainError)(`Request failed with status ${status}`)
+    throw Object.assign(failure, { statusCode: status })
   }
   if (!isRecord(data) || typeof data.status !== 'number') throw new UncertainError('平台的答复无法识别')
   if (REFUSES_TOKEN.includes(data.status) && !isRetry) {

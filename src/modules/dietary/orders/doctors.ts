@@ -20,18 +20,19 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
     await tx.editModel(TABLE, 'doctor_id = ?', { is_bound: 1 }, [doctorId])
   })
 
-/** Whoever was bound stays so as long as the platform lists them. */
+/** Whoever was bound stays so as long as the platform lists them. Of two with one number the first one counts. */
 async function keep(listed: readonly PlatformDoctor[]): Promise<void> {
   const now = Date.now()
   const doctors = new Map(
     recordsOf<PlatformDoctor>(listed)
       .filter(({ doctor_id }) => text(doctor_id))
+      .toReversed()
       .map((one) => [text(one.doctor_id), one]),
   )
   await runInTransaction(async (tx) => {
     const bound = await tx.findModel<VillageDoctor>(TABLE, 'is_bound = 1')
     await tx.delModel(TABLE)
-    const rows = [...doctors].map(([doctor_id, doctor], i) => ({
+    const rows = [...doctors].toReversed().map(([doctor_id, doctor], i) => ({
       id: i + 1,
       doctor_id,
       uid: text(doctor.uid),
