@@ -29,6 +29,20 @@ const NAMES = [
 ]
 const IDENTIFIERS = ['id', 'medicineId', 'no']
 
+/** Of these a record knows whose it is, or a household which one it is. */
+const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
+
+/** As if it had never been on the server, nor any row of its lists. */
+export const asNew = (record: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(record)
+      .filter(([key]) => !KEPT_BY_SERVER.has(key) || OF_RESIDENT.includes(key))
+      .map(([key, value]) => [
+        key,
+        Array.isArray(value) && areRows(value) ? recordsOf(value).map(asNew) : value,
+      ]),
+  )
+
 const isEmpty = (value: unknown) => isSame(value, undefined)
 
 const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {

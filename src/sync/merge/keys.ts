@@ -1,6 +1,7 @@
 /** How downloaded records and stored rows recognise each other. */
 import dayjs from 'dayjs'
 import { readTime, timeToDay } from '@/common/dates'
+import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { SyncedTable } from './types'
 
@@ -34,6 +35,13 @@ function signingKey(value: unknown): string {
 /** The letter at the end of an ID number may be small or capital. */
 const keyPart = (row: Columns, column: string) =>
   column === 'signaTime' ? signingKey(row[column]) : String(row[column] ?? '').toUpperCase()
+
+/** Whose number alone was corrected is the same person, and so is who only got another name. */
+export const isOfAnother = (one: Columns, other: Columns): boolean =>
+  ['certNumId', 'residentName'].every((column) => {
+    const [own, theirs] = [idNumberKey(one[column]), idNumberKey(other[column])]
+    return own !== '' && theirs !== '' && own !== theirs
+  })
 
 /** What a row can be found by, the surest first. One without any key is known by its whole content. */
 export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {

@@ -7,11 +7,12 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { isOnlyTurnedBack, isUnsent } from '@/database/unsent'
 import { byWorth } from '@/database/upkeep/duplicates'
+import { asNew } from '@/records/join'
 import { readRecord } from '@/records/stored'
 import { toColumns } from '../download/to-rows'
 import { type Attempt, isSentAs } from '../unanswered'
 import { sameVal } from './compare'
-import { keysOf, linkKeyOf, occasionOf } from './keys'
+import { isOfAnother, keysOf, linkKeyOf, occasionOf } from './keys'
 import type { IsGone } from './seen'
 import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
 
@@ -143,6 +144,29 @@ async function linkSentRows(
   )
 }
 
+/**
+ * What was entered for one resident never becomes another's. When the server has by now another's record under the
+ * identifier of a row with changes, the row goes on without it. Answers how many did.
+ */
+function partFromOthers(
+  tx: Tx,
+  { table }: SyncedTable,
+  records: readonly ServerRow[],
+  find: Find,
+): Promise<number> {
+  const parted = records.flatMap((record) => {
+    const { row } = find(record)
+    if (!row?.isChanged || !isOfAnother(row, record)) return []
+    const [form, known] = [readRecord(row.data), readRecord(row.serverData)]
+    // Else it was corrected here.
+    const wasGivenAway = known && isOfAnother(toColumns(table, known), record)
+    if (!form || !wasGivenAway) return []
+    const data = JSON.stringify(asNew(form))
+    return { id: row.id, itemId: null, uploadStatus: '未上传', data, serverData: null }
+  })
+  return updateUnjournaled(table, parted, tx)
+}
+
 /** Also answers how many rows it has tied to their records. */
 export async function findRows(
   tx: Tx,
@@ -153,6 +177,7 @@ export async function findRows(
 ): Promise<{ find: Find; linked: number }> {
   const look = () => findKnownRows(tx, entry, records, isGone)
   let find = await look()
+  if (await partFromOthers(tx, entry, records, find)) find = await look()
   const isNamed = (record: ServerRow) => sameVal(find(record).row?.itemId, record.itemId)
   const sent = await linkSentRows(
     tx,

@@ -33,6 +33,8 @@ const read = async (table: Table) =>
 
 const resident = '330106195203080016'
 const visit = { id: '7', certNumId: resident, followupDate: '2026-05-01', updateTime: '2026-05-01 09:00:00' }
+const own = { certNumId: resident, residentName: '王秀英' }
+const others = { certNumId: '33010619610914003X', residentName: '李强' }
 const notSent = { uploadStatus: '未上传' }
 
 beforeEach(async () => {
@@ -143,6 +145,33 @@ it.each([
         data: { photo: 'a.jpg', residentSignaImg: 'data:image/png;base64,AA', weight: '60' },
       },
     ],
+  },
+  {
+    what: 'a signature goes when the server has given the visit to another resident',
+    local: { ...visit, ...own, residentSignaImg: 'data:image/png;base64,AA' },
+    columns: {},
+    server: { ...visit, ...others },
+    result: { updated: 1 },
+    rows: [{ data: expect.not.objectContaining({ residentSignaImg: expect.anything() }) }],
+  },
+  {
+    what: 'an edit stays with its resident when the server has given the visit to another one',
+    local: { ...visit, ...own, weight: '61' },
+    columns: { ...notSent, serverData: JSON.stringify({ ...visit, ...own }) },
+    server: { ...visit, ...others },
+    result: { inserted: 1 },
+    rows: [
+      { itemId: null, ...notSent, data: expect.toSatisfy(({ id, weight }) => !id && weight === '61') },
+      { itemId: 7, data: { ...visit, ...others } },
+    ],
+  },
+  {
+    what: 'a visit whose resident was corrected here stays the same visit',
+    local: { ...visit, ...own },
+    columns: { ...notSent, serverData: JSON.stringify({ ...visit, ...others }) },
+    server: { ...visit, ...others },
+    result: { kept: 1 },
+    rows: [{ itemId: 7, ...notSent, data: own }],
   },
 ])('$what', async ({ local, columns, server, result, rows }) => {
   await store('followUp', local, columns)

@@ -7,6 +7,7 @@ import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual, sameVal } from './compare'
 import { countMembers, withoutLostMembers } from './households'
+import { isOfAnother } from './keys'
 import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
 
 export type Decision = { outcome: 'inserted' | 'updated'; row: LocalRow } | { outcome: 'unchanged' } | Kept
@@ -46,7 +47,10 @@ export function identify({ id, data }: { id: number; data?: unknown }, itemId: u
 }
 
 /** The server's record with what only the device has of it; the very text of the row when that says the same. */
-function dataOf(table: string, record: ServerRow, { data }: StoredRow): unknown {
+function dataOf(table: string, record: ServerRow, local: StoredRow): unknown {
+  const { data } = local
+  // Nobody's signature gets below another's record.
+  if (isOfAnother(local, record)) return record.data
   const server = record.data === data ? undefined : readRecord(record.data)
   if (!server) return data
   const own = readRecord(data) ?? {}
