@@ -1,5 +1,6 @@
 /** What the page of a dietary follow-up begins with, and how its record is stored. */
 import { formatTime, readTime, today } from '@/common/dates'
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
@@ -14,7 +15,7 @@ import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
 import { useAppStore } from '@/store/app'
 import { knownFrom } from './form'
-import { careItems, type DietaryRow, detailsOf, TABLE } from './records'
+import { attemptOf, careItems, type DietaryRow, detailsOf, hasOrders, TABLE } from './records'
 import { type Chosen, toStored } from './selector/selection'
 
 const blank = {
@@ -119,6 +120,9 @@ export const saveFollowUp = ({ id, now }: Edit): Promise<StoredEdit> =>
     }
     const [row] = await tx.findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new Refusal('这条随访记录已不存在，可能已被删除')
+    const mayBeOrdered = hasOrders(row.order_ids) || attemptOf(row.order_attempt)
+    if (mayBeOrdered && !isSameIdNumber(row.certNumId, now.certNumId))
+      throw new Refusal(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
     await tx.editRow(TABLE, Number(id), toRow(now))
     return { id, ...stored, told: '修改成功' }
   })

@@ -8,6 +8,7 @@ import { NotSentError, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { CLIENT, DietaryPlatform } from '../../../../sample/dietary-platform'
 import { Records } from '../../../../sample/records'
+import { saveFollowUp } from '../open'
 import { attemptOf, type DietaryRow, parseOrderIds, TABLE } from '../records'
 import { markOf } from './payload'
 import { placeOrders } from './place'
@@ -110,6 +111,16 @@ it('never orders twice without being told to, and never forgets what was taken',
       else expect(attemptOf(row.order_attempt)).toBeDefined()
     }
   }
+})
+
+it('leaves an order that may exist with the resident for whom it was placed', async () => {
+  await newRow(1)
+  disturbances = ['lost']
+  await placeOrders({ type: 'doctor', ids: [1], doctors: [31] })
+  const save = (certNumId: string) =>
+    saveFollowUp({ id: 1, read: {}, shown: {}, now: { residentName: '居民2', certNumId, tcmData: [] } })
+  await expect(save('C2')).rejects.toThrow('居民1的订单')
+  await expect(save('c1')).resolves.toMatchObject({ id: 1 })
 })
 
 it('encrypts a villager with the token that goes out, also when the first one had run out', async () => {
