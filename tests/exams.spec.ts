@@ -39,7 +39,11 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   await setClientServer(page, sample)
   await follow(page, host, '/pages/demo/tijian/niao')
   await expect(page).toHaveTitle(/尿检/)
+  // What was found for one resident doesn't go over to the next one.
+  await field(page, '体检编号').getByRole('textbox').fill('S1')
+  await field(page, '白细胞 LEU').getByRole('radio', { name: '+++', exact: true }).tap()
   await top(page).getByRole('button', { name: '点击扫一扫' }).tap()
+  await page.getByRole('button', { name: '放弃修改' }).tap()
   await expect(field(page, '居民姓名').getByRole('textbox')).toHaveValue('李秀英')
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('S2026001')
   await field(page, '蛋白质 PRO').getByRole('radio', { name: '++', exact: true }).tap()
@@ -77,6 +81,7 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   expect(await reply.json()).toEqual([
     expect.objectContaining({
       barcodeNum: 'S2026001',
+      urnLeukocyte: '',
       urPrtn: '++',
       urineRtProtein: '++',
       sg: '1.012',
