@@ -1,5 +1,6 @@
 /** How the doctor's settings take up what the server sends. */
 
+import { isRecord, recordsOf } from '@/common/values'
 import { APP_OPTION_CONFIG_SYNC_KEYS } from '@/config/settings'
 import type { OptionEntry, SetOptions } from '@/config/types'
 
@@ -16,13 +17,13 @@ export function applyAppOptionConfigValueOverrides(
 }
 
 /** Servers send settings as a record or as a list of keys and values. */
-function toRecord(update: unknown): SetOptions {
-  if (Array.isArray(update)) return Object.fromEntries(update.map((item) => [item?.key, item?.value]))
-  return typeof update === 'object' && update !== null ? { ...update } : {}
+export function toRecord(sent: unknown): Record<string, unknown> {
+  if (Array.isArray(sent)) return Object.fromEntries(recordsOf(sent).map(({ key, value }) => [key, value]))
+  return isRecord(sent) ? sent : {}
 }
 
 export function mergeSetOptions(current: SetOptions, update: unknown): SetOptions {
-  const merged = { ...current, ...toRecord(update) }
+  const merged: SetOptions = { ...current, ...toRecord(update) }
   applyAppOptionConfigValueOverrides(merged, merged.appOptionConfig)
   return {
     ...merged,

@@ -12,6 +12,13 @@ it.each([
     JSON.stringify([{ key: 'appOptionConfig', value: { followPhoto } }]),
     expect.objectContaining({ followPhoto: true, followPhotoAutoSaveLocal: true, uploadDrugCategory: true }),
   ],
+  [
+    'a configuration in a list',
+    JSON.stringify({ appOptionConfig: [{ key: 'catAssessmentQuestionnaire', value: { title: 'CAT' } }] }),
+    expect.objectContaining({
+      appOptionConfig: [{ key: 'catAssessmentQuestionnaire', value: { title: 'CAT' } }],
+    }),
+  ],
   ['nothing', '', expect.objectContaining({ followPhoto: false, uploadDrugCategory: true })],
   ['a text that nobody can read', '<html>', expect.stringContaining('没有改变')],
 ])('takes over settings that the server sends as %s', async (_what, paramValue, expected) => {

@@ -1,22 +1,16 @@
 /** Takes over the settings that the server holds for the application. */
 import { getParamsList } from '@/api/endpoints'
 import { safeParse } from '@/common/text'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, recordsOf } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import type { SetOptions } from '@/config/types'
-import { applyAppOptionConfigValueOverrides } from '@/store/settings'
+import { applyAppOptionConfigValueOverrides, toRecord } from '@/store/settings'
 
 /** What the forms of diabetes visits always ask for. */
 export const withGlucose = (options: SetOptions): SetOptions => ({
   ...options,
   diabetesVisit: { ...options.diabetesVisit, fasBdGluMgRequired: true, posBdGluMgRequired: false },
 })
-
-/** Servers send them as a record or as a list of keys and values. */
-function toRecord(sent: unknown): Record<string, unknown> {
-  if (Array.isArray(sent)) return Object.fromEntries(recordsOf(sent).map(({ key, value }) => [key, value]))
-  return isRecord(sent) ? sent : {}
-}
 
 /** The stored settings with what the server imposes; nothing when it has told why there are none. */
 export async function fetchSettings(): Promise<SetOptions | string | undefined> {
@@ -32,11 +26,12 @@ export async function fetchSettings(): Promise<SetOptions | string | undefined> 
     ...getSetOptions(),
     diabetesVisit: { ...getSetOptions().diabetesVisit, ...toRecord(sent.diabetesVisit) },
   }
-  const config = toRecord(sent.appOptionConfig ?? safeParse<unknown>(parameter('appOptionConfig'), undefined))
-  if (!Object.keys(config).length) return withGlucose(options)
-  const entries = config as NonNullable<SetOptions['appOptionConfig']>
+  const config = sent.appOptionConfig ?? safeParse(parameter('appOptionConfig'))
+  const entries = toRecord(config) as NonNullable<SetOptions['appOptionConfig']>
+  if (!Object.keys(entries).length) return withGlucose(options)
   applyAppOptionConfigValueOverrides(options, entries)
   const autoSave = toRecord(entries.followPhoto?.autoSaveLocal).value
   if (autoSave !== undefined) options.followPhotoAutoSaveLocal = autoSave === true
-  return withGlucose({ ...options, appOptionConfig: entries })
+  // As it came: questionnaires are looked for in a list.
+  return withGlucose({ ...options, appOptionConfig: config as typeof entries })
 }

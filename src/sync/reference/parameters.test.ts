@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
 import type { Server } from '@/api/server'
-import { getSignBookData } from '@/config/cache'
+import { getSetOptions, getSignBookData } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { keepParameters } from './parameters'
 
@@ -20,4 +20,12 @@ it.each([
   const server = { posturl: 'http://platform.example/korvel-sys' } as Server
   await keepParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
   expect(getSignBookData().stampImgUrl).toBe(kept)
+})
+
+it('takes over settings that come as a list of keys and values', async () => {
+  installTestPlatform()
+  setActivePinia(createPinia())
+  const paramValue = JSON.stringify([{ key: 'isAutoAddVisit', value: true }])
+  await keepParameters([{ paramKey: 'appSetting', paramValue }], {} as Server)
+  expect(getSetOptions()).toMatchObject({ isAutoAddVisit: true })
 })

@@ -5,6 +5,7 @@ import { safeParse } from '@/common/text'
 import { isRecord, recordsOf } from '@/common/values'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
+import { toRecord } from '@/store/settings'
 
 interface Parameter {
   paramKey: string
@@ -34,7 +35,7 @@ export async function keepParameters(list: unknown, server: Server): Promise<boo
   // A record, or a list of keys and values.
   const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
   app.toSetOptions({
-    ...safeParse<object>(values.appSetting),
+    ...toRecord(safeParse(values.appSetting)),
     ...(isRecord(optionConfig) || Array.isArray(optionConfig) ? { appOptionConfig: optionConfig } : {}),
   })
   return true
