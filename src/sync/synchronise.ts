@@ -7,6 +7,7 @@ import type { AskAboutConflicts } from './conflicts/types'
 import { fillFromArchives } from './download/archives'
 import { downloadKind } from './download/download-kind'
 import { downloadKinds } from './download/kinds'
+import { inTurn, isSomeoneElsesTurn } from './in-turn'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
 import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
@@ -28,14 +29,17 @@ async function downloadRecords(
   syncProgress.records = kinds.map(({ title }) => startKind(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
+  if (isSomeoneElsesTurn()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
   try {
-    const results = await Promise.all(
-      kinds.map(async (kind, i) => {
-        const result = await downloadKind(kind, server, syncProgress.records[i]!)
-        // Whoever is asked can think while the other kinds arrive.
-        void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
-        return result
-      }),
+    const results = await inTurn(() =>
+      Promise.all(
+        kinds.map(async (kind, i) => {
+          const result = await downloadKind(kind, server, syncProgress.records[i]!)
+          // Whoever is asked can think while the other kinds arrive.
+          void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
+          return result
+        }),
+      ),
     )
     for (const kind of downloadKinds) await fillFromArchives(kind)
     void runPostSyncSoftDeletePurge()

@@ -23,6 +23,8 @@ const LOST = '网络请求失败，请检查网络连接后重试'
 
 let sample: Sample
 let device: Awaited<ReturnType<typeof installDeviceAt>>
+/** Happens before the server has an upload. */
+let before: () => Promise<unknown>
 /** Happens between a request and its answer. */
 let meanwhile: () => Promise<unknown>
 let isServerAway: boolean
@@ -37,11 +39,13 @@ afterAll(() => sample.close())
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
+  before = async () => {}
   meanwhile = async () => {}
   heard = (reply) => reply
   isServerAway = false
   device = await installDeviceAt(sample, async (address, answer) => {
     if (isServerAway) throw new Error('request:fail')
+    if (address.includes(UPLOAD)) await before()
     const text = await answer()
     if (!address.includes(UPLOAD)) return text
     await meanwhile()
@@ -205,6 +209,26 @@ it('sends a visit once, although the doctor has left the list and uploads it aga
   await record(first)
   await Promise.all([upload(), upload()])
   expect(await onServer(first)).toHaveLength(1)
+})
+
+it('knows of a visit that was under way during a synchronisation, and whose answer was lost', async () => {
+  const { account, password, url } = sample
+  const form = { ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] }
+  await synchronise(form)
+  const id = await record(first)
+  let synchronised: Promise<void> | undefined
+  before = async () => {
+    synchronised = synchronise(form)
+    await Promise.race([synchronised, new Promise((resolve) => setTimeout(resolve, 1_000))])
+  }
+  await fault({ path: UPLOAD, answer: 'lose', times: 1 })
+  await uploadKind('hypertension', [{ id }])
+  await synchronised
+  before = async () => {}
+  const later = await record(first, { followupDate: '2026-05-20' })
+  await uploadKind('hypertension', [{ id: later }])
+  await uploadKind('hypertension', [{ id }])
+  expect(await onServer(first)).toHaveLength(2)
 })
 
 it('sends nothing without a login', async () => {

@@ -2,6 +2,7 @@
 import { isNetworkError, translateError } from '@/common/errors'
 import { getLoginInfo, getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
+import { inTurn } from '@/sync/in-turn'
 import { settleLostAnswers } from './answers/lost-answers'
 import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { keepFailures } from './failures'
@@ -52,18 +53,6 @@ async function conclude(
   return outcome
 }
 
-let latest: Promise<unknown> = Promise.resolve()
-
-/**
- * One upload at a time: whoever leaves a list and comes back could send a record a second time before the server has
- * said what it calls it. Nobody waits until the doctor has answered what an earlier upload asks.
- */
-function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
-  const done = latest.then(work)
-  latest = done.catch(() => {})
-  return done
-}
-
 async function uploadRows(
   name: UploadKindName,
   ids: readonly RowId[],
@@ -88,6 +77,7 @@ async function uploadRows(
   const { account, passwordMd5 } = getLoginInfo()
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
   try {
+    // Nobody waits until the doctor has answered what an earlier upload asks.
     return await conclude(name, ids, await inTurn(() => send(name, ids, options)), options)
   } catch (error) {
     console.error('上传失败', error)

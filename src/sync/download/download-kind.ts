@@ -91,6 +91,7 @@ export async function downloadKind(
   let whyUnsaved = ''
   let pagesWithoutNew = 0
   progress.state = 'running'
+  progress.text = ''
 
   /** Pages are stored together, because each transaction waits for the disk; one that fails, by itself. */
   async function save(pages: readonly ServerRow[][]): Promise<void> {
