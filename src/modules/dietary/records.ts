@@ -14,10 +14,11 @@ export interface CareItem {
   id?: number | string
   name?: string
   content?: string
-  /** Where an earlier version kept the name. */
-  store_name?: string
   count: number
   unique_code?: string
+  /** Where earlier versions kept the name and the code. */
+  store_name?: string
+  unique?: string
   diseaseType?: string
   diseaseName?: string
   unit?: string

@@ -9,7 +9,7 @@ import { type DietaryRow, hasOrders, type OrderType, parseOrderIds, TABLE } from
 import { askAgain, inDoubt } from './ask-again'
 import { boundDoctors, platformNumber } from './doctors'
 import { cartOf } from './payload'
-import { placeOrders } from './place'
+import { placeOrders, tellPlaced } from './place'
 
 const WORDS = {
   doctor: { none: '没有需要处理的记录 (可能已跳过已推送记录)', done: '批量下单成功' },
@@ -86,7 +86,7 @@ async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
   if (!outcome) return say('另一个订单正在提交，请稍后再试')
   const { placed, uncertain, refusal } = outcome
   const lines = [
-    refusal ?? (placed ? WORDS[type].done : ''),
+    refusal ?? (placed ? tellPlaced(WORDS[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
   ]
   $toast(lines.filter(Boolean).join('\n'))

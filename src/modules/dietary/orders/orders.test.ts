@@ -2,7 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { villagerDataCrypto } from '@/api/villager-data'
-import { addModel, findModel } from '@/database/connection'
+import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { NotSentError, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
@@ -125,10 +125,17 @@ it('leaves an order that may exist with the resident for whom it was placed', as
 
 it('encrypts a villager with the token that goes out, also when the first one had run out', async () => {
   await newRow(1)
+  await editModel(TABLE, {
+    tcmData: JSON.stringify([
+      { id: 501, count: 2 },
+      { name: '无名茶', count: 1 },
+    ]),
+  })
   disturbances = ['expired']
   expect(await placeOrders({ type: 'villager', ids: [1], doctors: [31] })).toEqual({
     placed: 1,
     uncertain: 0,
+    unsold: ['无名茶'],
   })
   expect(records.find('order')).toMatchObject([{ real_name: '居民1', certNumId: 'C1', platformType: '2' }])
   const { encryptField, decryptField } = villagerDataCrypto('short')

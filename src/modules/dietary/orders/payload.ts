@@ -3,16 +3,23 @@ import { type Villager, villagerDataCrypto } from '@/api/villager-data'
 import { isBlank, text } from '@/common/values'
 import { useAppStore } from '@/store/app'
 import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
-import { careItems, type DietaryRow, detailsOf } from '../records'
+import { type CareItem, careItems, type DietaryRow, detailsOf } from '../records'
 
-/** Parts of a package that the platform doesn't sell have no number and can't be ordered. */
+/** Parts of a package that the platform doesn't sell alone have no number and can't be ordered. */
+const isSold = ({ id }: CareItem) => !isBlank(id)
+
+export const unsoldIn = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): string[] =>
+  careItems(tcmData)
+    .filter((item) => !isSold(item))
+    .flatMap(({ name, content }) => name || content || [])
+
 export const cartOf = ({ tcmData }: Pick<DietaryRow, 'tcmData'>): CartItem[] =>
   careItems(tcmData)
-    .filter(({ id }) => !isBlank(id))
-    .map(({ id, count, unique_code }) => ({
+    .filter(isSold)
+    .map(({ id, count, unique_code, unique }) => ({
       product_id: id!,
       num: Number(count) || 1,
-      unique: text(unique_code),
+      unique: text(unique_code || unique),
     }))
 
 function maskPhone(phone: string): string {

@@ -27,7 +27,7 @@ import {
   parseOrderIds,
   TABLE,
 } from '../records'
-import { cartOf, doctorBatch, villagerBatch } from './payload'
+import { cartOf, doctorBatch, unsoldIn, villagerBatch } from './payload'
 
 export interface Order {
   type: OrderType
@@ -47,7 +47,13 @@ export interface OrderOutcome {
   uncertain: number
   /** Why nothing was ordered, if so. */
   refusal?: string
+  /** What the records recommend and nobody could order. */
+  unsold?: readonly string[]
 }
+
+/** An order that leaves something out is no plain success. */
+export const tellPlaced = (success: string, { unsold = [] }: OrderOutcome): string =>
+  unsold.length ? `${success}\n平台不单独出售“${unsold.join('、')}”，没有下单` : success
 
 const NONE: OrderOutcome = { placed: 0, uncertain: 0 }
 const NOTHING_TO_ORDER = '所选记录无有效商品'
@@ -165,7 +171,7 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
           unkept.push({ title: '订单已生成，但没有保存到本机', whose: text(row.residentName), numbers })
         })
     }
-    return { placed, uncertain: rows.length - placed }
+    return { placed, uncertain: rows.length - placed, unsold: rows.flatMap(unsoldIn) }
   } catch (error) {
     console.error('下单失败', errorText(error))
     if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
