@@ -1,6 +1,6 @@
 /** Doctors order over bad connections: no order is doubled, and none is kept quiet. */
 import { createPinia, setActivePinia } from 'pinia'
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { villagerDataCrypto } from '@/api/villager-data'
 import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
@@ -111,6 +111,25 @@ it('never orders twice without being told to, and never forgets what was taken',
       else expect(attemptOf(row.order_attempt)).toBeDefined()
     }
   }
+})
+
+it('tells the number of an order that the device cannot store, and keeps it in doubt', async () => {
+  await newRow(1)
+  const { http, sqlite, feedback } = platform
+  const { request } = http
+  const { run } = sqlite
+  http.request = async (message) => {
+    const answer = await request(message)
+    if (message.url.includes('batch_create')) sqlite.run = () => Promise.reject(new Error('disk is full'))
+    return answer
+  }
+  const ask = vi.spyOn(feedback, 'ask')
+  expect(await placeOrders({ type: 'doctor', ids: [1], doctors: [31] })).toMatchObject({ placed: 1 })
+  sqlite.run = run
+  expect(ask).toHaveBeenCalledWith(
+    expect.objectContaining({ content: expect.stringContaining(ordered()[0]!) }),
+  )
+  expect(attemptOf((await rowWith(1)).order_attempt)).toBeDefined()
 })
 
 it('leaves an order that may exist with the resident for whom it was placed', async () => {
