@@ -4,6 +4,7 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
+import { ignoreLateHalves } from './app/double-taps'
 import { recordComponentError, watchVisibility } from './app/lifecycle'
 import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
@@ -57,6 +58,7 @@ await readSystemInfo()
 await platform.navigation.relaunch(firstPage())
 watchVisibility()
 watchLinks()
+ignoreLateHalves()
 if (!getLeakProbeFlags().skipTopWindow) startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 void loadPagesAhead(pages)
