@@ -42,9 +42,17 @@ export interface RequestOptions {
   returnFullResponse?: boolean
 }
 
-function baseAddress(key: string): string {
+export type AddressKey = 'sysWebUrl' | 'pcWebUrl'
+
+const WITHOUT_ADDRESS: Record<AddressKey, string> = {
+  sysWebUrl: '未配置服务器地址',
+  // Not every device has one before somebody types it.
+  pcWebUrl: '请先在右上角菜单的“上传地址”中填写客户端的地址',
+}
+
+export function baseAddress(key: AddressKey): string {
   const address = platform.storage.get(key)
-  if (!address) throw new Error('未配置服务器地址')
+  if (!address) throw new Error(WITHOUT_ADDRESS[key])
   return key === 'sysWebUrl' ? `${address}/korvel-sys` : String(address)
 }
 
@@ -68,7 +76,7 @@ function explain({ code, msg }: Partial<ApiReply>, status: number): string {
 
 export async function request<Result = unknown>(
   options: RequestOptions,
-  baseKey = 'sysWebUrl',
+  baseKey: AddressKey = 'sysWebUrl',
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
   const accepts = options.accepts ?? (({ code }) => code === 200)

@@ -64,6 +64,8 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
   key: K
   /** Several lines high, for a report. */
   lines?: number
+  /** Phones offer the keyboard with digits. */
+  digits?: true
 }
 
 export interface NumberField<K extends string = string> extends FieldBase<K> {

@@ -1,5 +1,6 @@
 /** What the parts of an upload hand to each other. */
 import type { ServerCall } from '@/api/endpoints'
+import type { AddressKey } from '@/api/request'
 import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import type { Pairable } from './answers/pairing'
@@ -77,8 +78,8 @@ export interface LatestRecord {
 /** How records of one kind go to the server and come back. */
 export interface UploadKind {
   send: ServerCall
-  /** The server that takes it, where that isn't the system's. */
-  address?: () => string
+  /** Under which the address of the server that takes it is stored; the system's when left out. */
+  server?: AddressKey
   /** The name under which the server expects the records. */
   list: string
   /** What it expects beside them. */

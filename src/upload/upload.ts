@@ -1,6 +1,7 @@
 /** Brings records of one kind to the server. */
+import { baseAddress } from '@/api/request'
 import { isNetworkError, translateError } from '@/common/errors'
-import { getLoginInfo, getSysWebUrl } from '@/config/cache'
+import { getLoginInfo } from '@/config/cache'
 import { platform } from '@/platform'
 import { inTurn } from '@/sync/in-turn'
 import { settleLostAnswers } from './answers/lost-answers'
@@ -19,10 +20,8 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 const REACH_TIMEOUT_MS = 20_000
 
 /** A record that could not leave the device is not in doubt later, so this is found out first. */
-async function reachServer({ address = getSysWebUrl }: UploadKind): Promise<void> {
-  const url = address()
-  if (!url) throw new Error('未配置服务器地址')
-  await platform.http.request({ url, timeout: REACH_TIMEOUT_MS })
+async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
+  await platform.http.request({ url: baseAddress(server), timeout: REACH_TIMEOUT_MS })
 }
 
 async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {

@@ -52,6 +52,7 @@ export const tableOf = (exam: ExamForm): FormTable => {
             label: '体检编号',
             key: 'barcodeNum',
             placeholder: '请输入',
+            digits: true,
             marked: true,
             on: { input: leaveStored },
           },

@@ -1,6 +1,5 @@
 import { uploadHealthCheckAuxData } from '@/api/endpoints'
 import { isBlank, text } from '@/common/values'
-import { getPcWebUrl } from '@/config/cache'
 import type { StoredRecord } from '@/records/stored'
 import { toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
@@ -8,7 +7,7 @@ import { SERVER_NAMES } from './urine/values'
 
 /** The server knows an examination by its number, so one that was taken is found again when it comes twice. */
 const byExam: Omit<UploadKind, 'send'> = {
-  address: getPcWebUrl,
+  server: 'pcWebUrl',
   list: 'pushDatas',
   keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${text(barcodeNum)}`),
   ifUnanswered: 'send-again',
