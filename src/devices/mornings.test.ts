@@ -182,6 +182,12 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
         if (happens(0.5)) await device.connect()
         await pass(int(0, 60) + device.spec.takes)
         device.measure(resident)
+        for (let breaks = happens(0.3) ? 4 : 0; breaks > 0; breaks--) {
+          device.leave()
+          await pass(int(1, 3))
+          await device.connect()
+          await pass(int(0, 8))
+        }
         if (happens(0.3)) await device.connect()
         await pass(int(2, 20))
         if (happens(0.3)) device.leave()

@@ -58,16 +58,15 @@ function keepEvidence(deviceId: string, evidence: readonly Evidence[]): void {
 }
 
 /**
- * How far the clock is out: several readings came that long after their time, and fewer came sooner. What a device
- * had to store first comes later than that, each time by something else.
+ * How far the clock is out: several readings came that long after their time, and none came sooner. What a device had
+ * to store first comes later than that, and even several may come equally late.
  */
 function findError(evidence: readonly Evidence[]): number | undefined {
-  const isShown = ({ delay: error }: Evidence) =>
-    evidence
-      .filter(({ delay }) => delay >= error && delay <= error + ON_ITS_WAY_MS)
-      .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0) >= ENOUGH
-  const shown = evidence.filter(isShown).map(({ delay }) => delay)
-  return shown.length ? Math.min(...shown) : undefined
+  const error = Math.min(...evidence.map(({ delay }) => delay))
+  const shown = evidence
+    .filter(({ delay }) => delay <= error + ON_ITS_WAY_MS)
+    .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0)
+  return shown >= ENOUGH ? error : undefined
 }
 
 export interface Circumstances {
