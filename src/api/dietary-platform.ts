@@ -57,7 +57,7 @@ export function logoutKvo(): void {
 }
 
 async function send(request: HttpRequest): Promise<HttpReply> {
-  if (!getKvoBaseUrl()) throw new NotSentError('请先在设置中填写药食同源平台的地址')
+  if (!URL.canParse(getKvoBaseUrl())) throw new NotSentError('请先在设置中填写正确的药食同源平台地址')
   return platform.http.request(request)
 }
 

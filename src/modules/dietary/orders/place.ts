@@ -176,7 +176,7 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
     console.error('下单失败', errorText(error))
     if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
     await release(rows, at)
-    return { ...NONE, refusal: `网络请求失败：${translateError(error)}` }
+    return { ...NONE, refusal: translateError(error) }
   }
 }
 
