@@ -335,6 +335,16 @@ it('leaves to the doctor what may have been measured before the page was opened'
   expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
 })
 
+it('leaves to the doctor what a monitor hands over whose clock was never set', async () => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(20)
+  monitor.send(PRESSURE, [...STORED].fill(0, 7, 14))
+  expect(app.readings).toEqual([])
+  expect(app.doubtful).toMatchObject([{ measuredAt: 0 }])
+})
+
 it.each([
   ['another resident', '510100195001011234', 1],
   ['the same resident', '51010019500101123x', 2],

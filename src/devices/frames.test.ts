@@ -39,11 +39,7 @@ describe('a blood-pressure monitor', () => {
       '1e 78 00 50 00 5d 00 ea 07 05 01 08 1e 00 48 00 01 06 00',
       { clock: new Date(2026, 4, 1, 8, 30).getTime(), pulse: 72, issues: ['袖带缠绕过松', '脉搏不齐'] },
     ],
-    [
-      'cut off in its time',
-      '06 78 00 50 00 5d 00 e8 07',
-      { systolic: 120, clock: undefined, pulse: undefined },
-    ],
+    ['cut off in its time', '06 78 00 50 00 5d 00 e8 07', { systolic: 120, clock: 0, pulse: undefined }],
   ])('measures %s', (_, hex, values) => {
     expect(readPressure(bytes(hex))).toMatchObject(values)
   })
@@ -175,6 +171,12 @@ it.each([
     { clock: MAY_FIRST, values: { value: 5.6 } },
   ],
   ['one that says 800', readGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
+  [
+    'one that is cut off before it says what was measured',
+    readGlucose,
+    '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0',
+    undefined,
+  ],
   ['one with a control solution', readGlucose, '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 1a', undefined],
   ['one whose strip was wrong', readGlucose, '0a 01 00 ea 07 05 01 08 1e 00 64 b0 11 10 00', undefined],
 ])('reads %s', (_, read, hex, measured) => {

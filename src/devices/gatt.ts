@@ -50,14 +50,17 @@ export function readFloat(bytes: Uint8Array, at: number): number | undefined {
   )
 }
 
-/** Seven bytes on the device's own clock, in ms. */
-export function readTime(bytes: Uint8Array, at: number): number | undefined {
+/**
+ * Seven bytes on the device's own clock, in ms. 0 when it was never set or the frame ends early: such a device may have
+ * stored as much as any other, so that it isn't one without a clock.
+ */
+export function readTime(bytes: Uint8Array, at: number): number {
   const year = readUint16(bytes, at)
   const [month, day, hours, minutes, seconds] = bytes.slice(at + 2, at + 7)
-  if (!year || !month || !day || seconds === undefined) return undefined
+  if (!year || !month || !day || seconds === undefined) return 0
   const time = new Date(year, month - 1, day, hours, minutes, seconds)
   // The 40th would count as a day of the next month.
-  return time.getDate() === day ? time.getTime() : undefined
+  return time.getDate() === day ? time.getTime() : 0
 }
 
 /** Asks a device for what it has stored; the answers come like new measurements. */

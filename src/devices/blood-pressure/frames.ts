@@ -41,7 +41,7 @@ export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
     at += length
     return at <= bytes.length ? read(at - length) : undefined
   }
-  const clock = field(1, 7, (start) => readTime(bytes, start))
+  const clock = has(1) ? (field(1, 7, (start) => readTime(bytes, start)) ?? 0) : undefined
   const pulse = field(2, 2, (start) => possiblePulse(whole(start)))
   field(3, 1, () => undefined)
   const status = field(4, 2, (start) => readUint16(bytes, start)) ?? 0

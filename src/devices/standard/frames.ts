@@ -54,7 +54,9 @@ export function readGlucose(bytes: Uint8Array): Measured<{ value: number }> {
     minutes = offset < 0x8000 ? offset : offset - 0x10000
     at += 2
   }
-  const concentration = flags & 2 ? readShortFloat(bytes, at) : undefined
+  // What was measured stands behind it: blood, or the solution for testing the meter.
+  const isWhole = bytes.length >= at + (flags & 8 ? 5 : 3)
+  const concentration = flags & 2 && isWhole ? readShortFloat(bytes, at) : undefined
   if (!concentration || concentration < 0) return undefined
   const isMolar = flags & 4
   const sample = (bytes[at + 2] ?? 0) & 0x0f
