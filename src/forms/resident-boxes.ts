@@ -23,6 +23,9 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
       const { residentName, certNumId } = found
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
+    } else if (found) {
+      const written = key === 'certNumId' ? found.trim().toUpperCase() : found.trim()
+      if (written !== form.record[key]) form.fill({ [key]: written })
     }
     form.state.named = { found }
   },
