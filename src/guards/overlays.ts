@@ -35,8 +35,7 @@ interface Overlay {
 const overlays = new Set<Overlay>()
 const closedCounts = { waiting: 0, modal: 0, toast: 0 }
 
-export const isForgotten = ({ renewedAt, limitMs }: Overlay, now: number): boolean =>
-  now - renewedAt >= limitMs
+const isForgotten = ({ renewedAt, limitMs }: Overlay, now: number): boolean => now - renewedAt >= limitMs
 
 function add(kind: Kind, title: string, limitMs: number, close = () => {}): Overlay {
   const now = performance.now()

@@ -3,45 +3,46 @@
  * held up by its storage. It only reports; `overlays.ts` closes.
  */
 import { exposeToConsole } from '@/logging/debug-hooks'
-import { openOverlays } from './overlays'
+import { openOverlays } from '../overlays'
 import { describeStorage, rollStorageWindow } from './storage-load'
 
 const STUCK_LOADING_MS = 10_000
 const REPORT_COOLDOWN_MS = 30_000
 
-const newWatch = (stuckAfterMs: number) => ({
-  stuckAfterMs,
-  reportedAt: Number.NEGATIVE_INFINITY,
-  reports: 0,
-})
-const watched = { waiting: newWatch(STUCK_LOADING_MS), modal: newWatch(6 * STUCK_LOADING_MS) }
+const NEVER = Number.NEGATIVE_INFINITY
+
+const watched = {
+  waiting: {
+    stuckAfterMs: STUCK_LOADING_MS,
+    reportedAt: NEVER,
+    reports: 0,
+    complaint: (seconds: number, title: string) =>
+      `[Freeze] loading 遮罩已持续 ${seconds}s 未关闭（遮罩挡住点击，但挡不住滚动，表现为“能滑不能点”） title="${title}"。排查：1. 调用方的每条路径是否都关闭了遮罩；2. 是否有长时间的同步任务占用脚本线程，使关闭无法执行`,
+  },
+  modal: {
+    stuckAfterMs: 6 * STUCK_LOADING_MS,
+    reportedAt: NEVER,
+    reports: 0,
+    complaint: (seconds: number, title: string) =>
+      `[Freeze] 原生弹窗已存在 ${seconds}s，确认回调可能未触发 title="${title}"`,
+  },
+}
 let lastTouchAt = 0
 
 const findOpen = (kind: keyof typeof watched) => openOverlays().find((overlay) => overlay.kind === kind)
 
-const complaints: Record<
-  keyof typeof watched,
-  (seconds: number, title: string, count: number) => [string, object]
-> = {
-  waiting: (seconds, title, stuckCount) => [
-    `[Freeze] loading 遮罩已持续 ${seconds}s 未关闭（遮罩挡住点击，但挡不住滚动，表现为“能滑不能点”） title="${title}"。排查：1. 调用方的每条路径是否都关闭了遮罩；2. 是否有长时间的同步任务占用脚本线程，使关闭无法执行`,
-    { stuckCount },
-  ],
-  modal: (seconds, title) => [`[Freeze] 原生弹窗已存在 ${seconds}s，确认回调可能未触发`, { title }],
-}
-
 export function checkStuckOverlays(): void {
-  rollStorageWindow()
+  const now = performance.now()
   for (const kind of ['waiting', 'modal'] as const) {
     const watch = watched[kind]
     const overlay = findOpen(kind)
-    const now = performance.now()
-    if (!overlay) watch.reportedAt = Number.NEGATIVE_INFINITY
-    if (!overlay || overlay.heldMs < watch.stuckAfterMs || now - watch.reportedAt <= REPORT_COOLDOWN_MS)
-      continue
-    watch.reportedAt = now
-    watch.reports++
-    console.error(...complaints[kind](Math.floor(overlay.heldMs / 1_000), overlay.title, watch.reports))
+    if (!overlay) watch.reportedAt = NEVER
+    else if (overlay.heldMs >= watch.stuckAfterMs && now - watch.reportedAt > REPORT_COOLDOWN_MS) {
+      watch.reportedAt = now
+      watch.reports++
+      const seconds = Math.floor(overlay.heldMs / 1_000)
+      console.error(watch.complaint(seconds, overlay.title), { stuckCount: watch.reports })
+    }
   }
 }
 
@@ -55,12 +56,7 @@ export function getDiagnostics() {
         ? '当前存在遮罩/弹窗：若此时点不动，属于 B 类（事件被挡住），与主线程和日志无关'
         : '当前无遮罩残留。若仍点不动，看 __stall()：有记录=A类(主线程忙)，无记录=查遮罩/原生/webview',
     最近一次触摸: lastTouchAt ? `${Math.round((Date.now() - lastTouchAt) / 1_000)}s 前` : '未记录',
-    遮罩: {
-      loading: loading
-        ? { 已持续ms: loading.heldMs, title: loading.title, 累计残留次数: watched.waiting.reports }
-        : '未开启',
-      modal: modal ? { 已持续ms: modal.heldMs, title: modal.title } : '未开启',
-    },
+    遮罩: { loading: loading ?? '未开启', modal: modal ?? '未开启' },
     同步存储: describeStorage(),
     累计告警: { stuckLoadingReports: watched.waiting.reports, stuckModalReports: watched.modal.reports },
     说明: '长时间高于每秒 50ms，说明除日志外还有大的数据在同步读写（A 类停顿的来源之一）。判断时看“上次压力告警”，它是那一秒的排名；累计排名含启动时的一次性读取，不代表当前负载。',

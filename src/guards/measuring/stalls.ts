@@ -2,16 +2,14 @@
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { governor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'
-import { openOverlays } from './overlays'
-import { heapMB, runSec, takeCensus, timeOfDay } from './readings'
-import { createRing } from './ring'
+import { openOverlays } from '../overlays'
+import { heapMB, runSec, takeCensus, timeOfDay } from '../readings'
+import { createRing } from '../ring'
 import { getStorageLoad } from './storage-load'
 
 const STALL_THRESHOLD_MS = 500
 const REPORT_THROTTLE_MS = 15_000
 const CAPACITY = 100
-
-export const isStall = (lateMs: number): boolean => lateMs >= STALL_THRESHOLD_MS
 
 function describeStall(driftMs: number) {
   const { depth, paths } = getPageStack()
@@ -33,7 +31,7 @@ let lastReport = Number.NEGATIVE_INFINITY
 let merged = 0
 
 export function noteLateness(lateMs: number): void {
-  if (!isStall(lateMs)) return
+  if (lateMs < STALL_THRESHOLD_MS) return
   governor.noteStall(lateMs)
   const record = describeStall(lateMs)
   records.add(record)

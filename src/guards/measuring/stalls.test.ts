@@ -6,7 +6,7 @@ import {
   getUiResponseHeartbeatState,
   getUiResponseHeartbeatText,
   installUiResponseHeartbeat,
-} from './heartbeat'
+} from '../heartbeat'
 import { getStallStats, getStallText, noteLateness } from './stalls'
 import { getStorageLoad, measureStorage } from './storage-load'
 
