@@ -25,19 +25,20 @@ const secrets: Hidden = {
 
 /** Of a resident or a doctor: "residentName", "phoneNum", "certNumId". */
 const PERSONAL_NAME = /name$|certNum|idCard|phone|tel$|addr/i
-const PERSONAL_IN_TEXT = /(\w*(?:name|certNum\w*|idCard\w*|phone\w*|tel|addr\w*)\\*"\s*:\s*\\*")[^"\\]+/gi
+const PERSONAL_IN_TEXT = /((?:name|certNum\w*|idCard\w*|phone\w*|tel|addr\w*)\\*"\s*:\s*\\*")[^"\\]+/gi
 const ID_NUMBER = /(?<!\d)\d{15}(?:\d\d[\dX])?(?!\d)/gi
+
 /** The browser quotes from what it couldn't read, wherever that begins. */
-const UNREADABLE_JSON = /"[\s\S]*"(?:\.\.\.)?(?= is not valid JSON)/g
+function hideQuotation(text: string): string {
+  const start = text.indexOf('"')
+  const end = text.lastIndexOf(' is not valid JSON')
+  return start >= 0 && start < end ? `${text.slice(0, start)}${MASK}${text.slice(end)}` : text
+}
 
 const secretsAndPersons: Hidden = {
   names: new RegExp(`${SECRET_NAME.source}|${PERSONAL_NAME.source}`, 'i'),
   inText: (text) =>
-    secrets
-      .inText(text)
-      .replace(UNREADABLE_JSON, MASK)
-      .replace(PERSONAL_IN_TEXT, `$1${MASK}`)
-      .replace(ID_NUMBER, MASK),
+    hideQuotation(secrets.inText(text)).replace(PERSONAL_IN_TEXT, `$1${MASK}`).replace(ID_NUMBER, MASK),
 }
 
 /** Copies a list or record only when something in it has to be hidden. */
