@@ -55,8 +55,8 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
   actions: {
     handleEdit: ({ id, certNumId }) =>
       $goLevel2(page, certNumId ?? '', 'navigateTo', { mode: 'info', type: 'edit', id }),
-    handleDel: (row) => deleteRecords({ table: 'profile', row, question: deletionOf(row, '的个人档案') }),
     ...(findPage(contractPage) && { goPersonSign }),
+    handleDel: (row) => deleteRecords({ table: 'profile', row, question: deletionOf(row, '的个人档案') }),
   },
   checkups: { table: 'profile', type: 'profile' },
   ticks: {

@@ -1,5 +1,7 @@
 /** What a diabetes follow-up is, for the page that records visits of all kinds. */
 
+import { partten } from '@/dictionary'
+import { translateCodes } from '@/forms/codes'
 import { bodyMassIndex } from '@/forms/measured/body-mass'
 import { blankDiabetesArchive, diabetesCompleteness } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
@@ -9,6 +11,10 @@ import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
 
 const COPD = String(visitSource('copd').type)
+
+/** Until the server's dictionary is there, the archive numbers the types in another way. */
+const toArchiveType = (code: unknown) =>
+  translateCodes(code, partten.sfCaseList, partten.sfTypeCaseList) || code
 
 export const diabetesVisit: VisitKind = {
   name: 'diabetes',
@@ -40,7 +46,7 @@ export const diabetesVisit: VisitKind = {
       'fasBdGluMg',
       'posBdGluMg',
       'glyHemo',
-      'diabatesType',
+      ['diabatesType', 'diabatesType', toArchiveType],
       ['currentWeight', 'weight'],
       ['currentBodMasIndx', 'bodyMassIndex'],
       ['bloodPressure', 'systolicPress'],

@@ -79,12 +79,12 @@ export function visitList({
     toolbar: whereThereIsAPage(opens),
     actions: {
       handleCreate: (row) => goToVisit(kind, 'create', row),
+      ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
       handleEdit: (row) => goToVisit(kind, 'edit', row),
-      handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
       ...(otherKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
-      ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
+      handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
     },
     checkups: { table, type: 'suifang' },
     ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
