@@ -105,6 +105,9 @@ export async function transfer(
         .filter((answer) => isSettled(kind, answer))
         .flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
     )
+    const accepted = pairs.filter(({ result }) => !isFailItem(result)).map((answer) => answer.sent)
+    // A part of these may still be in doubt.
+    if (kind.confirmed) await rememberAttempts(name, kind, accepted)
     done.results.push(...results.filter((result) => !saysNothing(result)))
     done.answers.push(...pairs)
     done.unmatched += unmatched.length

@@ -8,10 +8,7 @@ import {
   resolveFamilyMemberMissingNames,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
-import {
-  markFamilyFileRowPendingReupload,
-  overwriteFamilyFileWithServerMembers,
-} from '@/sync/conflicts/decisions'
+import { keepFamilyFileMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
 import {
   FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
   FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER,
@@ -84,7 +81,7 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
     if (!row) continue
     const { familyMemberList } = getItemData(result)
     if (picks?.[conflicts[i]!.conflictId] !== FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER) {
-      if (await markFamilyFileRowPendingReupload(row, { familyMemberList })) kept.byDevice++
+      if (await keepFamilyFileMembers(row, { familyMemberList })) kept.byDevice++
     } else if (await overwriteFamilyFileWithServerMembers(row, { familyMemberList })) kept.byServer++
   }
   return [

@@ -8,6 +8,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
+import { withoutLostMembers } from '../merge/households'
 import type { LocalRow } from '../merge/types'
 
 async function succeeds(write: Promise<number>, failure: string): Promise<boolean> {
@@ -20,23 +21,32 @@ async function succeeds(write: Promise<number>, failure: string): Promise<boolea
   return false
 }
 
-/** The row's own record, and what the server has by now; the server may have told only a part of that. */
+/** What the server has of a household by now. It may have told only a part of that. */
 function versionsOf(row: LocalRow, server: StoredRecord) {
   const own = readRecord(row.data) ?? {}
-  const known = readRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? own : {})
+  const isOnlyRead = row.uploadStatus === '已上传' || row.isTurnedBack === 1
+  const known = readRecord(row.serverData) ?? (isOnlyRead ? own : {})
   return { own, known, theirs: { ...known, ...server } }
 }
 
-/** The next upload brings the server what the device has. */
-export const markFamilyFileRowPendingReupload = (row: LocalRow, server?: StoredRecord): Promise<boolean> =>
+/** The household that stays, to be sent again. */
+export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, household: object = {}) =>
   succeeds(
-    editRow('familyFile', row.id, {
+    editRow('familyFile', id, {
+      ...household,
       uploadStatus: '未上传',
       syncOrphanRevertedToNotUploadedAt: null,
-      ...(server && { serverData: JSON.stringify(versionsOf(row, server).theirs) }),
     }),
     '保留本机数据标记待回传失败',
   )
+
+/** The next upload brings the server the people whom the device has. All else that it knows is news here. */
+export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
+  const { own, known, theirs } = versionsOf(row, server)
+  const joined = joinRecords(own, theirs, [withoutLostMembers(known, theirs)])
+  const serverData = JSON.stringify(theirs)
+  return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', joined), serverData })
+}
 
 /**
  * The journal keeps the members whom the device had. What else was changed here is still to be sent, and a refusal
@@ -83,5 +93,5 @@ export async function executeFamilyFileDedupeResolution(
     '按用户选择软删同户主重复档案失败',
   )
   if (kept.uploadStatus !== '已上传') return areGone
-  return (await markFamilyFileRowPendingReupload({ ...kept })) && areGone
+  return (await markFamilyFileRowPendingReupload(kept)) && areGone
 }

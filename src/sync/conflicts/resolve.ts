@@ -5,7 +5,7 @@ import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { MemberShrinkConflict } from '../merge/types'
 import {
   executeFamilyFileDedupeResolution,
-  markFamilyFileRowPendingReupload,
+  keepFamilyFileMembers,
   overwriteFamilyFileWithServerMembers,
 } from './decisions'
 import {
@@ -43,7 +43,7 @@ function askAboutShrunk(shrunk: MemberShrinkConflict, index: number): OpenQuesti
     settle: (key) =>
       key === FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER
         ? whenKept(overwriteFamilyFileWithServerMembers(shrunk.localRow, server), BY_SERVER)
-        : whenKept(markFamilyFileRowPendingReupload(shrunk.localRow, server), BY_DEVICE),
+        : whenKept(keepFamilyFileMembers(shrunk.localRow, server), BY_DEVICE),
   }
 }
 

@@ -1,8 +1,9 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
+import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
-import { logDataOp } from '@/database/journal'
+import { journal, logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
@@ -47,6 +48,17 @@ async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decisio
   await updateUnjournaled(table, rowsOf(decisions, 'kept'), tx)
 }
 
+/** A recovery knows rows by whose they are, and would bring this one back for the person whose it was. */
+function noteOtherPerson(
+  { table, headKey = 'certNumId' }: SyncedTable,
+  decision: Decision,
+  local?: LocalRow,
+): void {
+  const row = 'row' in decision ? decision.row : undefined
+  if (!row || !local || idNumberKey(row[headKey]) === idNumberKey(local[headKey])) return
+  journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
+}
+
 /** How a row may have reached the server without an answer. */
 const sentAs = (attempts: readonly Attempt[], row?: LocalRow) =>
   attempts.filter(({ id }) => id === row?.id).map(({ sent }) => sent)
@@ -76,7 +88,11 @@ async function mergeChunk(
     const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
     else if (isOpen) open.push(record)
-    else decisions.push(settle(entry, record, row, sentAs(attempts, row)))
+    else {
+      const decision = settle(entry, record, row, sentAs(attempts, row))
+      noteOtherPerson(entry, decision, row)
+      decisions.push(decision)
+    }
     for (const mark of marks) taken.add(mark)
   }
   await write(tx, entry, decisions)

@@ -100,6 +100,7 @@ async function settleJournal() {
 
 /** A tablet with what is on it, and what its doctor knows. */
 async function createTablet(name: string, reply: Parameters<typeof installTestPlatform>[0]) {
+  await settleJournal()
   installTestPlatform(reply)
   const services = { ...platform }
   const tablet = {
@@ -108,8 +109,7 @@ async function createTablet(name: string, reply: Parameters<typeof installTestPl
     typed: new Map<number, Map<string, Typed>>(),
     /** The server's records as they were last received or sent. */
     seen: new Map<string, StoredRecord>(),
-    /** Households that the doctor has kept as they are here, though the server's had fewer people. */
-    kept: new Set<number>(),
+    hasDeleted: false,
     async use() {
       await settleJournal()
       installPlatform(services)
@@ -225,7 +225,9 @@ async function play(seed: string, download: DownloadKind) {
 
   async function move(row: Row) {
     const place = await freePlace()
-    if (!place) return
+    // Of two archives of a person the server keeps one.
+    const isTaken = !day && [...server.records.values()].some((one) => placeOf(one) === placeOf(place ?? {}))
+    if (!place || isTaken) return
     const form = formOf(row)
     for (const [field, value] of Object.entries(place))
       if (!isSame(form[field], value)) type(row.id, field, { value, before: form[field] })
@@ -350,7 +352,6 @@ async function play(seed: string, download: DownloadKind) {
       if (!conflicts.duplicate.length && !conflicts.shrunk.length) break
       // One answer may lead to another question, but not for ever.
       expect(round, 'rounds of questions').toBeLessThan(4)
-      for (const { localRow } of conflicts.shrunk) tablet.kept.add(localRow.id)
       await resolveFamilyFileMemberShrinkConflicts(conflicts, decide)
       const left = (await alive()).map(({ id }) => id)
       for (const id of tablet.typed.keys()) if (!left.includes(id)) tablet.typed.delete(id)
@@ -362,11 +363,13 @@ async function play(seed: string, download: DownloadKind) {
     const rows = await alive()
     for (const record of server.shown()) {
       const own = rows.filter(({ itemId }) => String(itemId) === record.id)
+      // A doctor may want a second archive, which the server then has in place of the first.
+      if (kind.name === 'profile' && own.length > 1) continue
       expect(own.map(formOf), 'rows of one record').toHaveLength(1)
       const form = formOf(own[0]!)
       const typed = tablet.typed.get(own[0]!.id)
       for (const field of FIELDS) {
-        if (typed?.has(field) || field === 'photo' || tablet.kept.has(own[0]!.id)) continue
+        if (typed?.has(field) || field === 'photo') continue
         if (!isSame(form[field], record[field])) expect(form, `${field} of the server`).toMatchObject(record)
       }
     }
@@ -403,6 +406,7 @@ async function play(seed: string, download: DownloadKind) {
   async function remove({ id, itemId }: Row) {
     await softDeleteModel(table, 'id = ?', undefined, [id])
     tablet.typed.delete(id)
+    tablet.hasDeleted = true
     // What is entered in its place may replace it.
     tablet.seen.delete(String(itemId))
     tell(`deletes ${id}`)
@@ -461,12 +465,10 @@ async function play(seed: string, download: DownloadKind) {
   for (tablet of tablets) {
     await tablet.use()
     await checkDownload()
-    // A deleted record may come back when an earlier clean-up has removed a copy of it, and the journal doesn't know
-    // when a colleague has given a record to another person.
-    const hasDeleted = (await sqlModel(`SELECT id FROM ${table} WHERE is_deleted = 1`)).length > 0
     const { results } = await restoreFromLogs()
     const found = results.filter(({ status }) => status === 'inserted' || status === 'incomplete')
-    if (!hasDeleted && !moved.size) expect(found, 'what the journal takes for lost').toEqual([])
+    // A deleted record may come back when a clean-up has removed what was left of it.
+    if (!tablet.hasDeleted) expect(found, 'what the journal takes for lost').toEqual([])
     await close()
   }
 }
