@@ -110,7 +110,8 @@ it('takes for unchanged what an answer leaves out', () => {
     members: [{ certNumId: 'A' }, { certNumId: 'B' }],
     contracts: [{ signaTime: '2026-05-01' }],
   }
-  const answer = { id: '7', phone: null, members: [{ certNumId: 'B', infoNum: 'N2' }], contracts: [] }
+  const named = { certNumId: 'B', infoNum: 'N2' }
+  const answer = { id: '7', phone: null, members: [named, { ...named }], contracts: [] }
   expect(completeAnswer(answer, sent)).toEqual({
     ...sent,
     id: '7',

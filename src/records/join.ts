@@ -145,10 +145,11 @@ function completeValue(answered: unknown, sent: unknown): unknown {
   if (!areRows(answered) || !areRows(sent)) return answered
   const [rows, sentRows] = [recordsOf(answered), recordsOf(sent)]
   const pairs = pairRows(sentRows, rows)
-  const paired = new Set(pairs.values())
+  // Some servers name a row twice.
+  const paired = [...pairs.values()]
   return [
     ...sentRows.map((row) => completeAnswer(pairs.get(row) ?? {}, row)),
-    ...rows.filter((row) => !paired.has(row)),
+    ...rows.filter((row) => !paired.some((other) => isSame(row, other))),
   ]
 }
 

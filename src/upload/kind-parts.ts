@@ -1,5 +1,5 @@
-import { isBlank, isRecord } from '@/common/values'
-import type { StoredRecord } from '@/records/stored'
+import { isBlank, isRecord, recordsOf, text } from '@/common/values'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
 import type { StoredRow, UploadKind } from './types'
 
@@ -39,6 +39,21 @@ export const takeFields =
 /** What the server gives a routine visit for a disease, also to the drugs in this list. */
 export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>
   takeFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
+
+/**
+ * The server keeps a drug until it hears that it is gone. A doctor may have removed one before the device knew what the
+ * server calls it.
+ */
+export const withRemovedDrugs =
+  (drugs: string): UploadKind['toItem'] =>
+  (visit, { serverData }) => {
+    const own = recordsOf(visit[drugs]).map(({ medicineId }) => text(medicineId))
+    const told = text(visit.removeMedicineRecordIds)
+    const gone = recordsOf(readRecord(serverData)?.[drugs])
+      .map(({ medicineId }) => text(medicineId))
+      .filter((id) => id && !own.includes(id) && !told.split(',').includes(id))
+    return { ...visit, removeMedicineRecordIds: told + gone.map((id) => `${id},`).join('') }
+  }
 
 /**
  * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier

@@ -102,7 +102,7 @@ export interface UploadKind {
    * What the stored record takes over from the server's. Whatever is left out or empty there stays as it is. An answer
    * to a refused record says less.
    */
-  takeOver: (server: StoredRecord, sent: SentRecord, isRefused: boolean) => StoredRecord
+  takeOver: (server: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
   /** What the server has for certain of a record that it took; all of it when left out. */
   confirmed?: (record: StoredRecord) => StoredRecord
   /** What of that has a column of its own, besides the identifier. */

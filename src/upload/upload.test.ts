@@ -159,7 +159,9 @@ it('keeps what the doctor changes while the upload is under way', async () => {
 
   meanwhile = async () => {}
   await upload()
-  expect(await onServer(first)).toMatchObject([{ id: visit!.id, rate: '82' }])
+  expect(await onServer(first)).toMatchObject([
+    { id: visit!.id, rate: '82', hyptensFollowUpCurdrugstatList: [] },
+  ])
   expect(await statuses()).toEqual(['已上传'])
 })
 
@@ -293,6 +295,17 @@ it('finds a visit that was corrected after its answer was lost', async () => {
   await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(corrected) }, [id])
   expect((await upload()).message).toBe('成功：1条，失败：0条')
   expect(await onServer(first)).toMatchObject([corrected])
+})
+
+it('sends no drug twice after a lost answer, and tells which one is gone', async () => {
+  const drugs = ['氨氯地平', '缬沙坦'].map((drugName) => ({ drugName, dose: '5' }))
+  const id = await loseVisit('lose', { hyptensFollowUpCurdrugstatList: drugs })
+  const [row] = await stored()
+  const left = { hyptensFollowUpCurdrugstatList: drugs.slice(1) }
+  await editModel('followUp', 'id = ?', { data: JSON.stringify({ ...JSON.parse(row!.data), ...left }) }, [id])
+  await upload()
+  expect(await onServer(first)).toMatchObject([left])
+  expect(JSON.parse((await stored())[0]!.data)).toMatchObject(left)
 })
 
 it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an identifier', async (none) => {

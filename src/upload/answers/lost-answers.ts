@@ -4,9 +4,10 @@ import { isBlank, isRecord } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
+import { joinRecords } from '@/records/join'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
-import { readRecord } from '@/records/stored'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import {
@@ -22,12 +23,20 @@ import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../
 
 const REQUESTS_AT_ONCE = 5
 
-type Finding = { itemId: string; serverData: string } | { reason: string } | 'not there'
+type Finding = { itemId: string; serverData: string; data: string } | { reason: string } | 'not there'
+
+/** With what the server calls it and its rows: it would take a drug that has no number there for one more. */
+function nameAs(given: StoredRecord, form: StoredRecord, sent: StoredRecord): StoredRecord {
+  const pick = (record: StoredRecord) =>
+    Object.fromEntries(Object.keys(given).map((field) => [field, record[field]]))
+  return { ...form, ...joinRecords(pick(form), given, [pick(sent)]) }
+}
 
 async function lookFor(
   kind: RecordKindName,
+  { takeOver }: UploadKind,
   { name, byDay }: LatestRecord,
-  attempt: Attempt,
+  attempt: Attempt & { form: StoredRecord },
 ): Promise<Finding> {
   const { sent } = attempt
   const parts = await pullSuifangData({ certNumIds: [sent.certNumId] }, { silent: true })
@@ -45,7 +54,12 @@ async function lookFor(
   if (!latest.id || !isSentAs(attempt, latest)) return { reason: UNTIL_SYNCHRONISED.another }
   // What differs may be a colleague's, though all that was compared is the same.
   const agreed = Object.entries(latest).filter(([field, value]) => isSame(value, sent[field]))
-  return { itemId: String(latest.id), serverData: JSON.stringify(Object.fromEntries(agreed)) }
+  const given = takeOver(latest, { form: sent }, true)
+  return {
+    itemId: String(latest.id),
+    serverData: JSON.stringify({ ...Object.fromEntries(agreed), ...given }),
+    data: JSON.stringify(nameAs(given, attempt.form, sent)),
+  }
 }
 
 /**
@@ -54,9 +68,10 @@ async function lookFor(
  */
 export async function settleLostAnswers(
   name: RecordKindName,
-  { ifUnanswered, onePerResident }: UploadKind,
+  kind: UploadKind,
   ids: readonly RowId[],
 ): Promise<Map<RowId, string>> {
+  const { ifUnanswered, onePerResident } = kind
   const { table, type }: RecordKind = recordKinds[name]
   const reasons = new Map<RowId, string>()
   if (!table || ifUnanswered === 'send-again') return reasons
@@ -66,15 +81,16 @@ export async function settleLostAnswers(
   const rows = await findModel<StoredRow>(table, `id ${IN_LIST}`, [attempts.map(({ id }) => id)])
   const nameless = attempts.flatMap((attempt) => {
     const row = rows.find(({ id }) => id === attempt.id)
-    if (!row || !isBlank(row.itemId) || !isBlank(readRecord(row.data)?.id)) return []
+    const form = readRecord(row?.data)
+    if (!row || !form || !isBlank(row.itemId) || !isBlank(form.id)) return []
     const { certNumId, followupDate } = row
-    return { ...attempt, sent: { certNumId, followupDate, ...attempt.sent } }
+    return { ...attempt, form, sent: { certNumId, followupDate, ...attempt.sent } }
   })
   if (typeof ifUnanswered !== 'object') {
     return new Map(nameless.map(({ id }) => [id, UNTIL_SYNCHRONISED.unclear]))
   }
   for await (const batch of inBatches(nameless, REQUESTS_AT_ONCE)) {
-    const findings = await Promise.all(batch.map((attempt) => lookFor(name, ifUnanswered, attempt)))
+    const findings = await Promise.all(batch.map((attempt) => lookFor(name, kind, ifUnanswered, attempt)))
     for (const [i, { id }] of batch.entries()) {
       const finding = findings[i]!
       if (finding === 'not there') await forgetUnanswered(table, [id])
