@@ -26,12 +26,14 @@ interface Deletion {
   table: BusinessTableName
   row: ListRow
   question: string
+  title?: string
   /** When more than the row itself goes. */
   ids?: readonly ListRow['id'][]
 }
 
-export async function deleteRecords({ table, row, question, ids = [row.id] }: Deletion): Promise<void> {
-  const confirmed = await platform.feedback.ask({ title: '警告', content: question, destroys: true })
+export async function deleteRecords(deletion: Deletion): Promise<void> {
+  const { table, row, question, title = '警告', ids = [row.id] } = deletion
+  const confirmed = await platform.feedback.ask({ title, content: question, destroys: true })
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]

@@ -53,7 +53,7 @@ const checkupList: ListConfig<CheckupRow, typeof filters> = {
   },
   actions: {
     handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { id }),
-    handleDel: (row) => deleteRecords({ table, row, question: '确认删除该条信息吗？' }),
+    handleDel: (row) => deleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
   },
   ticks: {},
   upload: (rows, inputter) => uploadKind('checkup', rows, { inputter }),

@@ -32,7 +32,7 @@ const constitutionList: ListConfig<ConstitutionRow, typeof constitutionFilters> 
   },
   actions: {
     handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { appId: id }),
-    handleDel: (row) => deleteRecords({ table, row, question: '确认删除该条信息吗？' }),
+    handleDel: (row) => deleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
   },
   ticks: {},
   upload: (rows, inputter) => uploadKind('constitution', rows, { inputter }),
