@@ -39,6 +39,9 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   await setClientServer(page, sample)
   await follow(page, host, '/pages/demo/tijian/niao')
   await expect(page).toHaveTitle(/尿检/)
+  await page.goBack()
+  await expect(page.getByRole('button', { name: '首页' })).toHaveAttribute('aria-current', 'page')
+  await follow(page, host, '/pages/demo/tijian/niao')
   // What was found for one resident doesn't go over to the next one.
   await field(page, '体检编号').getByRole('textbox').fill('S1')
   await field(page, '白细胞 LEU').getByRole('radio', { name: '+++', exact: true }).tap()

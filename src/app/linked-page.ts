@@ -7,16 +7,28 @@ import { platform } from '@/platform'
 import { parseAddress } from '@/platform/address'
 import { useUserStore } from '@/store/user'
 
-export async function openLinkedPage(): Promise<void> {
+/** Waits until it can be opened. */
+let linked = ''
+
+/** The browser's address forgets the page at once: the back key would open it again. */
+function takeLink(): void {
+  if (!location.hash) return
   // Whoever sends a link decides which page opens, and nothing of what it shows.
-  const { path } = parseAddress(location.hash.slice(1))
-  if (!path) return
+  linked = parseAddress(location.hash.slice(1)).path
   history.replaceState(history.state, '', location.pathname)
+}
+
+export async function openLinkedPage(): Promise<void> {
+  const path = linked
+  linked = ''
   if (findPage(path) && !findPage(path)?.entry) await platform.navigation.open(path)
 }
 
-/** For a bookmark that is opened while the application runs. Without a login it waits for the home page. */
-export const watchLinks = (): void =>
+/** A link may also be opened while the application runs. Without a login it waits for the home page. */
+export function watchLinks(): void {
+  takeLink()
   addEventListener('hashchange', () => {
+    takeLink()
     if (useUserStore().isTokenValid()) void openLinkedPage()
   })
+}
