@@ -217,6 +217,17 @@ it('skips what is no record, and counts it', async () => {
   expect(getDictionaryMap()).toMatchObject([{ children: [{ children: [] }] }])
 })
 
+it('gives nobody’s place to another resident whose record has the same identifier, and says so', async () => {
+  const names = ['王秀英', '李强']
+  const list = names.map((residentName) => ({ id: '7', residentName, certNumId: residentName }))
+  await reply('sys/baseInfoData', list)
+  await run({ dataType: ['2'] })
+  expect(await sqlModel('SELECT residentName FROM profile')).toEqual([{ residentName: '王秀英' }])
+  expect(syncProgress.records).toMatchObject([
+    { saved: 1, saveFail: 1, failMsg: expect.stringContaining('同一个编号') },
+  ])
+})
+
 it('fills the grids and names of visits that came before their archives', async () => {
   const certNumId = '33010619610914002X'
   const visit = { id: '1734567890123456789', certNumId: certNumId.toLowerCase(), followupDate: '2026-05-01' }

@@ -22,6 +22,8 @@ import type { ServerRecord } from './to-rows'
 /** A server may leave out records after it has counted its pages, but not for ever. */
 const MOST_EMPTY_PAGES = 10
 
+const MIXED_UP = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
+
 export interface KindResult {
   /** Uploaded rows that the server no longer knows. */
   reverted: number
@@ -132,7 +134,12 @@ export async function downloadKind(
       }
       pagesWithoutNew = seen.add(page) ? 0 : pagesWithoutNew + 1
       isRepeated ||= pagesWithoutNew > (isLast ? MOST_EMPTY_PAGES : 0)
-      rows.push(page)
+      const sound = page.filter((row) => !seen.isMixedUp(row))
+      if (sound.length < page.length) {
+        progress.saveFail += page.length - sound.length
+        progress.failMsg = MIXED_UP
+      }
+      rows.push(sound)
     }
     await save(rows)
     return { isSaved: !unsaved && !open.length, isRepeated }

@@ -1,6 +1,6 @@
 /** What a download has shown of the server's records. */
 import { isBlank } from '@/common/values'
-import { keysOf } from './keys'
+import { isOfAnother, keysOf } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
 /** Whether the server has given up an identifier; nothing while nobody can tell. */
@@ -8,7 +8,9 @@ export type IsGone = (itemId: unknown) => boolean | undefined
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()
-  const keys = new Set<string>()
+  /** Whose the record with a key is. */
+  const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
+  const keyOf = (record: ServerRow) => keysOf(entry, record)[0]!.key
   let isOver = false
   let isComplete = false
   const isGone: IsGone = (itemId) => {
@@ -21,13 +23,17 @@ export function watchRecords(entry: SyncedTable) {
     isGone,
     /** Answers whether any of the records came for the first time. */
     add(records: readonly ServerRow[]): boolean {
-      const known = keys.size
+      const known = residents.size
       for (const record of records) {
-        keys.add(keysOf(entry, record)[0]!.key)
+        const { certNumId, residentName } = record
+        const key = keyOf(record)
+        if (!residents.has(key)) residents.set(key, { certNumId, residentName })
         if (!isBlank(record.itemId)) ids.add(String(record.itemId))
       }
-      return keys.size > known
+      return residents.size > known
     },
+    /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
+    isMixedUp: (record: ServerRow): boolean => isOfAnother(residents.get(keyOf(record)) ?? {}, record),
     /** Only a download from the first page on can tell what is missing on the server. */
     end(fromFirstPage: boolean): void {
       isOver = true
