@@ -40,6 +40,13 @@ it('fails a call that does not answer, and drops the late answer', async () => {
   expect(getSqliteGuardStats().lastTimeout).toMatchObject({ method: 'query', ms: 20_000 })
 })
 
+it('takes an answer that comes right after the device has slept', async () => {
+  const result = guardedQuery(answerAfter(20_001))('SELECT 1')
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(20_001)
+  expect(await result).toEqual([])
+})
+
 it.each([
   [' vacuum', 20_000],
   ['PRAGMA quick_check;', 20_000],

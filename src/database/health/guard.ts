@@ -10,6 +10,8 @@ import { wrap } from '@/platform/wrap'
 import { connection } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
+/** A timer that runs later than this one comes from a device that slept, or from a thread that was busy. */
+const LATE_MS = 1_000
 /** These take as long as the file is large. */
 const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA)\b/i
 const CORRUPTION_ERROR_PATTERN = /malformed|not\s+a\s+database|disk\s+(io|i\/o|image)/i
@@ -115,10 +117,15 @@ const guard =
     state.totalCalls++
     state.byMethod[method] = (state.byMethod[method] ?? 0) + 1
     return new Promise((resolve, reject) => {
-      const timer =
-        state.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)
-          ? setTimeout(() => reject(timeOut(method, sql, startedAt)), state.timeoutMs)
-          : undefined
+      let timer: ReturnType<typeof setTimeout> | undefined
+      function limit(since: number) {
+        timer = setTimeout(() => {
+          // The answer may have come long ago and only wait for its turn: a stored record would count as lost.
+          if (Date.now() - since > state.timeoutMs + LATE_MS) limit(Date.now())
+          else reject(timeOut(method, sql, startedAt))
+        }, state.timeoutMs)
+      }
+      if (state.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)) limit(startedAt)
       reportingCorruption(method, sql, () => operation(name, ...args))
         .then(resolve, reject)
         .finally(() => clearTimeout(timer))
