@@ -1,4 +1,5 @@
 /** What runs when the application comes to the front, goes to the back, or fails outside a page. */
+import { maskPersons } from '@/common/mask'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { resumeDevices } from '@/devices/start'
@@ -37,7 +38,7 @@ export function recordComponentError(
   console.error(error)
   fileLogger.error(
     'VUE-ERROR',
-    `${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`,
+    maskPersons(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
   )
   // Whoever tapped a button would otherwise see nothing happen.
   $toast('出错了，刚才的操作可能没有完成', 'warning')

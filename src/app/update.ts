@@ -2,7 +2,8 @@
 
 import { $toast } from '@/common/toast'
 import { waitWhile } from '@/common/waiting'
-import { mayLeave } from '@/navigation/unsaved-changes'
+import { isAtWork } from '@/guards/at-work'
+import { restartApp } from '@/guards/restart'
 import { platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
@@ -54,8 +55,6 @@ async function downloadApp(): Promise<void> {
   )
   if (!putInUse) return $toast('下载更新包失败')
   $toast('下载更新包完成')
-  // Who stays with unsaved changes gets the new version at a later start.
-  if (!(await mayLeave())) return
-  await putInUse()
-  platform.runtime.restart()
+  // Who stays with unsaved changes, or is synchronising, gets the new version at a later start.
+  if (!isAtWork()) await restartApp({ reason: 'update' }, putInUse)
 }

@@ -26,7 +26,8 @@ const secrets: Hidden = {
 /** Of a resident or a doctor: "residentName", "phoneNum", "certNumId". */
 const PERSONAL_NAME = /name$|certNum|idCard|phone|tel$|addr/i
 const PERSONAL_IN_TEXT = /((?:name|certNum\w*|idCard\w*|phone\w*|tel|addr\w*)\\*"\s*:\s*\\*")[^"\\]+/gi
-const ID_NUMBER = /(?<!\d)\d{15}(?:\d\d[\dX])?(?!\d)/gi
+/** Of a person, or of a telephone. */
+const NUMBER = /(?<!\d)(?:\d{15}(?:\d\d[\dX])?|1[3-9]\d{9})(?!\d)/gi
 
 /** The browser quotes from what it couldn't read, wherever that begins. */
 function hideQuotation(text: string): string {
@@ -38,7 +39,7 @@ function hideQuotation(text: string): string {
 const secretsAndPersons: Hidden = {
   names: new RegExp(`${SECRET_NAME.source}|${PERSONAL_NAME.source}`, 'i'),
   inText: (text) =>
-    hideQuotation(secrets.inText(text)).replace(PERSONAL_IN_TEXT, `$1${MASK}`).replace(ID_NUMBER, MASK),
+    hideQuotation(secrets.inText(text)).replace(PERSONAL_IN_TEXT, `$1${MASK}`).replace(NUMBER, MASK),
 }
 
 /** Copies a list or record only when something in it has to be hidden. */

@@ -6,7 +6,9 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 import { platform } from '@/platform'
+import { isAtWork } from '../at-work'
 import { readJsHeapInfo, toMB } from '../readings'
+import { restartApp } from '../restart'
 import { createRing } from '../ring'
 import { whileShown } from '../while-shown'
 import {
@@ -17,7 +19,6 @@ import {
   type TrendEntry,
   thresholds,
 } from './pressure'
-import { restartApp } from './restart'
 
 const TAG = 'MEMORY-GUARD'
 const SAMPLE_INTERVAL_MS = 30_000
@@ -102,6 +103,7 @@ function reasonToWait(level: AlertLevel): string | undefined {
   if (state.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
   if (state.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
   if (performance.now() - state.lastAlertAt < ALERT_COOLDOWN_MS) return '内存压力持续，冷却期内不再打扰'
+  if (isAtWork()) return '内存压力持续，正在同步、上传或保存，完成后再提醒'
   return undefined
 }
 

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { syncProgress } from '@/sync/progress'
+import { restartApp } from '../restart'
 import { getAppMemoryPressureState, installAppMemoryPressureGuard, setMemoryCeiling } from './guard'
 import { evaluateAppMemoryPressure, evaluateMemoryTrend } from './pressure'
 
@@ -79,7 +81,11 @@ it('asks for a restart once a level, never at once and never in a row', async ()
   }
   await spend(0.5, 320)
   expect(titles()).toEqual([])
-  await spend(4.5, 320)
+  syncProgress.running = true
+  await spend(2, 320)
+  expect(titles()).toEqual([])
+  syncProgress.running = false
+  await spend(2.5, 320)
   expect(titles()).toEqual(['建议重启 App'])
   await spend(5, 560)
   expect(titles()).toHaveLength(1)
@@ -87,6 +93,14 @@ it('asks for a restart once a level, never at once and never in a row', async ()
   await spend(60, 560)
   expect(titles()).toEqual(['建议重启 App', '内存不足，请重启 App'])
   expect(restart).toHaveBeenCalledOnce()
+})
+
+it('stays open while the device refuses to keep something', async () => {
+  platform.storage.flush = async () => {
+    throw new Error('QuotaExceededError')
+  }
+  expect(await restartApp()).toBe(false)
+  expect(device.feedback.toasts).toEqual([expect.stringContaining('清理设备空间')])
 })
 
 it('keeps a ceiling that makes sense for the next start', () => {

@@ -1,14 +1,22 @@
+import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { fileLogger } from '@/logging/file-logger'
 import { mayLeave } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 
-/** False when the doctor stays with what is unsaved. */
-export async function restartApp(reason: object = {}): Promise<boolean> {
+/** False when the doctor stays with what is unsaved, or the device hasn't kept everything. */
+export async function restartApp(reason: object = {}, prepare = async () => {}): Promise<boolean> {
   if (!(await mayLeave())) return false
   fileLogger.warn('MEMORY-GUARD', '准备重启 App（先落盘待写数据）', reason)
   journal.drainPending()
   await fileLogger.flushAllAndWait()
+  try {
+    await platform.storage.flush()
+  } catch {
+    $toast('有数据还没有保存到设备，请先清理设备空间，再重启', 'warning')
+    return false
+  }
+  await prepare()
   platform.runtime.restart()
   return true
 }
