@@ -1,6 +1,7 @@
 /** The check-ups that were recorded on this device. */
 
 import type { TableRow } from '@/database/schema'
+import ExamCell from '@/lists/cells/ExamCell.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import { deleteRecords } from '@/lists/delete-records'
 import { examActions } from '@/lists/exam-actions'
@@ -11,7 +12,6 @@ import { ANY, allOf, hasUploadStatus, isNamed, isWithin, uploadStatusList } from
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadKind } from '@/upload/upload'
-import CheckupCell from './CheckupCell.vue'
 
 const { page, table } = recordKinds.checkup
 const { batchReset, batchDel } = examActions({ table, day: 'examDate', old: { days: 2, name: '两' } })
@@ -45,7 +45,7 @@ const checkupList: ListConfig<CheckupRow, typeof filters> = {
   countText: (total) => `共 ${total} 份体检`,
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },
-    { title: '体检', cell: CheckupCell },
+    { title: '体检', cell: ExamCell },
   ],
   toolbar: {
     batchReset,

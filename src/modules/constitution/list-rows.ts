@@ -6,17 +6,13 @@ import { recordKinds } from '@/records/kinds'
 
 const { table } = recordKinds.constitution
 
-const COLUMNS = [
-  'residentName',
-  'certNumId',
-  'barcodeNum',
-  'assesTime',
-  'assesDoc',
-  'bodyType',
-  'statusName',
-  'reason',
-] as const
-export type ConstitutionRow = Pick<TableRow<typeof table>, (typeof COLUMNS)[number]> & { id: number }
+const COLUMNS = ['residentName', 'certNumId', 'barcodeNum', 'statusName', 'reason'] as const
+export type ConstitutionRow = Pick<TableRow<typeof table>, (typeof COLUMNS)[number]> & {
+  id: number
+  examDate: string | null
+  result: string | null
+  doctor: string | null
+}
 
 const NO_DAYS: readonly string[] = []
 export const constitutionFilters = { searchText: '', uploadStatus: ANY, examDateTamp: NO_DAYS }
@@ -33,7 +29,13 @@ export const readConstitutions = (
         hasUploadStatus(table, uploadStatus),
         isWithin('examDateTamp', examDateTamp),
       ),
-      columns: ['appId AS id', ...COLUMNS],
+      columns: [
+        'appId AS id',
+        ...COLUMNS,
+        'assesTime AS examDate',
+        'bodyType AS result',
+        'assesDoc AS doctor',
+      ],
       order: ['appId'],
     },
     window,

@@ -1,4 +1,5 @@
 /** The constitution records that were made on this device. */
+import ExamCell from '@/lists/cells/ExamCell.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import { deleteRecords } from '@/lists/delete-records'
 import { examActions } from '@/lists/exam-actions'
@@ -8,7 +9,6 @@ import { uploadStatusList } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import { uploadKind } from '@/upload/upload'
-import ConstitutionCell from './ConstitutionCell.vue'
 import { type ConstitutionRow, constitutionFilters, readConstitutions } from './list-rows'
 
 const { page, table } = recordKinds.constitution
@@ -24,7 +24,7 @@ const constitutionList: ListConfig<ConstitutionRow, typeof constitutionFilters> 
   countText: (total) => `共 ${total} 份记录`,
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },
-    { title: '中医药', cell: ConstitutionCell },
+    { title: '中医药', cell: ExamCell },
   ],
   toolbar: {
     batchReset,

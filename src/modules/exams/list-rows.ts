@@ -3,6 +3,8 @@
 import { hasName } from '@/common/text'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
+import { partten } from '@/dictionary'
+import ExamCell from '@/lists/cells/ExamCell.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import type { ListConfig, ListRow } from '@/lists/types'
 import { ANY, uploadStatusList } from '@/lists/usual-filters'
@@ -13,10 +15,12 @@ import { removePicture } from '@/records/exam-pictures'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { uploadKind } from '@/upload/upload'
-import ExamCell from './ExamCell.vue'
 
 export interface ExamRow extends ListRow {
   id: string
+  barcodeNum: string
+  /** Whether a trace is normal. */
+  result: string | undefined
   examDate: string
   statusName: string
   reason: string
@@ -35,6 +39,8 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
     const record = recordIn(examsIn, entry)
     return {
       id: text(entry.barcodeNum),
+      barcodeNum: text(entry.barcodeNum),
+      result: partten.yanliList.find(({ value }) => value === text(record.electrocardiogramResult))?.text,
       residentName: text(record.residentName),
       certNumId: text(record.certNumId),
       examDate: text(entry.examDate).slice(0, 10),
