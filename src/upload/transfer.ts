@@ -10,6 +10,7 @@ import { rememberAttempts } from './answers/lost-answers'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,
+  extractUploadFailMsg,
   getItemData,
   isFailItem,
   saysNothing,
@@ -61,7 +62,8 @@ async function send(
   const results = withoutDoubles(read, items.length)
   if (!results.every(saysNothing)) return results
   const { noResults } = { ...usualWords, ...kind.words }
-  return { ...refusal, message: refusal.message || msg || noResults }
+  const why = results.map(extractUploadFailMsg).find(Boolean)
+  return { ...refusal, message: refusal.message || why || msg || noResults }
 }
 
 /** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */

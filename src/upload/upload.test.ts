@@ -123,6 +123,12 @@ it.each<[string, object | undefined, string[], string]>([
     all('未上传'),
     '服务器没有返回上传结果，记录仍为“未上传”',
   ],
+  [
+    'the server fails at every record',
+    { answer: 'reply', body: { code: 200, data: PEOPLE.map(() => ({ code: 500, failMsg: '数据库异常' })) } },
+    all('未上传'),
+    '数据库异常',
+  ],
   ['the upload is refused', { answer: 'refuse', msg: '系统维护中' }, all('未上传'), '系统维护中'],
   ['the connection breaks before', { answer: 'drop' }, all('未上传'), LOST],
   ['the connection breaks after', { answer: 'lose' }, all('未上传'), LOST],

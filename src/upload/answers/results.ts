@@ -46,9 +46,14 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   return 'id' in record ? { ...record, id: readServerId(record) } : record
 }
 
+/** It is no refusal either: the server may have failed after it had stored the record. */
+const tellsOfError = (result: UploadResultItem) =>
+  /^[45]\d\d$/.test(String(result.code)) && isBlank(getItemData(result).id)
+
 /** Neither a refusal nor a sign that the server has the record. */
 export const saysNothing = (result: UploadResultItem): boolean =>
-  isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length
+  tellsOfError(result) ||
+  (isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length)
 
 /** Without those that came twice, when there are more results than records. */
 export function withoutDoubles(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
