@@ -4,18 +4,19 @@ import { type Around, wrap } from '@/platform/wrap'
 import { syncProgress } from '@/sync/progress'
 import { openOverlays } from './overlays'
 
-let requests = 0
+let sending = 0
 
-const countRequest: Around<HttpService['request']> = (request, ...args) => {
-  requests++
-  return request(...args).finally(() => {
-    requests--
+const countSending: Around<HttpService['request']> = (send, request) => {
+  if ((request.method ?? 'GET') === 'GET') return send(request)
+  sending++
+  return send(request).finally(() => {
+    sending--
   })
 }
 
 export const isAtWork = (): boolean =>
-  requests > 0 || syncProgress.running || openOverlays().some(({ kind }) => kind === 'waiting')
+  sending > 0 || syncProgress.running || openOverlays().some(({ kind }) => kind === 'waiting')
 
-export function watchRequests(): void {
-  wrap(platform.http, 'request', countRequest)
+export function watchSending(): void {
+  wrap(platform.http, 'request', countSending)
 }

@@ -2,7 +2,7 @@
 import { installSqliteGuard } from '@/database/health/guard'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from '@/navigation/stack-rules'
 import { guardMoves } from '@/navigation/unsaved-changes'
-import { watchRequests } from './at-work'
+import { watchSending } from './at-work'
 import { installConsoleGuard } from './console'
 import { installUiResponseHeartbeat } from './heartbeat'
 import { getLeakProbeFlags } from './leaks/flags'
@@ -21,7 +21,7 @@ const GUARDS = [
   installRelaunchBack,
   initInterceptor,
   installOverlayGuard,
-  watchRequests,
+  watchSending,
   installUiResponseHeartbeat,
   installAppMemoryPressureGuard,
   measureWithDebugTools,

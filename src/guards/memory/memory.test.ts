@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { platform } from '@/platform'
+import { type HttpReply, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { syncProgress } from '@/sync/progress'
+import { watchSending } from '../at-work'
 import { restartApp } from '../restart'
 import { getAppMemoryPressureState, installAppMemoryPressureGuard, setMemoryCeiling } from './guard'
 import { evaluateAppMemoryPressure, evaluateMemoryTrend } from './pressure'
@@ -84,8 +85,18 @@ it('asks for a restart once a level, never at once and never in a row', async ()
   syncProgress.running = true
   await spend(2, 320)
   expect(titles()).toEqual([])
+  let answer = (_: HttpReply) => {}
+  platform.http.request = () =>
+    new Promise((resolve) => {
+      answer = resolve
+    })
+  watchSending()
+  void platform.http.request({ url: '/upload', method: 'POST' })
   syncProgress.running = false
-  await spend(2.5, 320)
+  await spend(1, 320)
+  expect(titles()).toEqual([])
+  answer({ status: 200, data: {} })
+  await spend(1.5, 320)
   expect(titles()).toEqual(['建议重启 App'])
   await spend(5, 560)
   expect(titles()).toHaveLength(1)
