@@ -10,7 +10,7 @@ it('leaves the database to a synchronisation that goes on behind another applica
   installTestPlatform()
   syncProgress.running = true
   maintainOnHide()
-  await Promise.resolve()
+  await new Promise((resolve) => setTimeout(resolve))
   expect(vacuumDatabase).not.toHaveBeenCalled()
   syncProgress.running = false
   maintainOnHide()

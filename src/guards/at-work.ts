@@ -1,4 +1,7 @@
-/** Whether something is under way that a restart would cut short: what the server has done, nobody here would know. */
+/**
+ * Whether something is under way that a restart would cut short, and that would fail without its database: the server may
+ * have done it, and nobody here would know.
+ */
 import { type HttpService, platform } from '@/platform'
 import { type Around, wrap } from '@/platform/wrap'
 import { syncProgress } from '@/sync/progress'
