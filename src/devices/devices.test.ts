@@ -335,6 +335,20 @@ it('leaves to the doctor what may have been measured before the page was opened'
   expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
 })
 
+it('takes nothing that a monitor hands over while it measures for the result', async () => {
+  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(5)
+  monitor.send(notices, [5])
+  await pass(22)
+  monitor.send(PRESSURE, STORED)
+  await pass(10)
+  monitor.send(PRESSURE, MEASUREMENT)
+  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
+})
+
 it('leaves to the doctor what a monitor hands over whose clock was never set', async () => {
   bind('YUWELL-BPM', monitor)
   app.startDevices()

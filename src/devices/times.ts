@@ -80,6 +80,8 @@ export interface Circumstances {
   takes: number
   /** When it began, where the device has let us see that. */
   startedAt?: number
+  /** The device counts its readings, and this one was not there before. */
+  isNumbered?: boolean
 }
 
 export interface Times {
@@ -95,7 +97,7 @@ const heardAt = new Map<string, number>()
 /** Nothing for what the device has told before. */
 export function findTimes(
   deviceId: string,
-  { message, clock, askedAt, takes, startedAt }: Circumstances,
+  { message, clock, askedAt, takes, startedAt, isNumbered }: Circumstances,
 ): Times | undefined {
   const now = Date.now()
   const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
@@ -110,8 +112,9 @@ export function findTimes(
   const earlier = readEvidence(deviceId)
   const standsStill = earlier.some((reading) => reading.clock === clock)
   const soonest = Math.min(...earlier.map((reading) => reading.delay))
-  const isNew =
-    !isRepeated && (isQuiet || startedAt !== undefined) && (standsStill || delay <= soonest + uncertainty)
+  // While a device measures, it may also be handing over what it has stored.
+  const wasSeen = startedAt !== undefined && (isNumbered || Math.abs(delay) <= uncertainty)
+  const isNew = !isRepeated && (isQuiet || wasSeen) && (standsStill || delay <= soonest + uncertainty)
 
   // One that comes sooner shows that the others came late, or that somebody has set the clock.
   const evidence = earlier.filter((reading) => reading.delay <= delay + uncertainty)

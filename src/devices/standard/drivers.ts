@@ -54,7 +54,10 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       const startedAt = since ? since - takes : undefined
       // Whoever speaks only when asked may be telling of any time.
       const askedAt = device.isSilent ? Date.now() : listeningSince
-      const times = findTimes(session.deviceId, { message: bytes, clock, askedAt, takes, startedAt })
+      const times = findTimes(session.deviceId, {
+        ...{ message: bytes, clock, askedAt, takes, startedAt },
+        isNumbered: number !== undefined,
+      })
       if (times) report(devType, session, values, times)
     })
     if (!device.isSilent) return
