@@ -44,9 +44,9 @@ const softDeletion = {
 
 /**
  * The whole record, and beside it the same as the server has it, while the two differ: as it was before it was changed
- * here, or as it was received since.
+ * here, or as it was received since. The digest tells whether the server's next answer brings anything new.
  */
-const record = { data: 'text', serverData: 'text' } as const
+const record = { digest: 'number', data: 'text', serverData: 'text' } as const
 
 /** A question's answer and its score, side by side. */
 const answers = <Item extends string>(...items: Item[]) =>

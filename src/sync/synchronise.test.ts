@@ -77,7 +77,14 @@ const count = async (table: string) => {
   return row?.rows
 }
 const tables = ['profile', 'followUp', 'commonFollowUp', 'familyFile', 'personSign']
-const dump = () => Promise.all(tables.map((table) => sqlModel(`SELECT * FROM ${table} ORDER BY id`)))
+/** Whether a row remembers what its record was like is no one's concern. */
+const dump = (of = tables) =>
+  Promise.all(
+    of.map(async (table) => {
+      const rows = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
+      return rows.map(({ digest, ...row }) => row)
+    }),
+  )
 const outcomes = () =>
   Object.fromEntries(
     [...syncProgress.reference, ...syncProgress.records].map(({ title, text }) => [title, text]),
@@ -236,9 +243,7 @@ it('fills the grids and names of visits that came before their archives', async 
   await reply('sys/baseInfoData', [{ id: '7', certNumId, residentName: '王秀英', divisionId: 'g1' }])
   await run({ dataType: ['4', '6'] })
   await run({ dataType: ['2'] })
-  const visits = await Promise.all(
-    ['followUp', 'commonFollowUp'].map((table) => sqlModel(`SELECT * FROM ${table}`)),
-  )
+  const visits = await dump(['followUp', 'commonFollowUp'])
   const known = { residentName: '王秀英', divisionId: 'g1' }
   expect(visits.flat().map(({ data, ...row }) => ({ ...row, data: JSON.parse(String(data)) }))).toMatchObject(
     [
@@ -248,9 +253,7 @@ it('fills the grids and names of visits that came before their archives', async 
   )
   await run({ dataType: ['4', '6'] })
   expect(syncProgress.records).toMatchObject([{ saved: 1 }, { saved: 1 }])
-  expect(
-    await Promise.all(['followUp', 'commonFollowUp'].map((table) => sqlModel(`SELECT * FROM ${table}`))),
-  ).toEqual(visits)
+  expect(await dump(['followUp', 'commonFollowUp'])).toEqual(visits)
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {

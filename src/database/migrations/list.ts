@@ -407,4 +407,15 @@ export const migrations: readonly Migration[] = [
       ),
     ],
   },
+  {
+    version: '1.1.11',
+    description: '记录下载内容的摘要：再次同步时，未变化的记录不再读取和比较',
+    steps: [profile, followUp, commonFollowUp, familyFile, personSign].map(
+      ({ table }): Step => ({
+        // Whatever changes a row, it isn't what was received any more.
+        run: `CREATE TRIGGER IF NOT EXISTS ${table}_changed AFTER UPDATE ON ${table}
+          WHEN NEW.digest = OLD.digest BEGIN UPDATE ${table} SET digest = NULL WHERE id = NEW.id; END`,
+      }),
+    ),
+  },
 ]

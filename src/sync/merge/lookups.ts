@@ -12,6 +12,7 @@ import { readRecord } from '@/records/stored'
 import { toColumns } from '../download/to-rows'
 import { type Attempt, isSentAs } from '../unanswered'
 import { sameVal } from './compare'
+import { findUnchanged } from './digest'
 import { isOfAnother, keysOf, linkKeyOf, occasionOf } from './keys'
 import type { IsGone } from './seen'
 import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
@@ -47,8 +48,10 @@ async function findKnownRows(
   records: readonly ServerRow[],
   isGone: IsGone,
 ): Promise<Find> {
+  const unchanged = await findUnchanged(tx, entry, records)
+  const others = records.filter((record) => !unchanged.has(record))
   const wanted: Record<string, unknown[]> = {}
-  for (const record of records) {
+  for (const record of others) {
     for (const { column } of keysOf(entry, record)) {
       wanted[column] ??= []
       wanted[column].push(...anyCase(record[column]))
@@ -57,12 +60,14 @@ async function findKnownRows(
   const condition = Object.keys(wanted)
     .map((column) => `${column} ${IN_LIST}`)
     .join(' OR ')
-  const found = await readRows(tx, entry, records, condition, Object.values(wanted))
+  const found = others.length ? await readRows(tx, entry, others, condition, Object.values(wanted)) : []
   const rows = new Map<string, StoredRow[]>()
   for (const row of found) {
     for (const { key } of keysOf(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
   }
   return (record) => {
+    const same = unchanged.get(record)
+    if (same) return { row: same }
     const [surest, ...others] = keysOf(entry, record).map(({ key }) => rows.get(key) ?? [])
     const known = surest?.at(-1)
     if (known) return { row: known }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, editRow, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
+import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
@@ -207,6 +208,13 @@ it.each<{ what: string; table: Table; records: StoredRecord[] }>([
   expect(await read(table)).toMatchObject(records.map((data) => ({ data })))
 })
 
+it('looks again at a record that is as the last time when its row has changed since, whatever the column', async () => {
+  await merge('followUp', visit)
+  await runQueuedSqliteWriteStatement("UPDATE followUp SET residentName = '?'")
+  expect(await merge('followUp', visit)).toMatchObject({ updated: 1 })
+  expect(await read('followUp')).toMatchObject([{ residentName: '' }])
+})
+
 it('tells a household with a new identifier from a second one of its head when the download is over', async () => {
   const { entry } = kindOf('familyFile')
   await store('familyFile', { id: '8', headCertNum })
@@ -214,7 +222,7 @@ it('tells a household with a new identifier from a second one of its head when t
   const page = [toRow('familyFile', { id: '9', headCertNum })]
   seen.add(page)
   const { open } = await mergeSyncRows(entry, page, seen.isGone)
-  expect(open).toEqual(page)
+  expect(open).toMatchObject(page)
   seen.end(true)
   await mergeSyncRows(entry, open, seen.isGone)
   expect(await read('familyFile')).toMatchObject([{ itemId: '9' }])

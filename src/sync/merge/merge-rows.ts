@@ -12,6 +12,7 @@ import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { type Attempt, unansweredAttempts } from '../unanswered'
 import { sameVal } from './compare'
+import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
 import { keysOf } from './keys'
 import { findRows, readRows } from './lookups'
@@ -46,6 +47,7 @@ async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decisio
   await storeRows(tx, table, writtenRows(decisions))
   // What the doctor wrote in these is in the journal since it was saved.
   await updateUnjournaled(table, rowsOf(decisions, 'kept'), tx)
+  await updateUnjournaled(table, rowsOf(decisions, 'unchanged'), tx)
 }
 
 /** A recovery knows rows by whose they are, and would bring this one back for the person whose it was. */
@@ -104,7 +106,7 @@ async function mergeAll(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   const open: ServerRow[] = []
   let businessKeyLinked = 0
   await reserveRowIds(tx)
-  const left = [...records]
+  const left = records.map(withDigest)
   while (left.length) {
     const merged = await mergeChunk(tx, entry, left.splice(0, CHUNK_SIZE), isGone)
     left.unshift(...merged.waiting)

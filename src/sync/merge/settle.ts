@@ -10,7 +10,11 @@ import { countMembers, withoutLostMembers } from './households'
 import { isOfAnother } from './keys'
 import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
 
-export type Decision = { outcome: 'inserted' | 'updated'; row: LocalRow } | { outcome: 'unchanged' } | Kept
+export type Decision =
+  | { outcome: 'inserted' | 'updated'; row: LocalRow }
+  /** With the digest, where the row has lost it. */
+  | { outcome: 'unchanged'; row?: LocalRow }
+  | Kept
 
 interface Kept {
   outcome: 'kept'
@@ -22,7 +26,7 @@ interface Kept {
 type Columns = Readonly<Record<string, unknown>>
 
 /** The last two say when a row was written; without a time of its own a record gets a new one each time it comes. */
-const NOT_COMPARED = ['data', 'serverData', 'lastTime', 'createDate']
+const NOT_COMPARED = ['data', 'serverData', 'digest', 'lastTime', 'createDate']
 
 const holds = (row: Columns, columns: Columns) =>
   Object.keys(columns).every((name) => NOT_COMPARED.includes(name) || sameVal(row[name], columns[name]))
@@ -101,11 +105,12 @@ export function settle(
   sent: readonly StoredRecord[] = [],
 ): Decision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
+  if (local.digest && local.digest === record.digest) return { outcome: 'unchanged' }
   const data = local.isChanged ? undefined : dataOf(entry.table, record, local)
   if (data === local.data && holds(local, { ...record, uploadStatus: local.uploadStatus })) {
     return local.isTurnedBack
       ? { outcome: 'kept', row: change(entry, local, CONFIRMED) }
-      : { outcome: 'unchanged' }
+      : { outcome: 'unchanged', row: { id: local.id, digest: record.digest } }
   }
   const conflict = entry.headKey && findConflict(local, record)
   if (conflict)
