@@ -49,9 +49,9 @@ async function findKnownRows(
   isGone: IsGone,
 ): Promise<Find> {
   const unchanged = await findUnchanged(tx, entry, records)
-  const others = records.filter((record) => !unchanged.has(record))
+  const news = records.filter((record) => !unchanged.has(record))
   const wanted: Record<string, unknown[]> = {}
-  for (const record of others) {
+  for (const record of news) {
     for (const { column } of keysOf(entry, record)) {
       wanted[column] ??= []
       wanted[column].push(...anyCase(record[column]))
@@ -60,7 +60,7 @@ async function findKnownRows(
   const condition = Object.keys(wanted)
     .map((column) => `${column} ${IN_LIST}`)
     .join(' OR ')
-  const found = others.length ? await readRows(tx, entry, others, condition, Object.values(wanted)) : []
+  const found = news.length ? await readRows(tx, entry, news, condition, Object.values(wanted)) : []
   const rows = new Map<string, StoredRow[]>()
   for (const row of found) {
     for (const { key } of keysOf(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
