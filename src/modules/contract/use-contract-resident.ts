@@ -16,7 +16,8 @@ const DETAILS = {
   ...texts('divisionId', 'residentType', 'serverPackage'),
 }
 
-export function useContractResident(form: () => Form) {
+/** `forgotten` hears that the form no longer holds what was known of its resident. */
+export function useContractResident(form: () => Form, forgotten = () => {}) {
   /** Whose details the form holds; nobody's while everything was typed. */
   let known = { residentName: '', certNumId: '' }
 
@@ -28,7 +29,10 @@ export function useContractResident(form: () => Form) {
 
   /** Nothing is forgotten that the doctor has typed for a resident whom nobody knows. */
   function forget(alongWith = {}): void {
-    if (known.certNumId) form().fill({ ...DETAILS, ...alongWith })
+    if (known.certNumId) {
+      form().fill({ ...DETAILS, ...alongWith })
+      forgotten()
+    }
     known = { residentName: '', certNumId: '' }
   }
 
