@@ -29,6 +29,15 @@ export function findOlder(rows: readonly StoredRow[]): Set<StoredRow> {
   return older
 }
 
+/**
+ * What is uploaded already and hasn't been changed since stays out of the way when several records go: the server may
+ * have a colleague's correction by now, which the older version would undo. Who asks for one record alone means it.
+ */
+export function leaveOutSent(entries: readonly StoredEntry[]): readonly StoredEntry[] {
+  if (entries.length < 2) return entries
+  return entries.filter(({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData))
+}
+
 function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
   // Without the identifier that the server gave it, a known record would become a second one there.
   const form = isBlank(stored.id) && !isBlank(row.itemId) ? { ...stored, id: String(row.itemId) } : stored

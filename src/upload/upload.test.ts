@@ -140,6 +140,8 @@ it.each<[string, object | undefined, string[], string]>([
   expect(await statuses()).toEqual(expected)
   expect(device.feedback.toasts).toEqual([])
 
+  // Since then the doctor has corrected all of them.
+  await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
   expect((await upload()).message).toBe('成功：3条，失败：0条')
   for (const [i, row] of (await stored()).entries()) {
     const [visit, ...others] = await onServer(PEOPLE[i]!)
@@ -147,6 +149,16 @@ it.each<[string, object | undefined, string[], string]>([
     expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
     expect(JSON.parse(row.data)).toMatchObject({ id: visit!.id, visitId: visit!.visitId, inputter: '周明慧' })
   }
+})
+
+it('sends nothing again that is unchanged: a colleague may have corrected it on the server', async () => {
+  await record(first)
+  const id = await record(second)
+  await upload()
+  sent()
+  await editModel('followUp', 'id = ?', { uploadStatus: '未上传' }, [id])
+  await upload()
+  expect(sent().map(({ certNumId }) => certNumId)).toEqual([second])
 })
 
 it('keeps what the doctor changes while the upload is under way', async () => {

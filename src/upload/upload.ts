@@ -8,7 +8,7 @@ import { settleLostAnswers } from './answers/lost-answers'
 import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { keepFailures } from './failures'
 import { type UploadKindName, uploadOf } from './kinds'
-import { prepare } from './prepare'
+import { leaveOutSent, prepare } from './prepare'
 import { storeOf } from './stores/store'
 import { transfer } from './transfer'
 import type { Inputter, RowId, UploadKind, UploadOptions } from './types'
@@ -29,21 +29,27 @@ async function send(name: UploadKindName, ids: readonly RowId[], options: Upload
   const store = storeOf(name)
   await reachServer(kind)
   const unclear = await settleLostAnswers(name, kind, ids)
-  const { records, held } = prepare(kind, await store.read(ids, kind), unclear)
+  const asked = await store.read(ids, kind)
+  const entries = leaveOutSent(asked)
+  const { records, held } = prepare(kind, entries, unclear)
   // The reason of a refusal stays until the next answer; any other one no longer holds.
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
-  return { kind, records, held, done: await transfer(name, kind, records, options) }
+  const leftOut = asked.length - entries.length
+  return { kind, records, held, leftOut, done: await transfer(name, kind, records, options) }
 }
 
 async function conclude(
   name: UploadKindName,
   ids: readonly RowId[],
-  { kind, records, held, done }: Awaited<ReturnType<typeof send>>,
+  { kind, records, held, leftOut, done }: Awaited<ReturnType<typeof send>>,
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const notes = (await kind.finish?.(done.answers, options)) ?? []
+  const notes = [
+    ...(leftOut ? [`${leftOut}条此前已上传且没有修改，未重复上传`] : []),
+    ...((await kind.finish?.(done.answers, options)) ?? []),
+  ]
   const words = { ...usualWords, ...kind.words }
   const { refused, ...outcome } = summarise(records, held, done, words, notes)
   const waiting = new Set(done.unsent.map(({ id }) => id))
