@@ -10,6 +10,8 @@ import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListPage, ListRow } from './types'
 
 const PAGE_SIZE = 20
+/** A second tap this soon after an upload must not cover what became of it. */
+const DOUBLE_TAP_MS = 1_000
 
 /** The field in which a control keeps what narrows the list. */
 export const narrowingField = (control: FilterControl) =>
@@ -38,6 +40,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
   let latestQuery = 0
+  let toldAt = Number.NEGATIVE_INFINITY
   /** The page whose rows are on the screen. */
   let shownPage = 0
 
@@ -127,7 +130,10 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     const { hint, refusal, asksInputter, send } = what
     if (uploadLoading.value) return
     const rows = selectedList.value
-    if (!rows.length) return $toast(hint)
+    if (!rows.length) {
+      if (Date.now() - toldAt > DOUBLE_TAP_MS) $toast(hint)
+      return
+    }
     if (!getSysWebUrl()) return $toast('请先设置上传地址!')
     uploadLoading.value = true
     try {
@@ -140,6 +146,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       // The doctor may have left this list and opened it anew.
       platform.events.emit('refresh', { refresh: true })
       if (message) $toast(message)
+      toldAt = Date.now()
     } finally {
       uploadLoading.value = false
     }
