@@ -35,7 +35,7 @@ const COLUMNS = [
   'lastTime',
 ] as const
 
-export type ContractRow = WithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
+type ContractRow = WithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
   age: number | ''
 }
 

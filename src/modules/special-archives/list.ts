@@ -20,7 +20,7 @@ import { uploadKind } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
 import type { SpecialArchiveForm } from './forms'
 
-export interface SpecialArchiveRow extends ListRow {
+interface SpecialArchiveRow extends ListRow {
   age: number | ''
   documentDate: string
   uploadStatus: '已上传' | '未上传'

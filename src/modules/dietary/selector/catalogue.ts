@@ -3,7 +3,18 @@ import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { plainText, valueAfter } from '@/visits/form/dietary/catalogue'
-import type { Part } from './packages'
+
+/** Of a package. */
+export interface Part {
+  name: string
+  /** None for a part that no product is named after. */
+  id?: number | string
+  unique_code?: string
+  diseaseType?: string
+  diseaseName?: string
+  memo?: string
+  count: number
+}
 
 export interface Product {
   id: number | string

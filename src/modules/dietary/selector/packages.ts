@@ -1,17 +1,6 @@
 /** Packages of several products. The platform sells some; a doctor can change them, or put new ones together. */
 import { text } from '@/common/values'
-import { aboutProduct, type Product } from './catalogue'
-
-export interface Part {
-  name: string
-  /** None for a part that no product is named after. */
-  id?: number | string
-  unique_code?: string
-  diseaseType?: string
-  diseaseName?: string
-  memo?: string
-  count: number
-}
+import { aboutProduct, type Part, type Product } from './catalogue'
 
 export const isPackage = ({ content }: Pick<Product, 'content'>): boolean => content.includes('+')
 

@@ -1,8 +1,8 @@
 /** The chosen products with their amounts, and how they are stored. */
 import { text } from '@/common/values'
 import type { CareItem } from '../records'
+import type { Part } from './catalogue'
 import { aboutProduct } from './catalogue'
-import type { Part } from './packages'
 
 export interface Chosen extends CareItem {
   id?: number | string
