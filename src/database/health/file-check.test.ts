@@ -97,6 +97,22 @@ it.each([
   )
 })
 
+it('has everything that was read of a damaged file compared with the server again', async () => {
+  await run(
+    MAIN,
+    'CREATE TABLE t (a TEXT, digest INTEGER)',
+    'CREATE INDEX i ON t (a)',
+    'CREATE INDEX j ON t (digest)',
+    "INSERT INTO t VALUES ('one', 5)",
+  )
+  await mixUpIndexes()
+  markDamage()
+  await checkDatabaseFile()
+  await platform.sqlite.open('test', MAIN)
+  expect(await platform.sqlite.query('test', 'SELECT * FROM t')).toEqual([{ a: 'one', digest: null }])
+  await platform.sqlite.close('test')
+})
+
 const losePage = (page: string) =>
   `UPDATE sqlite_dbpage SET data = zeroblob(512) WHERE pgno = (
      SELECT pageno FROM dbstat WHERE ${page} ORDER BY pageno DESC LIMIT 1

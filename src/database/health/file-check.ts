@@ -46,6 +46,22 @@ async function examine(path: string, check?: 'quick_check' | 'integrity_check'):
   }
 }
 
+/** Damage may have changed a text unnoticed: the next synchronisation is to compare every record with the server's. */
+async function forgetDigests(path: string): Promise<void> {
+  const { sqlite } = platform
+  await sqlite.open(CHECK, path)
+  try {
+    const tables = await sqlite.query(
+      CHECK,
+      `SELECT one.name FROM sqlite_schema AS one, pragma_table_info(one.name) AS held
+       WHERE one.type = 'table' AND held.name = 'digest'`,
+    )
+    for (const { name } of tables) await sqlite.run(CHECK, `UPDATE ${name} SET digest = NULL`)
+  } finally {
+    await sqlite.close(CHECK)
+  }
+}
+
 const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) === 'sound'
 
 async function prepareReplacement(damaged: string): Promise<Outcome> {
@@ -54,7 +70,9 @@ async function prepareReplacement(damaged: string): Promise<Outcome> {
     if (isCorruption(error)) return 0
     throw error
   })
-  return rows && (await isBackupSound()) ? 'rebuilt' : 'new'
+  if (!rows || !(await isBackupSound())) return 'new'
+  await forgetDigests(BACKUP_PATH)
+  return 'rebuilt'
 }
 
 async function tellPerson(): Promise<void> {
