@@ -3,12 +3,11 @@
  * and what is ordered is really kept: GET /__records?kind=order tells.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
+import { CLIENT } from './data/settings'
 import type { Records } from './records'
 import type { Call } from './requests'
 import type { Form } from './values'
 import { form, rows, text } from './values'
-
-export const CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
 
 const TOKEN_SECONDS = 3600
 const ROOT = { id: 100, cate_name: '随访药食同源', pid: 0 }

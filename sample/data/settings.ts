@@ -1,5 +1,7 @@
-import { CLIENT } from '../dietary-platform'
 import { hospital } from './staff'
+
+/** As whom the devices log in to the dietary platform. */
+export const CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
 
 const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
 <circle cx="120" cy="120" r="112" stroke-width="6"/>
