@@ -284,12 +284,16 @@ async function loseVisit(answer: 'drop' | 'lose', form: StoredRecord = {}): Prom
   return id
 }
 
-it('leaves a colleague’s visit of that day alone after an upload without an answer', async () => {
+async function uploadElsewhere(visit: StoredRecord) {
   const { account } = sample
   const pwd = digestOf({ account, password: sample.password, passwordMd5: '' })
-  const colleagues = { certNumId: first, followupDate: '2026-05-06', systolicPress: '120' }
-  const body = JSON.stringify({ account, pwd, deviceId: 'other', followUpList: [colleagues] })
+  const body = JSON.stringify({ account, pwd, deviceId: 'other', followUpList: [visit] })
   await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD}`, { method: 'POST', body })
+}
+
+it('leaves a colleague’s visit of that day alone after an upload without an answer', async () => {
+  const colleagues = { certNumId: first, followupDate: '2026-05-06', systolicPress: '120' }
+  await uploadElsewhere(colleagues)
   await loseVisit('drop')
   expect((await upload()).message).toContain('服务器上当天已有另一条记录')
   expect(await onServer(first)).toMatchObject([colleagues])
@@ -306,13 +310,15 @@ it('gives no visit the identifier that another one on the device has', async () 
   expect((await stored()).map(({ itemId }) => itemId)).toEqual([visit!.id, null])
 })
 
-it('finds a visit that was corrected after its answer was lost', async () => {
+it('finds a visit that was corrected after its answer was lost, and keeps what a colleague has added', async () => {
   const id = await loseVisit('lose')
+  const [visit] = await onServer(first)
+  await uploadElsewhere({ ...visit, rate: '82' })
   const corrected = { certNumId: first, followupDate: '2026-05-09', systolicPress: '138' }
   const followupDate = dayToTime(corrected.followupDate, 'utc')
   await editModel('followUp', 'id = ?', { followupDate, data: JSON.stringify(corrected) }, [id])
   expect((await upload()).message).toBe('成功：1条，失败：0条')
-  expect(await onServer(first)).toMatchObject([corrected])
+  expect(await onServer(first)).toMatchObject([{ ...corrected, rate: '82' }])
 })
 
 it('sends no drug twice after a lost answer, and tells which one is gone', async () => {

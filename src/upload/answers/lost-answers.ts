@@ -2,13 +2,14 @@
 import { pullSuifangData } from '@/api/endpoints'
 import { isBlank, isRecord } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
-import { businessTables } from '@/database/business-tables'
+import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import { joinRecords } from '@/records/join'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
+import { toColumns } from '@/sync/download/to-rows'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import {
   type Attempt,
@@ -23,17 +24,23 @@ import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind } from '../
 
 const REQUESTS_AT_ONCE = 5
 
-type Finding = { itemId: string; serverData: string; data: string } | { reason: string } | 'not there'
+type Finding = { found: Columns } | { reason: string } | 'not there'
 
-/** With what the server calls it and its rows: it would take a drug that has no number there for one more. */
-function nameAs(given: StoredRecord, form: StoredRecord, sent: StoredRecord): StoredRecord {
-  const pick = (record: StoredRecord) =>
-    Object.fromEntries(Object.keys(given).map((field) => [field, record[field]]))
-  return { ...form, ...joinRecords(pick(form), given, [pick(sent)]) }
+type Columns = ReturnType<typeof toColumns>
+
+/**
+ * The server replaces the whole record, so what it has to add belongs into the one that is sent again, like what it
+ * calls a drug: one without its number there would be one more.
+ */
+function complete(form: StoredRecord, latest: StoredRecord, sent: StoredRecord, given: StoredRecord) {
+  // What differs may be a colleague's, though all that was compared is the same.
+  const earlier = Object.keys(latest).filter((field) => field in given || isSame(latest[field], sent[field]))
+  return joinRecords(form, latest, [Object.fromEntries(earlier.map((field) => [field, sent[field]]))])
 }
 
 async function lookFor(
   kind: RecordKindName,
+  table: BusinessTableName,
   { takeOver }: UploadKind,
   { name, byDay }: LatestRecord,
   attempt: Attempt & { form: StoredRecord },
@@ -52,14 +59,9 @@ async function lookFor(
     if (latestDay > day) return { reason: UNTIL_SYNCHRONISED.unclear }
   }
   if (!latest.id || !isSentAs(attempt, latest)) return { reason: UNTIL_SYNCHRONISED.another }
-  // What differs may be a colleague's, though all that was compared is the same.
-  const agreed = Object.entries(latest).filter(([field, value]) => isSame(value, sent[field]))
   const given = takeOver(latest, { form: sent }, true)
-  return {
-    itemId: String(latest.id),
-    serverData: JSON.stringify({ ...Object.fromEntries(agreed), ...given }),
-    data: JSON.stringify(nameAs(given, attempt.form, sent)),
-  }
+  const columns = toColumns(table, complete(attempt.form, latest, sent, given))
+  return { found: { ...columns, itemId: String(latest.id), serverData: JSON.stringify(latest) } }
 }
 
 /**
@@ -90,17 +92,19 @@ export async function settleLostAnswers(
     return new Map(nameless.map(({ id }) => [id, UNTIL_SYNCHRONISED.unclear]))
   }
   for await (const batch of inBatches(nameless, REQUESTS_AT_ONCE)) {
-    const findings = await Promise.all(batch.map((attempt) => lookFor(name, kind, ifUnanswered, attempt)))
+    const findings = await Promise.all(
+      batch.map((attempt) => lookFor(name, table, kind, ifUnanswered, attempt)),
+    )
     for (const [i, { id }] of batch.entries()) {
       const finding = findings[i]!
       if (finding === 'not there') await forgetUnanswered(table, [id])
       else if ('reason' in finding) reasons.set(id, finding.reason)
       else if (
         !onePerResident &&
-        (await findSharing(businessTables[table], type, [{ id, ...finding }])).length
+        (await findSharing(businessTables[table], type, [{ id, itemId: finding.found.itemId }])).length
       ) {
         reasons.set(id, UNTIL_SYNCHRONISED.another)
-      } else await editRow(table, id, finding)
+      } else await editRow(table, id, finding.found)
     }
   }
   return reasons

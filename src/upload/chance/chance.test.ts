@@ -86,7 +86,7 @@ interface Typed {
   /** What stood there; of a row, in which list it is. */
   before: unknown
   /** The server has had it, so that somebody else may have changed it since. */
-  hasArrived?: true
+  hasArrived?: boolean
 }
 
 const nameOf = ({ drugName, signaTime, certNumId }: StoredRecord) =>
@@ -229,8 +229,12 @@ async function play(seed: string, download: DownloadKind) {
     const isTaken = !day && [...server.records.values()].some((one) => placeOf(one) === placeOf(place ?? {}))
     if (!place || isTaken) return
     const form = formOf(row)
-    for (const [field, value] of Object.entries(place))
-      if (!isSame(form[field], value)) type(row.id, field, { value, before: form[field] })
+    const theirs = readRecord(row.serverData)
+    for (const [field, value] of Object.entries(place)) {
+      if (isSame(form[field], value)) continue
+      // Whoever only goes back to what the server has leaves it to a colleague's correction.
+      type(row.id, field, { value, before: form[field], hasArrived: isSame(theirs?.[field], value) })
+    }
     await save({ ...form, ...place }, row)
   }
 
@@ -488,7 +492,7 @@ it.each(downloadKinds)(
       vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-10T08:00:00') })
       setActivePinia(createPinia())
       await play(`${kind.entry.table} ${seed}`, kind).catch((error) => {
-        throw new Error(`seed ${seed}\n${story.slice(-200).join('\n')}`, { cause: error })
+        throw new Error(`seed ${seed}\n${story.slice(-60).join('\n')}`, { cause: error })
       })
     }
   },
