@@ -7,7 +7,7 @@ import type { Tx, Values } from './operations'
 
 /** Why rows were deleted and whose they were; kept with them and in the audit log. */
 export interface DeletionNote {
-  action: 'delete' | 'batch_delete' | 'overwrite' | 'replace_by_pull'
+  action: 'delete' | 'batch_delete' | 'overwrite'
   table: BusinessTableName
   [about: string]: unknown
 }

@@ -13,9 +13,9 @@ const ID_IN_DATA = `CASE WHEN json_valid(data) THEN CAST(data ->> '$.id' AS TEXT
  * Uploaded rows of earlier versions may lack the server's identifier, though the record in `data` has it. They need it
  * before the first record is laid over them. Runs once for each table and device; what fails is tried again.
  */
-export async function backfillSyncItemId({ table, itemId }: SyncedTable): Promise<void> {
+export async function backfillSyncItemId({ table }: SyncedTable): Promise<void> {
   const done = `syncItemidBackfillCompleted_${table}`
-  if (!itemId || platform.storage.get(done)) return
+  if (platform.storage.get(done)) return
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET itemId = ${ID_IN_DATA} WHERE id IN (
