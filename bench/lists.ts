@@ -136,7 +136,8 @@ const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
 const readConstitutionPage = (asked: Partial<typeof constitutionFilters>) => () =>
   readConstitutions({ ...constitutionFilters, ...asked }, FIRST_PAGE)
 
-const NAME = { searchText: '秀英12' }
+/** Nobody has it, so that all are looked through. */
+const NAME = { searchText: '张秀英' }
 const ID_NUMBER = { searchText: '3301061952' }
 const GRID = { divisionId: '43992100103' }
 const AROUND_TODAY = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
@@ -204,7 +205,7 @@ const lists: Readonly<Record<string, MeasuredList>> = {
     fill: fillHouseholds,
     reads: {
       'no filter': readHouseholdPage({}),
-      'part of a name': readHouseholdPage({ searchText: '秀英2' }),
+      'part of a name': readHouseholdPage(NAME),
       'part of an ID number': readHouseholdPage(ID_NUMBER),
       'a grid': readHouseholdPage(GRID),
       '档案-未上传': readHouseholdPage({ uploadStatus: ['未上传'] }),

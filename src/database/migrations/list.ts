@@ -418,4 +418,16 @@ export const migrations: readonly Migration[] = [
       }),
     ),
   },
+  {
+    version: '1.1.12',
+    description: '体检与中医药列表的索引按现在的排序，并加入身份证号：按证件号查找不再逐行读取',
+    steps: [
+      { dropIndex: 'pushDatas_list' },
+      { dropIndex: 'chineseMedicine_list' },
+      ...indexes('1.1.12', 'list', {
+        pushDatas: 'examDateTamp DESC, id DESC, is_deleted, statusName, residentName, certNumId',
+        chineseMedicine: 'appId, is_deleted, statusName, examDateTamp, residentName, certNumId',
+      }),
+    ],
+  },
 ]
