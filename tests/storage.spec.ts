@@ -58,11 +58,13 @@ test('a browser that dies while writing loses nothing that was answered', async 
   await host.close()
 })
 
-for (const { what, at, kept, outcome } of [
-  { what: 'its name is found again', at: 0, kept: [{ id: 7 }], outcome: 'rebuilt' },
-  { what: 'its first page is replaced, not without a word', at: 4_096, kept: [], outcome: 'new' },
+for (const { what, at } of [
+  { what: 'its name', at: 0 },
+  { what: 'its first page', at: 4_096 },
 ])
-  test(`a database that has lost ${what}`, async ({ launchOptions }, testInfo) => {
+  test(`a database that has lost ${what} is rebuilt with every row, not without a word`, async ({
+    launchOptions,
+  }, testInfo) => {
     const host = await startHost({ folder: await buildIfNeeded('workbench'), port: 0, allowedOrigins: [] })
     const context = await chromium.launchPersistentContext(testInfo.outputPath('profile'), launchOptions)
     const page = await context.newPage()
@@ -91,8 +93,8 @@ for (const { what, at, kept, outcome } of [
       rows: await window.workbench.sqlModel('SELECT id FROM profile'),
       replaced: window.workbench.platform.storage.get('replacedDatabaseFile'),
     }))
-    expect(rows).toEqual(kept)
-    expect(replaced).toMatchObject({ outcome })
+    expect(rows).toEqual([{ id: 7 }])
+    expect(replaced).toMatchObject({ outcome: 'rebuilt' })
     await context.close()
     await host.close()
   })

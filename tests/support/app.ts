@@ -6,6 +6,7 @@ import { test as base, expect, type Page } from '@playwright/test'
 import { startSample } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
 import { copyOf, discard, makeReadyDevice, newProfile, type ReadyDevice } from './ready-device'
+import { tapUnhurried } from './unhurried'
 
 export { expect }
 
@@ -87,6 +88,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
       locale,
       timezoneId,
     })
+    tapUnhurried(context.pages()[0] ?? (await context.newPage()))
     await use(context)
     await context.close()
     await discard(profile)
