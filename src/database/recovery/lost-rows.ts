@@ -27,7 +27,14 @@ export interface Outcome {
 }
 
 /** They tell what happened to a row, not what the doctor wrote. */
-const FATE = ['is_deleted', 'delete_time', 'log_data', 'reason', 'syncOrphanRevertedToNotUploadedAt']
+const FATE = [
+  'is_deleted',
+  'delete_time',
+  'log_data',
+  'reason',
+  'syncOrphanRevertedToNotUploadedAt',
+  'digest',
+]
 
 /** Stands as the reason of a row until it is saved again. What it lacks must not replace what the server has. */
 export const FORM_LOST = '表单内容未能从日志完整找回，请补填并保存后再上传'

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, editRow, sqlModel } from '@/database/connection'
+import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { parseExactly } from '@/platform/exact-json'
@@ -213,6 +214,11 @@ it('looks again at a record that is as the last time when its row has changed si
   await runQueuedSqliteWriteStatement("UPDATE followUp SET residentName = '?'")
   expect(await merge('followUp', visit)).toMatchObject({ updated: 1 })
   expect(await read('followUp')).toMatchObject([{ residentName: '' }])
+
+  const journaled = (await journal.readOps()).length
+  await runQueuedSqliteWriteStatement('UPDATE followUp SET digest = NULL')
+  expect(await merge('followUp', visit)).toMatchObject({ unchanged: 1 })
+  expect(await journal.readOps()).toHaveLength(journaled)
 })
 
 it('tells a household with a new identifier from a second one of its head when the download is over', async () => {

@@ -57,7 +57,7 @@ function noteOtherPerson(
   local?: LocalRow,
 ): void {
   const row = 'row' in decision ? decision.row : undefined
-  if (!row || !local || idNumberKey(row[headKey]) === idNumberKey(local[headKey])) return
+  if (!row || !local || !(headKey in row) || idNumberKey(row[headKey]) === idNumberKey(local[headKey])) return
   journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
 }
 
