@@ -6,6 +6,7 @@ import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import { rebuildTable } from '@/database/rebuild-table'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isUnsent } from '@/database/unsent'
 import { clearResumeCursor } from '@/sync/download/resume-cursor'
 
 export interface SchemaObject {
@@ -26,8 +27,8 @@ export const isReplaceable = ({ tbl_name }: SchemaObject): boolean => Object.has
 
 /** How many records go with a table, in words. */
 export async function describeLoss(table: string): Promise<string> {
-  const status = findBusinessTable(table)?.status
-  const unsent = status ? `${status} IS NOT '已上传' AND ${notDeletedCondition()}` : '0'
+  const entry = findBusinessTable(table)
+  const unsent = entry ? `${isUnsent(entry)} AND ${notDeletedCondition()}` : '0'
   const [count] = await sqlModel<{ total: number; unsent: number }>(
     `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${unsent} THEN 1 END) AS unsent FROM ${quote(table)}`,
   )

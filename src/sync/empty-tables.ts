@@ -5,6 +5,7 @@ import { sqlModel } from '@/database/connection'
 import { waitForSqliteReady } from '@/database/ready'
 import { rebuildTable } from '@/database/rebuild-table'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isUnsent } from '@/database/unsent'
 import { platform } from '@/platform'
 import { clearResumeCursor } from './download/resume-cursor'
 
@@ -18,10 +19,11 @@ const tables = [
 ]
 
 /** "个人档案 3 条", nothing when all were sent. */
-async function describeUnsent(name: string, { table, status }: BusinessTable): Promise<string> {
+async function describeUnsent(name: string, entry: BusinessTable): Promise<string> {
+  const { table } = entry
   try {
     const [row] = await sqlModel<{ unsent: number }>(
-      `SELECT count(*) AS unsent FROM ${table} WHERE ${status} IS NOT '已上传' AND ${notDeletedCondition()}`,
+      `SELECT count(*) AS unsent FROM ${table} WHERE ${isUnsent(entry)} AND ${notDeletedCondition()}`,
     )
     return row?.unsent ? `${name} ${row.unsent} 条` : ''
   } catch (error) {
@@ -34,7 +36,7 @@ async function describeUnsent(name: string, { table, status }: BusinessTable): P
 async function describeLoss(): Promise<string> {
   const unsent = await Promise.all(tables.map(({ name, entry }) => describeUnsent(name, entry)))
   const lost = unsent.filter(Boolean).join('，')
-  return lost ? `以下记录从未上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
+  return lost ? `以下记录有内容没有上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
 }
 
 export async function dropAllModel(): Promise<void> {

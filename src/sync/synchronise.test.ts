@@ -273,10 +273,12 @@ it('says how many records the device could not keep, and has them after the next
   expect(await count('profile')).toBe(((await archives.json()) as unknown[]).length)
 })
 
-it('names the records that were never sent before it empties the tables', async () => {
+it('names the records with something that was never sent before it empties the tables', async () => {
   await addModel('profile', [{ uploadStatus: '未上传' }, { uploadStatus: '已上传' }, { is_deleted: 1 }])
+  // Somebody has moved in since the upload.
+  await addModel('familyFile', { uploadStatus: '已上传', data: '{}', serverData: '{}' })
   await dropAllModel()
-  expect(device.feedback.questions.at(-1)?.content).toContain('无法恢复：\n个人档案 1 条')
+  expect(device.feedback.questions.at(-1)?.content).toContain('无法恢复：\n个人档案 1 条，家庭档案 1 条')
   expect(await count('profile')).toBe(3)
 
   const indexes = () => sqlModel("SELECT sql FROM sqlite_master WHERE type = 'index' ORDER BY name")
