@@ -3,7 +3,6 @@ import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import { type Carried, carryOver } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { fromServer } from '@/records/server-names'
 import { importSource } from '../import-sources'
 import { type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, resolveImportFields } from './items'
@@ -45,13 +44,7 @@ export function useEarlierVisits(
       }),
     ])
     if (chosen.value !== visit) return
-    const offered = resolveImportFields({
-      source,
-      target,
-      sourceData: fromServer(visit.kind, sourceData),
-      form,
-      opened: opened(),
-    })
+    const offered = resolveImportFields({ source, target, sourceData, form, opened: opened() })
     items.value = offered
     ticked.value = offered.filter((item) => item.ticked).map(({ keys }) => keys[0]!)
   }
