@@ -13,7 +13,7 @@ const PRESERVED_FIELDS: Record<string, readonly string[]> = {
   personSign: ['inputter', 'inputterId'],
 }
 
-const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
+export const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
 
 /**
  * The one way to read a record, from a row's text or as it was handed over. Identifiers stay exact. Nothing when there

@@ -1,4 +1,5 @@
 /** Finds residents by their archives on this device. */
+import { idNumberKey } from '@/common/id-card'
 import { nameAsPattern } from '@/common/text'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -20,7 +21,7 @@ const MOST_SUGGESTIONS = 20
 function onePerIdNumber(rows: ArchiveRow[]): ArchiveRow[] {
   const seen = new Set<string>()
   return rows.filter(({ certNumId }) => {
-    const number = certNumId.trim().toUpperCase()
+    const number = idNumberKey(certNumId)
     if (number && seen.has(number)) return false
     seen.add(number)
     return true

@@ -1,4 +1,5 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
+import { idNumberKey } from '@/common/id-card'
 import { latestMoment } from '@/common/row-id'
 import { isBlank } from '@/common/values'
 import { isGiven } from '@/database/business-tables'
@@ -50,7 +51,7 @@ function joinHouseholds({ id, data }: HouseholdRow, known: HouseholdRow) {
 /** Rows with one server identifier are one household, and so are those of one head. */
 const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
   ({ itemId }) => itemId ?? '',
-  ({ headCertNum }) => headCertNum?.trim().toUpperCase() ?? '',
+  ({ headCertNum }) => idNumberKey(headCertNum),
 ]
 
 const knownTo = (isGone: IsGone) => (row: HouseholdRow) => !isBlank(row.itemId) && !isGone(row.itemId)

@@ -7,7 +7,7 @@ import { editRow, findModel } from '@/database/connection'
 import { joinRecords } from '@/records/join'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { isPicture, readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '@/sync/download/to-rows'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
@@ -109,8 +109,6 @@ export async function settleLostAnswers(
   }
   return reasons
 }
-
-const isPicture = (value: unknown) => typeof value === 'string' && value.startsWith('data:')
 
 /** They are in doubt until the server has answered. Answers how to forget that they were sent. */
 export async function rememberAttempts(
