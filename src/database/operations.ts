@@ -9,7 +9,7 @@ import { logDataOp, shouldLogDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { TableRecord } from './schema'
-import { keepServerData } from './unsent'
+import { alongWithEdit } from './unsent'
 
 /** Bound, in order, to the question marks of a statement or condition. */
 export type Values = readonly unknown[]
@@ -91,9 +91,12 @@ const insertList = (table: string, records: readonly DataRecord[]): Promise<numb
   })
 
 function update(table: string, data: DataRecord, condition: string, values: Values): Promise<number> {
-  const changes = Object.keys(data).map((column) => `${quote(column)} = ?`)
-  const entry = findBusinessTable(table)
-  if (entry?.keepsServerData && 'data' in data && !('serverData' in data)) changes.push(keepServerData(entry))
+  const entry = 'data' in data ? findBusinessTable(table) : undefined
+  const along = Object.entries(entry ? alongWithEdit(entry) : {}).filter(([column]) => !(column in data))
+  const changes = [
+    ...Object.keys(data).map((column) => `${quote(column)} = ?`),
+    ...along.map(([column, value]) => `${column} = ${value}`),
+  ]
   return execSql(`UPDATE ${quote(table)} SET ${changes.join()}${condition}`, [
     ...Object.values(data),
     ...values,

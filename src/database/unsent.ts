@@ -6,7 +6,7 @@ const mark = 'syncOrphanRevertedToNotUploadedAt'
 /** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
 export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
   if (!hasRevertMark) return 'false'
-  // Without a time of the last change the mark alone says it: saving a row clears it.
+  // Without a time of the last change the mark alone says it: an edit clears it.
   const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'serverData IS NULL'
   return `(${status} = '未上传' AND CAST(ifnull(${mark}, 0) AS INTEGER) > 0 AND ${isUnchanged})`
 }
@@ -18,9 +18,12 @@ export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: Busines
 export const isUnsent = ({ status, keepsServerData }: BusinessTable): string =>
   `(${status} IS NOT '已上传'${keepsServerData ? ' OR serverData IS NOT NULL' : ''})`
 
-/**
- * For an edit of the column `data`: what the row held until then is what the server has. It stays beside the edit until
- * that is sent, so that a synchronisation can tell what was changed here and what there.
- */
-export const keepServerData = (entry: BusinessTable): string =>
-  `serverData = iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${isOnlyTurnedBack(entry)}), data, serverData)`
+/** What changes together with the column `data`, by column. */
+export const alongWithEdit = (entry: BusinessTable): Record<string, string> => ({
+  // What the row held until then is what the server has. It stays beside the edit until that is sent, so that a
+  // synchronisation can tell what was changed here and what there.
+  ...(entry.keepsServerData && {
+    serverData: `iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${isOnlyTurnedBack(entry)}), data, serverData)`,
+  }),
+  ...(entry.hasRevertMark && { [mark]: 'NULL' }),
+})

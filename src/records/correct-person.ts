@@ -60,7 +60,7 @@ const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
 
 async function correctRows(
   tx: Tx,
-  [{ table, key, status, hasRevertMark }, isTheirs]: (typeof TABLES)[number],
+  [{ table, key, status }, isTheirs]: (typeof TABLES)[number],
   correction: Correction,
 ): Promise<number> {
   const where = `${isTheirs} AND ${notDeletedCondition()}`
@@ -75,7 +75,6 @@ async function correctRows(
         familyMembers: buildFamilySignMembersText(record.familyMemberList),
       }),
       [status]: '未上传',
-      ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     })
   }
   return rows.length

@@ -84,11 +84,10 @@ export function storeRecord<Table extends BusinessTableName>({
   gone,
   along,
 }: Storing<Table>): Promise<StoredRow> {
-  const { label, key, status, hasRevertMark, hasLastTime } = businessTables[table]
+  const { label, key, status, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord, row?: TableRow<Table>): TableRecord<Table> => ({
     [status]: '未上传',
     reason: '',
-    ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     ...(hasLastTime && { lastTime: Date.now() }),
     ...columns(record, row),
   })

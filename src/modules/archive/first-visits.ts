@@ -47,7 +47,6 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
       nextFlupDate: day,
       reason: '',
       uploadStatus: '未上传',
-      syncOrphanRevertedToNotUploadedAt: null,
       divisionId,
       lastTime: Date.now(),
       compeleteRate,

@@ -74,7 +74,6 @@ async function addHousehold(tx: Tx, archive: StoredRecord): Promise<void> {
     createDate: now,
     signingTime: now,
     uploadStatus: '未上传',
-    syncOrphanRevertedToNotUploadedAt: null,
     data: JSON.stringify(household),
   })
 }
@@ -102,7 +101,6 @@ async function updateHousehold(
   await tx.editRow('familyFile', id, {
     ...changes,
     uploadStatus: '未上传',
-    syncOrphanRevertedToNotUploadedAt: null,
     createDate: Date.now(),
     familyMembers: buildFamilySignMembersText(familyMemberList),
     data: JSON.stringify({ ...household, ...changes, familyMemberList }),

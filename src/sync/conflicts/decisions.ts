@@ -72,7 +72,6 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
       ...toColumns('familyFile', joined),
       serverData: isSent ? null : JSON.stringify(theirs),
       ...(isSent && row.uploadStatus !== '上传失败' && { uploadStatus: '已上传', reason: '' }),
-      syncOrphanRevertedToNotUploadedAt: null,
     }),
     `按用户选择采用服务器成员覆盖本机失败：${headResidentName}`,
   )

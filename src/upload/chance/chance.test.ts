@@ -130,7 +130,7 @@ const story: string[] = []
 
 async function play(seed: string, download: DownloadKind) {
   const { entry } = download
-  const { table, headKey, hasRevertMark } = entry
+  const { table, headKey } = entry
   const kind = PLAYED[table]!
   const { person, day, rows: list } = kind
   const luck = chance(seed)
@@ -165,7 +165,6 @@ async function play(seed: string, download: DownloadKind) {
       // Most edits of an uploaded household leave it "已上传".
       uploadStatus: headKey && row && happens(0.7) ? row.uploadStatus : uploadStatus,
       ...(entry.hasLastTime && { lastTime: Date.now() }),
-      ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }),
     }
     if (row) await editRow(table, id, values)
     else await addModel(table, { ...values, id, ...(table === 'followUp' && { type: 1 }) })

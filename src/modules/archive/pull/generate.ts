@@ -120,7 +120,6 @@ async function generateVisit(
     nextFlupDate: dayToTime(record.nextFlupDate, 'utc'),
     type: kind.type,
     ...notSent(),
-    syncOrphanRevertedToNotUploadedAt: null,
     compeleteRate: text(record.compeleteRate),
     data: JSON.stringify(record),
   }
