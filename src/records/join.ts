@@ -8,19 +8,12 @@ import type { StoredRecord } from './stored'
 import { isSame } from './versions'
 
 /** What the server numbers and counts itself. */
-const KEPT_BY_SERVER = new Set([
-  ...['id', 'no', 'versionNo', 'visitId', 'examNum', 'medicineId', 'contractorId', 'houseNum', 'infoNum'],
-  ...[
-    'barcodeNum',
-    'empiId',
-    'tenantId',
-    'createUser',
-    'createDept',
-    'createTime',
-    'updateUser',
-    'updateTime',
-  ],
-])
+const KEPT_BY_SERVER = new Set(
+  [
+    'id no versionNo visitId examNum medicineId followId contractorId houseNum infoNum barcodeNum empiId tenantId',
+    'createUser createDept createTime updateUser updateTime',
+  ].flatMap((names) => names.split(' ')),
+)
 
 /** By the first of these that two rows both have it is clear whether they are about the same. */
 const NAMES = [

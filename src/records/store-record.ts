@@ -40,6 +40,18 @@ export interface StoredRow extends StoredEdit {
 export const isEdited = ({ shown, now }: Omit<Edit, 'id'>): boolean =>
   Object.keys(changesOf(shown, now)).length > 0
 
+/** Of these lists each row by itself, with what was changed in it since it was shown: on the page and beneath it. */
+export function joinLists(
+  keys: readonly string[],
+  { now, shown }: Pick<Edit, 'now' | 'shown'>,
+  stored: StoredRecord,
+): StoredRecord {
+  const [own, theirs, before] = [now, stored, shown].map((version) =>
+    Object.fromEntries(keys.map((key) => [key, version[key]])),
+  )
+  return joinRecords(own!, theirs!, [before])
+}
+
 /**
  * What was changed on the page wins. Everything else may have been changed in the row meanwhile, and stays so. Of a list
  * that both have changed, like the members of a household, the same holds for each of its rows.
@@ -48,10 +60,7 @@ export function joinEdit({ read, shown, now }: Omit<Edit, 'id'>, stored: StoredR
   const edited = changesOf(shown, now)
   const changedBeneath = changesOf(read, stored)
   const lists = Object.keys(edited).filter((key) => key in changedBeneath && Array.isArray(edited[key]))
-  const [own, theirs, before] = [now, stored, shown].map((version) =>
-    Object.fromEntries(lists.map((key) => [key, version[key]])),
-  )
-  return { ...now, ...changedBeneath, ...edited, ...joinRecords(own!, theirs!, [before]) }
+  return { ...now, ...changedBeneath, ...edited, ...joinLists(lists, { now, shown }, stored) }
 }
 
 interface Storing<Table extends BusinessTableName> {

@@ -40,20 +40,25 @@ export const takeFields =
 export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>
   takeFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
 
-/**
- * The server keeps a drug until it hears that it is gone. A doctor may have removed one before the device knew what the
- * server calls it.
- */
+/** The server keeps a drug until it hears that it is gone. So a visit notes those that an earlier version had. */
+export function noteRemovedDrugs(
+  drugs: string,
+  visit: StoredRecord,
+  earlier: StoredRecord = {},
+): StoredRecord {
+  const own = recordsOf(visit[drugs]).map(({ medicineId }) => text(medicineId))
+  const noted = text(visit.removeMedicineRecordIds)
+  const gone = recordsOf(earlier[drugs])
+    .map(({ medicineId }) => text(medicineId))
+    .filter((id) => id && !own.includes(id) && !noted.split(',').includes(id))
+  return { ...visit, removeMedicineRecordIds: noted + gone.map((id) => `${id},`).join('') }
+}
+
+/** A doctor may have removed a drug before the device knew what the server calls it. */
 export const withRemovedDrugs =
   (drugs: string): UploadKind['toItem'] =>
-  (visit, { serverData }) => {
-    const own = recordsOf(visit[drugs]).map(({ medicineId }) => text(medicineId))
-    const told = text(visit.removeMedicineRecordIds)
-    const gone = recordsOf(readRecord(serverData)?.[drugs])
-      .map(({ medicineId }) => text(medicineId))
-      .filter((id) => id && !own.includes(id) && !told.split(',').includes(id))
-    return { ...visit, removeMedicineRecordIds: told + gone.map((id) => `${id},`).join('') }
-  }
+  (visit, { serverData }) =>
+    noteRemovedDrugs(drugs, visit, readRecord(serverData))
 
 /**
  * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier

@@ -11,8 +11,8 @@ import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit } from './convert-visit'
-import { joinVisit } from './join-visits'
 import { copyOf, datesOf, firstVisit, type Surroundings, unitOf } from './new-visit'
+import { joinVisit, listsOf } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind, whose save opens the special archive. */
@@ -120,10 +120,9 @@ const convert: Opening = async (kind, query, around) => {
     const copied = copyOf(kind, around, { record, day: dayOf(latest.followupDate) }, day)
     return { ...layOver(copied, converted), isFirst, isConverted: true }
   }
-  const lists = [...(kind.drugs ? [kind.drugs.list] : []), 'dietaryList']
   const { record: values, origins } = layOver({ record, origins: {} }, converted)
   return {
-    record: { ...kind.blank, ...joinVisit(record, values, lists), ...unitOf(kind, around) },
+    record: { ...kind.blank, ...joinVisit(record, values, listsOf(kind)), ...unitOf(kind, around) },
     read: record,
     origins,
     id: Number(sameDay.id),

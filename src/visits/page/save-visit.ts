@@ -14,13 +14,13 @@ import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
-import { type Edit, joinEdit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, joinEdit, joinLists, type StoredRow, storeRecord } from '@/records/store-record'
 import { unansweredRows } from '@/sync/unanswered'
+import { noteRemovedDrugs } from '@/upload/kind-parts'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
-import { joinChanges, joinRows } from './join-visits'
-import { addToVisit } from './second-visit'
+import { addToVisit, listsOf } from './second-visit'
 
 export interface SavedVisit extends StoredRow {
   /** It is the resident's first visit of this kind, which opens the special archive. */
@@ -43,19 +43,6 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
       now[key] === seen[key] ? (stored[key] ?? blank[key] ?? '') : (now[key] ?? ''),
     ]),
   )
-
-/** The server deletes its rows for the drugs that are gone when it hears of them with the next upload. */
-function drugRows(
-  list: string,
-  { rows, removed }: ReturnType<typeof joinRows>,
-  stored: FormRecord,
-): FormRecord {
-  const ids = removed.flatMap(({ medicineId }) => (medicineId ? `${medicineId},` : []))
-  return {
-    [list]: rows,
-    removeMedicineRecordIds: text(stored.removeMedicineRecordIds) + ids.join(''),
-  }
-}
 
 /**
  * The archive knows the grid and the classes of the population, and the name that belongs to an ID number which was
@@ -157,19 +144,23 @@ export async function saveVisit(
     return record
   }
 
+  function joinContent(edit: Edit, stored: FormRecord): FormRecord {
+    if (isMerged) {
+      theirs = Object.keys(stored).filter((key) => !isEmptyFor.required(stored[key]))
+      return addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
+    }
+    // Of a deleted visit nothing comes back but what the server calls the rows that this one has, too.
+    if (isRestored) return { ...now, ...joinLists(listsOf(kind), { now, shown: stored }, stored) }
+    return joinEdit(edit, stored)
+  }
+
   function join(edit: Edit, found?: FormRecord): FormRecord {
     const stored = found ?? {}
-    if (isMerged) theirs = Object.keys(stored).filter((key) => !isEmptyFor.required(stored[key]))
-    const seen = isRestored ? stored : shown
-    const joinList = isMerged ? joinChanges : joinRows
-    const rowsOf = (list: string) => joinList({ stored: stored[list], seen: seen[list], now: now[list] })
-    const own = found && !isRestored ? joinEdit(edit, found) : now
-    const record: FormRecord = {
-      ...(isMerged ? addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored) : own),
-      ...(isMerged && { dietaryList: rowsOf('dietaryList').rows }),
-      ...(kind.drugs && drugRows(kind.drugs.list, rowsOf(kind.drugs.list), stored)),
-      ...serverValues(kind, now, stored, shown),
-    }
+    const { removeMedicineRecordIds } = stored
+    const visit = { ...(found ? joinContent(edit, found) : now), ...serverValues(kind, now, stored, shown) }
+    const record = kind.drugs
+      ? noteRemovedDrugs(kind.drugs.list, { ...visit, removeMedicineRecordIds }, stored)
+      : visit
     if (!kind.completeness.length) return record
     return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
   }

@@ -1,17 +1,29 @@
-/** A resident has one visit of a kind a day. A second one adds to it what was entered in its form, and nothing else. */
+/** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
 import { type Carried, enteredIn } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
+import { joinLists } from '@/records/store-record'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
 const given = (values: FormRecord) =>
   Object.entries(values).filter(([, value]) => !isEmptyFor.required(value))
 
+/** The lists whose rows are joined one by one. */
+export const listsOf = ({ drugs }: VisitKind): string[] => [...(drugs ? [drugs.list] : []), 'dietaryList']
+
+/** The stored visit with what another source has to say of that day. What is empty there leaves the stored value alone. */
+export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonly string[]): FormRecord => ({
+  ...values,
+  ...stored,
+  ...Object.fromEntries(given(values)),
+  ...joinLists(lists, { now: values, shown: {} }, stored),
+})
+
 /**
- * The stored visit of that day with what this form has to add. The values with which the form was opened are from an
- * earlier visit, and only fill a gap that no visit may have.
+ * The stored visit with what was entered in the form of a second one. The values with which that was opened are from an
+ * earlier day, and only fill a gap that no visit may have.
  */
 export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const now = form.record
@@ -28,5 +40,9 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   const missing = getMissingFields(joined, kind.rules(joined))
   const isNeeded = (key: string) =>
     missing.includes(key) || (isAboutThePerson(key) && isEmptyFor.required(record[key]))
-  return { ...record, ...Object.fromEntries(given(now).filter(([key]) => isNeeded(key))) }
+  return {
+    ...record,
+    ...Object.fromEntries(given(now).filter(([key]) => isNeeded(key))),
+    ...joinLists(listsOf(kind), { now, shown: opened.record }, stored),
+  }
 }

@@ -19,7 +19,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
-import { joinVisit } from '@/visits/page/join-visits'
+import { joinVisit } from '@/visits/page/second-visit'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
