@@ -1,5 +1,6 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import { dayOf } from '@/common/dates'
+import { ofType } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
@@ -18,10 +19,9 @@ type Source = Pick<VisitSource, 'table' | 'type'>
 
 const alive = notDeletedCondition()
 
-const ofKind = ({ type }: Source) => (type === undefined ? '' : ` AND type = ${Number(type)}`)
-
 /** Latest first. */
-const ofBoth = (source: Source) => `${ofResident()}${ofKind(source)} AND ${alive} ORDER BY followupDate DESC`
+const ofBoth = ({ type }: Source) =>
+  `${ofResident()} AND ${ofType(type)} AND ${alive} ORDER BY followupDate DESC`
 
 export async function visitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
   return findModel<StoredVisit>(source.table, ofBoth(source), [certNumId])

@@ -1,3 +1,4 @@
+import { ofType } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -14,8 +15,8 @@ export const visitRoute: WayToRecord = async ({ certNum }, { table, type, page, 
   const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
   try {
     const [latest] = await sqlModel<{ id: number }>(
-      `SELECT id FROM ${table} WHERE ${ofResident()} AND ${notDeletedCondition()}
-         ${type === undefined ? '' : `AND type = ${type}`} ORDER BY followupDate DESC LIMIT 1`,
+      `SELECT id FROM ${table} WHERE ${ofResident()} AND ${ofType(type)} AND ${notDeletedCondition()}
+       ORDER BY followupDate DESC LIMIT 1`,
       [certNum],
     )
     if (latest) return { url: page, params: { mode: 'info', type: 'edit', id: latest.id } }

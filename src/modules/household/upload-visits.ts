@@ -1,5 +1,6 @@
 /** Brings the visits of whole households to the server: of each person what it doesn't have yet, kind after kind. */
 import { translateError } from '@/common/errors'
+import { ofType } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -24,8 +25,8 @@ export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]
   const read = (kind: VisitName) => {
     const { table, type } = visitSource(kind)
     return sqlModel<{ id: number }>(
-      `SELECT id FROM ${table} WHERE ${ofResidents()} AND ${UNSENT} AND ${notDeletedCondition()}
-       ${type === undefined ? '' : `AND type = ${type}`} ORDER BY id`,
+      `SELECT id FROM ${table}
+       WHERE ${ofResidents()} AND ${UNSENT} AND ${notDeletedCondition()} AND ${ofType(type)} ORDER BY id`,
       [numbers],
     )
   }

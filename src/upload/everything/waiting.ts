@@ -1,5 +1,6 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
 import { idNumberKey } from '@/common/id-card'
+import { ofType } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
@@ -36,8 +37,8 @@ async function waitingArchives(): Promise<StoredRow[]> {
 }
 
 /** Also earlier ones: who was visited twice since the last upload has two that the server doesn't know. */
-const waitingVisits = (type: number) =>
-  sqlModel<StoredRow>(`SELECT id FROM followUp WHERE type = ? AND ${WAITING} ORDER BY followupDate`, [type])
+const waitingVisits = ({ table, type }: RecordKind) =>
+  sqlModel<StoredRow>(`SELECT id FROM ${table} WHERE ${ofType(type)} AND ${WAITING} ORDER BY followupDate`)
 
 function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
   const residents = new Set(archives.map(({ certNumId }) => idNumberKey(certNumId)))
@@ -54,9 +55,9 @@ function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly 
 export async function findWaiting(): Promise<Waiting> {
   const profile = await waitingArchives()
   const found = OFFERED.map(async ({ kind }) => {
-    const { storedAs, type }: RecordKind = recordKinds[kind]
+    const { storedAs }: RecordKind = recordKinds[kind]
     if (storedAs) return [kind, waitingSpecialArchives(storedAs, profile)]
-    return [kind, type === undefined ? profile : await waitingVisits(type)]
+    return [kind, kind === 'profile' ? profile : await waitingVisits(recordKinds[kind])]
   })
   return Object.fromEntries(await Promise.all(found))
 }

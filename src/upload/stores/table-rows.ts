@@ -1,7 +1,7 @@
 /** Reads the rows of a table for an upload, and brings the server's answers into them. */
 import { isBlank } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
-import type { BusinessTable } from '@/database/business-tables'
+import { type BusinessTable, ofType } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
@@ -60,7 +60,7 @@ export async function findSharing(
   if (!named.length) return []
   const owners = await query<StoredRow>(
     `SELECT id, itemId FROM ${table}
-     WHERE itemId ${IN_LIST} AND ${notDeletedCondition()} ${type === undefined ? '' : `AND type = ${type}`}`,
+     WHERE itemId ${IN_LIST} AND ${notDeletedCondition()} AND ${ofType(type)}`,
     [named.map(({ itemId }) => itemId)],
   )
   return named.filter((row) =>
@@ -133,8 +133,7 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   }
 
   return {
-    countWaiting: () =>
-      countRows(table, `uploadStatus = '未上传' ${type === undefined ? '' : `AND type = ${type}`}`),
+    countWaiting: () => countRows(table, `uploadStatus = '未上传' AND ${ofType(type)}`),
 
     async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])

@@ -6,6 +6,7 @@ import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
+import { ofType } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
@@ -99,8 +100,7 @@ async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRec
   const { table, type } = visitSource(kind.name)
   const deleted = await tx.sqlModel<TableRow<VisitTable>>(
     `SELECT * FROM ${table} AS deleted
-     WHERE ${ofResident()} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
-       ${type === undefined ? '' : `AND type = ${Number(type)}`}
+     WHERE ${ofResident()} AND ${ofType(type)} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
        AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
      ORDER BY delete_time DESC`,
     [text(certNumId), unansweredRows(table)],
