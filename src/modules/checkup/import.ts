@@ -1,6 +1,6 @@
 import { recordsOf } from '@/common/values'
-import { blankDrug } from '@/records/checkup'
 import type { Places } from '@/visits/history-import/place'
+import { blankDrug } from './record'
 import { pressure, vital } from './sections/general-condition'
 
 /** Where a check-up keeps what it takes over from a follow-up. */

@@ -3,7 +3,7 @@ import { safeDeepClone } from '@/common/clone'
 import { type FlatKey, flatten } from '@/common/flatten'
 import { codesOf } from '@/forms/conditions'
 import { type Card, type Field, type Form, keysOf } from '@/forms/types'
-import { blankCheckup, type Checkup } from '@/records/checkup'
+import { blankCheckup, type Checkup } from './record'
 
 /** Names the sections of the row that can't be read. They stay as they are until the doctor begins them anew. */
 export const DAMAGED = 'damaged'

@@ -3,10 +3,10 @@ import { unflatten } from '@/common/flatten'
 import { text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
-import { checkupSections } from '@/records/checkup'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { DAMAGED } from './keys'
 import { fromRow } from './open'
+import { checkupSections } from './record'
 
 function columnsOf(record: FormRecord) {
   const parts = unflatten(record)

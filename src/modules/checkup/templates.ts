@@ -7,11 +7,11 @@ import { carryOver, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, keysOf } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
-import { blankCheckup, checkupSections } from '@/records/checkup'
 import { isSame } from '@/records/versions'
 import { checkupForm } from './form'
 import type { CheckupKey } from './keys'
 import { newCheckup } from './open'
+import { blankCheckup, checkupSections } from './record'
 
 const KEY = 'pushDatasMouldList'
 

@@ -1,10 +1,10 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
-import { checkupSections, damagedSections, isBlankRow } from '@/records/checkup'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { byResident, toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
+import { checkupSections, damagedSections, isBlankRow } from './record'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']

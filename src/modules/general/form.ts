@@ -5,10 +5,10 @@ import { getDicVal } from '@/forms/codes'
 import { codesOf } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
-import type { blankGeneralVisit } from '@/records/general'
 import { appendNextDate, renewNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
+import type { blankGeneralVisit } from './record'
 import { BACKEND_SUPPORT } from './server-fields'
 
 type VisitKey = keyof typeof blankGeneralVisit

@@ -1,8 +1,9 @@
 /** What sets the follow-up of a resident without a chronic disease apart, for the page that records visits of all kinds. */
-import { blankGeneralVisit, generalCompleteness } from '@/records/general'
+
 import type { VisitKind } from '@/visits/kind'
 import { getCommonVisitRules } from './checks'
 import { generalForm } from './form'
+import { blankGeneralVisit, generalCompleteness } from './record'
 import { BACKEND_SUPPORT } from './server-fields'
 import { tellFailures } from './tell-failures'
 

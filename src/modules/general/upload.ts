@@ -1,9 +1,9 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
 import { readDay } from '@/common/dates'
-import { generalCompleteness } from '@/records/general'
 import type { StoredRecord } from '@/records/stored'
 import { byResidentAndDay, takeFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
+import { generalCompleteness } from './record'
 
 /** The server takes the days of general visits without a time. */
 function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {

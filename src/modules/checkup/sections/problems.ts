@@ -1,7 +1,7 @@
 import type { OptionListName } from '@/dictionary'
 import { codesOf } from '@/forms/conditions'
-import type { Checkup } from '@/records/checkup'
 import { type CheckupCard, cardsOf } from '../keys'
+import type { Checkup } from '../record'
 
 type Key = keyof Checkup['healthy'] & string
 /** A disease's remark stands under the same name with "Code" behind it. */

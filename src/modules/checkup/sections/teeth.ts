@@ -2,7 +2,7 @@
 import type { FlatKey } from '@/common/flatten'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
-import type { Checkup } from '@/records/checkup'
+import type { Checkup } from '../record'
 
 const organ = 'peData.peOrgan'
 type OrganKey = `${typeof organ}.${FlatKey<Checkup['peData']['peOrgan']>}`

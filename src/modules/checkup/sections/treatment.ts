@@ -1,7 +1,7 @@
 import { copyOptions, type OptionItem } from '@/dictionary'
 import type { Card, FormRecord, FormTable } from '@/forms/types'
-import { blankDrug, blankVaccination } from '@/records/checkup'
 import { type CheckupCard, cardsOf } from '../keys'
+import { blankDrug, blankVaccination } from '../record'
 
 export interface TreatmentBlock {
   title: string

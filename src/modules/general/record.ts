@@ -1,5 +1,5 @@
 /** The follow-up of a resident without a chronic disease, as it is stored. */
-import { texts } from './blank'
+import { texts } from '@/records/blank'
 
 /** What makes a visit complete. */
 export const generalCompleteness = [

@@ -1,7 +1,7 @@
 /** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
 import { isBlank } from '@/common/values'
-import { all, lists, texts } from './blank'
-import { readRecord, type StoredRecord } from './stored'
+import { all, lists, texts } from '@/records/blank'
+import { readRecord, type StoredRecord } from '@/records/stored'
 
 /** Codes whose choice means that nothing was found. */
 const normal = all('1')
