@@ -1,3 +1,4 @@
+/** What the `upload.ts` of the modules are made of. */
 import { isBlank, isRecord, recordsOf, text } from '@/common/values'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
@@ -13,7 +14,7 @@ export const toldByCode: UploadKind['readResult'] = (result) =>
   ['0', '1'].includes(String(result.code)) ? result : {}
 
 /** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
-export const canReplace = (known: unknown, given: unknown): boolean =>
+const canReplace = (known: unknown, given: unknown): boolean =>
   Array.isArray(given)
     ? (isBlank(known) || Array.isArray(known)) && given.every(isRecord)
     : !Array.isArray(known) && (!isRecord(given) || isRecord(known))

@@ -34,8 +34,6 @@ export interface VisitKind {
   tellFailures?: (form: Form, failures: readonly Failure[]) => Promise<void>
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
   drugs?: { list: string; type: string }
-  /** The key of the resident's signature. */
-  signature?: string
   /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
   convert?: (source: FormRecord, settings: SetOptions) => FormRecord
   /** What follows from the values that a conversion brought. */

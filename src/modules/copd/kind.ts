@@ -15,7 +15,6 @@ export const copdVisit: VisitKind = {
   rules: getCopdVisitRules,
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },
   notesUnit: true,
-  signature: 'residentSignaImg',
   convert: (source, settings) => (String(source.type) === DIABETES ? DmToCopd : HbpToCopd)(source, settings),
   archive: {
     name: 'copdArchive',

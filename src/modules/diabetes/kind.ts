@@ -26,7 +26,6 @@ export const diabetesVisit: VisitKind = {
   notesUnit: true,
   copiesLatest: true,
   plansByClass: true,
-  signature: 'residentSignaImg',
   convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {

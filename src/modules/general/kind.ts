@@ -17,7 +17,6 @@ export const generalVisit: VisitKind = {
   state: BACKEND_SUPPORT,
   rules: getCommonVisitRules,
   tellFailures,
-  signature: 'residentSigna',
   copiesLatest: true,
   datesNewcomers: true,
   turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',

@@ -20,7 +20,6 @@ export const hypertensionVisit: VisitKind = {
   notesUnit: true,
   copiesLatest: true,
   plansByClass: true,
-  signature: 'residentSigna',
   convert: DmToHbp,
   afterConversion: getFollowupClass,
   afterSave: rememberSigns,
