@@ -3,7 +3,6 @@ import { computed, ref, shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
-import { useAppStore } from '@/store/app'
 import type { Inputter } from '@/upload/upload'
 import { keepPlaces } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
@@ -19,14 +18,14 @@ export const narrowingField = (control: FilterControl) =>
 
 interface ListHost {
   /** Answers nothing when the doctor thinks better of the upload. */
-  askInputter?: () => Promise<Inputter | undefined>
+  askInputter?: () => Promise<{ inputter?: Inputter } | undefined>
   /** Other rows have arrived than the doctor has looked at. */
   showTop?: () => void
 }
 
 export function useList<Row extends ListRow, Chosen extends Filters>(
   config: ListConfig<Row, Chosen>,
-  { askInputter, showTop }: ListHost = {},
+  { askInputter = async () => ({}), showTop }: ListHost = {},
 ) {
   const { filters, filterStorageKey, controls, ticks, upload } = config
   const formData = shallowRef(loadCache(filters, filterStorageKey))
@@ -139,10 +138,9 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     try {
       const reason = await refusal(rows)
       if (reason) return $toast(reason)
-      const asksFirst = asksInputter !== false && useAppStore().setOptions.openInputterPopup === true
-      const inputter = asksFirst ? await askInputter?.() : undefined
-      if (asksFirst && !inputter) return
-      const { message } = await send(rows, inputter)
+      const asked = asksInputter === false ? {} : await askInputter()
+      if (!asked) return
+      const { message } = await send(rows, asked.inputter)
       // The doctor may have left this list and opened it anew.
       platform.events.emit('refresh', { refresh: true })
       if (message) $toast(message)
