@@ -1,4 +1,4 @@
-/** What of one record another one begins with, and how old it is then. */
+/** What a record hands on to the one that begins with it, and how old that is by then. */
 import dayjs from 'dayjs'
 import { today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'

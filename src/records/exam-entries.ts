@@ -25,7 +25,7 @@ const IDENTITY = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'exam
 export const recordIn = (key: ExamListKey, entry: ExamEntry): StoredRecord => {
   const record = entry[EXAM_RECORDS[key]]
   const identity = Object.fromEntries(IDENTITY.map((name) => [name, text(entry[name])]))
-  // A number that was taken out of the record as wrong stays out. Its day stands at the entry alone.
+  // A number that was taken out of the record as wrong stays out. The day may stand at the entry alone.
   const { examDate, ...written } = isRecord(record) ? record : {}
   const { barcodeNum } = identity
   return { ...identity, ...written, ...(!isBlank(examDate) && { examDate }), barcodeNum }

@@ -51,5 +51,8 @@ export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
     keys.every((key) => key in kind) ? (name as KindWith<Record<Key, unknown>>) : [],
   )
 
-/** The kinds for whoever knows what some of their functions load; the compiler then asks for just that. */
+/**
+ * The kinds as seen by whoever calls some of their functions: `Part` says what these load, and the compiler holds the
+ * modules to it.
+ */
 export type KindsLoading<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>

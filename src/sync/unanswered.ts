@@ -15,7 +15,7 @@ export interface Attempt {
   sent: Readonly<StoredRecord>
   /** What a doctor fills in. By these the record is told from a colleague's. */
   fields: readonly string[]
-  /** Earlier versions didn't note it, and sent only what every synchronisation brings back in this way. */
+  /** Missing in what earlier versions of the application left, whose records come with every download of the table. */
   kind?: RecordKindName
 }
 
@@ -31,7 +31,7 @@ export const UNTIL_SYNCHRONISED = {
 
 const storageKey = (table: string) => `unansweredUploads_${table}`
 
-/** Earlier versions kept only what a doctor fills in. */
+/** Earlier versions of the application kept only what a doctor fills in. */
 const toAttempt = (stored: Attempt): Attempt => ({
   ...stored,
   fields: stored.fields ?? Object.keys(stored.sent),

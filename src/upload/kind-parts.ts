@@ -41,7 +41,7 @@ export const takeFields =
 export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>
   takeFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
 
-/** The server keeps a drug until it hears that it is gone. So a visit notes those that an earlier version had. */
+/** The server keeps a drug until it hears that it is gone. So a visit notes those that it had before. */
 export function noteRemovedDrugs(
   drugs: string,
   visit: StoredRecord,
