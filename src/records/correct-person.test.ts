@@ -39,6 +39,7 @@ beforeEach(async () => {
     await addModel('followUp', { id, certNumId, uploadStatus: '已上传', data: JSON.stringify({ certNumId }) })
   }
   await addModel('pushDatas', { id: 1, certNumId: WRONG, statusName: '已上传' })
+  await addModel('tcm_dietary_followup', { id: 1, certNumId: WRONG, uploadStatus: '已下单' })
   upsertSpecialArchiveStorageEntry('gxyMindList', { certNumId: WRONG, height: '165' })
   saveExam('pushDatasEcgs', { barcodeNum: '5', certNumId: WRONG }, '2026-03-05')
 })
@@ -49,7 +50,7 @@ const correct = () =>
   )
 
 it('gives everything that the device has of a person the right number, and nothing of anybody else', async () => {
-  expect(await correct()).toBe(6)
+  expect(await correct()).toBe(7)
   const files = await findModel<{ data: string }>('familyFile', 'true ORDER BY id')
   expect(files).toMatchObject([
     { headCertNum: RIGHT, headResidentName: '李秀兰', familyMembers: '李秀兰@，@', uploadStatus: '未上传' },
@@ -67,6 +68,9 @@ it('gives everything that the device has of a person the right number, and nothi
     { certNumId: DAUGHTER, uploadStatus: '已上传' },
   ])
   expect(await findModel('pushDatas')).toMatchObject([{ certNumId: RIGHT, statusName: '未上传' }])
+  expect(await findModel('tcm_dietary_followup')).toMatchObject([
+    { certNumId: RIGHT, uploadStatus: '已下单' },
+  ])
   expect(findSpecialArchive('gxyMindList', RIGHT)).toMatchObject({ height: '165' })
   expect(findSpecialArchive('gxyMindList', WRONG)).toBeUndefined()
   expect(examEntries('pushDatasEcgs')[0]).toMatchObject({ newElectrocardiogramList: { certNumId: RIGHT } })

@@ -80,6 +80,14 @@ async function correctRows(
   return rows.length
 }
 
+/** What was recommended goes to no server, and what is ordered next names the resident. */
+async function correctDietary(tx: Tx, { from, to, residentName }: Correction): Promise<number> {
+  const table = 'tcm_dietary_followup'
+  const rows = await tx.findModel(table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
+  for (const { id } of rows) await tx.editRow(table, Number(id), { certNumId: to, residentName })
+  return rows.length
+}
+
 /** What waits in lists in storage. */
 function correctLists(correction: Correction): number {
   const { from, to } = correction
@@ -116,7 +124,7 @@ export async function correctPerson(tx: Tx, before: StoredRecord, now: StoredRec
   const sharing = await tx.findModel(profile.table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
   if (sharing.length) return 0
   const correction = { from, to, residentName }
-  let count = 0
+  let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)
   return count + correctLists(correction)
 }
