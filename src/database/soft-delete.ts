@@ -12,11 +12,8 @@ export interface DeletionNote {
   [about: string]: unknown
 }
 
-/** The condition that every reader of business rows adds. */
-export function notDeletedCondition(alias = ''): string {
-  const flag = `${alias && `${alias}.`}is_deleted`
-  return `(${flag} IS NULL OR ${flag} = '' OR (${flag} != 1 AND ${flag} != '1'))`
-}
+/** The condition that every reader of business rows adds. The column makes a number of a text that holds one. */
+export const notDeletedCondition = (alias = ''): string => `(${alias && `${alias}.`}is_deleted IS NOT 1)`
 
 /** Answers how many rows met the condition. Inside a transaction it works with the operations of that transaction. */
 export function softDeleteModel(

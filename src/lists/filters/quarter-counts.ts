@@ -27,20 +27,21 @@ interface Group {
   residents: number
 }
 
-/** Counts the months that have begun: 0 outside of the year, where most dates are. */
+/** Counts the months that have begun. */
 const monthOf = (column: string, starts: readonly number[]) =>
-  `CASE WHEN ${column} >= ?1 AND ${column} < ?13
-   THEN ${starts
-     .slice(0, 12)
-     .map((_, position) => `(${column} >= ?${position + 1})`)
-     .join(' + ')} ELSE 0 END`
+  starts
+    .slice(0, 12)
+    .map((_, position) => `(${column} >= ?${position + 1})`)
+    .join(' + ')
 
 /** A resident who comes twice in a quarter counts once, so months can't be added up: each resident keeps a set of them. */
 async function readGroups(records: CountedRecords, divisionId: string, year: number) {
   const starts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
   const values: unknown[] = [...starts]
   const counted = isCounted(records, divisionId, values)
-  const months = (column: string) => `sum(DISTINCT 1 << (${monthOf(column, starts)}))`
+  // Most dates are outside of the year.
+  const months = (column: string) =>
+    `sum(DISTINCT 1 << (${monthOf(column, starts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
   return readUnlessUnchanged<Group>(
     `SELECT visited, due, count(*) AS residents FROM (
        SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due

@@ -14,7 +14,8 @@ interface LatestQuery {
   latest: { per: string; by: string }
 }
 
-const owners = ({ table, latest: { per } }: LatestQuery) => `owner (name) AS (
+/** For `WITH RECURSIVE`: everybody who has a record, deleted or not, and NULL at the end. */
+export const owners = (table: string, per: string) => `owner (name) AS (
   SELECT min(${per}) FROM ${table} WHERE ${per} >= ''
   UNION ALL
   SELECT (SELECT min(${per}) FROM ${table} WHERE ${per} > name) FROM owner WHERE name IS NOT NULL
@@ -32,7 +33,7 @@ export function findLatest(query: LatestQuery) {
   const asked = valuesOf([...conditions, ...kind])
   return {
     // Records of nobody in particular have nothing to do with each other.
-    sql: `WITH RECURSIVE ${owners(query)}, latest (name, time) AS MATERIALIZED (
+    sql: `WITH RECURSIVE ${owners(table, latest.per)}, latest (name, time) AS MATERIALIZED (
         SELECT name, (SELECT max(${latest.by}) FROM ${table} WHERE ${owner} = name AND ${where(table, kind)})
         FROM owner WHERE name > ''
       )
@@ -51,7 +52,7 @@ export function findLatest(query: LatestQuery) {
 export function countOwners(query: LatestQuery) {
   const { table, kind, conditions, latest } = query
   return {
-    sql: `WITH RECURSIVE ${owners(query)} SELECT count(*) AS total FROM owner
+    sql: `WITH RECURSIVE ${owners(table, latest.per)} SELECT count(*) AS total FROM owner
       WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.${latest.per} = name AND ${meetsAll(query)})`,
     values: valuesOf([...conditions, ...kind]),
   }

@@ -3,6 +3,7 @@ import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { Condition } from '@/lists/query/condition'
+import { owners } from '@/lists/query/latest'
 import { visitSource } from '@/visits/kind'
 import { routineVisits } from './members/visits'
 
@@ -81,12 +82,13 @@ export async function readMemberVisits(numbers: readonly string[]): Promise<Map<
 const withVisits = (which: string) =>
   `familyFile.id IN (SELECT familyId FROM familyMember WHERE certNumId IN (${visits('certNumId', which)}))`
 
-const hasVisits = (table: string) =>
-  `EXISTS (SELECT 1 FROM familyMember JOIN ${table} USING (certNumId)
-    WHERE familyId = familyFile.id AND ${notDeletedCondition(table)})`
+/** Many visits are of few people, so these are found first, too. */
+const isVisited = (table: string) =>
+  `familyFile.id IN (
+    WITH RECURSIVE ${owners(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
+    WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${notDeletedCondition(table)}))`
 
-/** Most people have visits, so one is looked for in each household. */
-const IS_VISITED = `(${hasVisits('followUp')} OR ${hasVisits('commonFollowUp')})`
+const IS_VISITED = `(${isVisited('followUp')} OR ${isVisited('commonFollowUp')})`
 
 const CONDITIONS: Record<HouseholdStatus, string> = {
   '随访-已上传': `NOT ${withVisits(UNSENT)} AND ${IS_VISITED}`,
