@@ -27,12 +27,16 @@ const MONTHS_TO_NEXT_VISIT = 3
 
 const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId }) => certNumId)
 
-const notSent = () => ({ uploadStatus: '未上传', reason: '', lastTime: Date.now() })
-
 type KnownArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
-/** The archives as the server has them, with what was changed here. They go up together with the visits. */
-async function takeArchives(checkups: readonly Checkup[], known: readonly KnownArchive[]): Promise<void> {
+/**
+ * The archives as the server has them, with what was changed here. They go up together with the visits. Answers whose
+ * they are.
+ */
+async function takeArchives(
+  checkups: readonly Checkup[],
+  known: readonly KnownArchive[],
+): Promise<readonly string[]> {
   const merged = await mergeAskedRecords(
     businessTables.profile,
     checkups.map(({ certNumId, basicInfoVO }) => ({
@@ -40,9 +44,13 @@ async function takeArchives(checkups: readonly Checkup[], known: readonly KnownA
       rows: known.filter((row) => isSameIdNumber(row.certNumId, certNumId)),
     })),
   )
+  // Nobody can say what an unreadable archive holds, so it stays as it is.
+  const archives = merged.flatMap(({ id, data }) => {
+    const archive = readRecord(data)
+    return archive ? { id, archive } : []
+  })
   await runInTransaction(async (tx) => {
-    for (const { id, data } of merged) {
-      const archive = readRecord(data) ?? {}
+    for (const { id, archive } of archives) {
       const compeleteRate = getCompeleteData(archive, archiveCompleteness)
       const record = JSON.stringify({ ...archive, compeleteRate })
       await tx.editRow('profile', id, {
@@ -53,6 +61,10 @@ async function takeArchives(checkups: readonly Checkup[], known: readonly KnownA
       })
     }
   })
+  if (archives.length < merged.length) $toast('有个人档案已损坏，无法更新')
+  const isTaken = (number: string) =>
+    archives.some(({ archive }) => isSameIdNumber(archive.certNumId, number))
+  return idNumbers(checkups).filter(isTaken)
 }
 
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
@@ -119,7 +131,9 @@ async function generateVisit(
     followupDate: dayToTime(followupDate, 'utc'),
     nextFlupDate: dayToTime(record.nextFlupDate, 'utc'),
     type: kind.type,
-    ...notSent(),
+    uploadStatus: '未上传',
+    reason: '',
+    lastTime: Date.now(),
     compeleteRate: text(record.compeleteRate),
     data: JSON.stringify(record),
   }
@@ -188,11 +202,14 @@ export async function generateFromCheckups(
       $toast(failure)
     }
   }
-  await run(async () => {
-    await takeArchives(checkups, known)
-    const certNumIds = checkups.map(({ certNumId }) => certNumId)
-    return { step: '1.更新个档', status: '已更新个档', certNumIds }
-  }, '保存新建的个档失败了')
+  await run(
+    async () => ({
+      step: '1.更新个档',
+      status: '已更新个档',
+      certNumIds: await takeArchives(checkups, known),
+    }),
+    '保存新建的个档失败了',
+  )
   for (const kind of generatedKinds) {
     const ill = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
     if (!ill.length) continue

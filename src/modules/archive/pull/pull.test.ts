@@ -199,6 +199,13 @@ it('keeps what was changed in an archive and not sent yet', async () => {
   expect(await rowsOf('profile')).toMatchObject([{ ...row, data: { ...edited, divisionId: 'g1' } }])
 })
 
+it('leaves an archive that cannot be read as it is, and calls it not updated', async () => {
+  const damaged = { id: 5, certNumId, uploadStatus: '未上传', data: '{"residentName":"王秀' }
+  await addModel('profile', damaged)
+  expect(await generate([checkup()])).toEqual(['2.新建/更新高血压'])
+  expect(await sqlModel('SELECT * FROM profile')).toMatchObject([damaged])
+})
+
 it.each([
   ['has no ID number', { certNumId: '' }, ['王秀英']],
   ['is of another person', { certNumId: '330106197011230030' }, ['王秀英']],
