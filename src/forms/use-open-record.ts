@@ -87,6 +87,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     const { id, record, read = record, origins, begun, isCopied } = found
     form.state.locked = true
     form.state.editing = id !== undefined
+    // A new record has whom it was begun for; in a stored one the name alone may be corrected.
+    form.state.isChosen = id === undefined
     // What is being measured now is still the former resident's, if there was one.
     if (!loading.value) form.state.residentSince = Date.now()
     form.load(record, origins)

@@ -7,6 +7,7 @@ import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { joinEdit } from '@/records/store-record'
 import { required } from './checks'
+import { residentBoxes } from './resident-boxes'
 import type { FormRecord, FormTable } from './types'
 import { useForm } from './use-form'
 import { useResidentRecord } from './use-resident-record'
@@ -18,7 +19,7 @@ const table: FormTable = {
   ],
 }
 
-async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) => {}) {
+async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) => {}, isNew = false) {
   installTestPlatform()
   await platform.navigation.open('/pages/record')
   const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
@@ -34,7 +35,7 @@ async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) =
       form,
       name: '档案',
       tabs: ['基本', '健康'],
-      open: async () => ({ record: { ...row.record }, id: 7 }),
+      open: async () => ({ record: { ...row.record }, ...(!isNew && { id: 7 }) }),
       rules: () => ({ disease: required('疾病不能为空') }),
       save,
     })
@@ -79,4 +80,10 @@ it('still has to save what is typed during a save along the way', async () => {
   expect(await store({ told: '' })).toBe(true)
   expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
+})
+
+it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {
+  const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, undefined, true)
+  form.set(residentBoxes[1]!, 'certNumId', 'B', 'input')
+  expect(form.record).toEqual({ residentName: '', certNumId: 'B' })
 })

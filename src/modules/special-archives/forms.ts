@@ -6,12 +6,12 @@ import { options } from '@/dictionary/options/option'
 import { type Rules, required } from '@/forms/checks'
 import { pressureField, pressureRanges } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Card, Field, Form, FormRecord, FormTable, ResidentField, Rule } from '@/forms/types'
+import { residentBoxes } from '@/forms/resident-boxes'
+import type { Card, Field, FormRecord, FormTable, ResidentField } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
 import { blankDiabetesArchive } from '@/records/diabetes'
 import { blankHypertensionArchive } from '@/records/hypertension'
-import type { Resident } from '@/widgets/residents'
 
 export interface SpecialArchiveForm {
   kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
@@ -35,49 +35,25 @@ const mass = renewBodyMass({ weight: 'bodyMassIndex' })
 /** A stored archive stays its resident's. */
 const isNew = { not: { state: 'editing' } } as const
 
-const resident = (name: string, number: string, unknown?: string): ResidentField[] => {
-  /** Typing in one box leaves the resident who was chosen, of whom nothing may stay in the other one. */
-  const leave =
-    (other: 'residentName' | 'certNumId'): Rule =>
-    (form) => {
-      form.fill({ infoNum: '', ...(form.state.isChosen === true && { [other]: '' }) })
-      form.state.isChosen = false
-    }
-  function settle(form: Form, found: Resident | string): void {
-    if (typeof found === 'object') {
-      const { residentName, certNumId, infoNum } = found
-      form.fill({ residentName, certNumId, infoNum })
-      form.state.isChosen = true
-    }
-    form.state.named = { found }
-  }
-  return [
-    {
-      kind: 'resident',
-      label: name,
-      key: 'residentName',
-      by: 'residentName',
-      marked: true,
-      enable: isNew,
-      settle(form, found) {
-        settle(form, found)
-        if (typeof found === 'string' && unknown) $toast(unknown)
+const resident = (name: string, number: string, unknown = ''): ResidentField[] =>
+  residentBoxes.map((box) => ({
+    ...box,
+    label: box.key === 'residentName' ? name : number,
+    ...(box.key === 'certNumId' && { placeholder: `请输入${number}` }),
+    marked: true,
+    enable: isNew,
+    on: {
+      input(form, value) {
+        box.on?.input?.(form, value)
+        form.fill({ infoNum: '' })
       },
-      on: { input: leave('certNumId') },
     },
-    {
-      kind: 'resident',
-      label: number,
-      key: 'certNumId',
-      by: 'certNumId',
-      placeholder: `请输入${number}`,
-      marked: true,
-      enable: isNew,
-      settle,
-      on: { input: leave('residentName') },
+    settle(form, found) {
+      if (typeof found === 'object') form.fill({ infoNum: found.infoNum })
+      else if (unknown && box.key === 'residentName') $toast(unknown)
+      return box.settle?.(form, found)
     },
-  ]
-}
+  }))
 
 const writtenBy = (responsible: string, alsoAs?: string): Card => ({
   title: '建档信息',
