@@ -65,7 +65,7 @@ export const SETTINGS = {
   bloodPressureSyncValue: { default: 5 as number | string },
   /** 1 takes height and weight from the scale without their decimals. */
   shToInt: { default: 0 as number },
-  /** From which age on people are asked how they manage alone. */
+  /** From which age on people count as old. */
   oldMenTcm: { default: {} as { oldMenAge?: number } },
   /** Fields that the forms of visits hide: those of hypertension, of diabetes, of COPD, of everybody else. */
   heightVisit: { default: {} as Record<string, unknown> },
@@ -91,6 +91,9 @@ export type SettingName = keyof typeof SETTINGS
 type Widened<Value> = Value extends boolean ? boolean : Value extends string ? string : Value
 
 export type SettingValues = { [Name in SettingName]?: Widened<(typeof SETTINGS)[Name]['default']> }
+
+/** Whoever is of this age is asked how they manage alone, and what their constitution is. */
+export const oldAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
 
 /** A setting, or what the server's option configuration says of something. */
 export type SettingPath = SettingName | `appOptionConfig.${string}.value`

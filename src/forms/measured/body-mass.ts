@@ -8,12 +8,15 @@ export const bodyMassIndex = (weight: unknown, height: unknown): string => {
   return Number.isFinite(index) && index > 0 ? index.toFixed(2) : ''
 }
 
-/** Fills the index of each weight, under the keys that the form has for them. */
+/**
+ * Fills the index of each weight, under the keys that the form has for them. It may be corrected until weight or height
+ * change again.
+ */
 export const renewBodyMass =
-  (indexes: Readonly<Record<string, string>>): Rule =>
+  (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
   (form) => {
     for (const [weight, key] of Object.entries(indexes)) {
-      const index = bodyMassIndex(form.record[weight], form.record.height)
-      if (index) fillFrom(form, [weight, 'height'], { [key]: index })
+      const index = bodyMassIndex(form.record[weight], form.record[height])
+      if (index) fillFrom(form, [weight, height], { [key]: index })
     }
   }
