@@ -1,35 +1,12 @@
 /** The questionnaire on the constitution of somebody over 65: whom it is about, the answers, and what follows. */
 import { getAnalysisIdCard } from '@/common/id-card'
-import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
-import type { SetOptions } from '@/config/types'
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
-import { type Rules, required } from '@/forms/checks'
-import { bodyMassIndex } from '@/forms/measured/body-mass'
-import { fillFrom } from '@/forms/natures'
+import { renewBodyMass } from '@/forms/measured/body-mass'
 import { residentBoxes } from '@/forms/resident-boxes'
-import type { Form, FormTable, TextField } from '@/forms/types'
+import type { FormTable, TextField } from '@/forms/types'
 
-const USUAL_AGE = 65
-
-export const oldestAge = ({ oldMenTcm }: SetOptions): number => Number(oldMenTcm?.oldMenAge) || USUAL_AGE
-
-/** The index follows height and weight, and may be corrected until they change again. */
-export function renewIndex(form: Form): void {
-  const waistline = bodyMassIndex(form.record.weight, form.record.height)
-  if (waistline) fillFrom(form, ['weight', 'height'], { waistline })
-}
-
-/** Answers false for somebody who is too young for the questionnaire, and says so. */
-export function isOldEnough({ record, settings }: Form): boolean {
-  const certNumId = text(record.certNumId)
-  if (certNumId.length !== 18) return true
-  const age = getAnalysisIdCard(certNumId, 'age')
-  if (age === '') $toast('身份证校验不通过，请检查身份证')
-  if (age === '' || Number(age) >= oldestAge(settings())) return true
-  $toast('该居民不是老年人')
-  return false
-}
+const renewIndex = renewBodyMass({ weight: 'waistline' })
 
 const sign = ([key, { label }]: [string, { label: string }]): TextField => ({
   kind: 'text',
@@ -92,14 +69,4 @@ export const constitutionForm: FormTable = {
     },
     { title: '四诊', fields: Object.entries(tcmConsultation).map(sign) },
   ],
-}
-
-export const constitutionRules: Rules = {
-  residentName: required('姓名不能为空'),
-  certNumId: required('身份证不能为空'),
-  assesDocId: required('医生不能为空'),
-  assesTime: required('体检日期不能为空'),
-  height: required('身高不能为空'),
-  weight: required('体重不能为空'),
-  waistline: required('BMI不能为空'),
 }

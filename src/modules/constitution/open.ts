@@ -7,16 +7,12 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { handedOver } from '@/visits/hand-over'
-import type { Places } from '@/visits/history-import/place'
 import { constitutionForm } from './form'
-import { blankConstitution, fromRow, toRow } from './record'
+import { constitutionImport } from './import'
+import { blankConstitution, fromRow } from './record'
 
 const table = 'chineseMedicine'
-
-/** Where it keeps what it takes over from a follow-up. */
-const places: Places = { height: 'height', weight: 'weight', bmi: 'waistline' }
 
 export const newConstitution = (known: FormRecord = {}): FormRecord => ({ ...blankConstitution(), ...known })
 
@@ -28,9 +24,6 @@ export async function openConstitution({ appId, type }: PageQuery): Promise<Open
     $toast('找不到这份中医药记录，可能已被删除')
   }
   const { record, ...known }: Partial<OpenedRecord> =
-    type === 'nav' ? await handedOver(constitutionForm, places) : {}
+    type === 'nav' ? await handedOver(constitutionForm, constitutionImport) : {}
   return { ...known, record: newConstitution({ assesTime: today(), ...record }) }
 }
-
-export const saveConstitution = (edit: Edit): Promise<StoredRow> =>
-  storeRecord({ table, edit, toRecord: fromRow, columns: toRow })

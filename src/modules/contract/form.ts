@@ -2,7 +2,6 @@
 import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
-import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable, Rule } from '@/forms/types'
 import type { Resident } from '@/widgets/residents'
 import { selectSigningTeam, teamHint } from './last-choices'
@@ -108,18 +107,3 @@ export const contractForm = (page: {
     },
   ],
 })
-
-export const contractRules: Rules = {
-  residentName: required('姓名不能为空'),
-  certNumId: required('身份证不能为空'),
-  sex: required('请选择性别'),
-  validTerm: required('有效年限不能为空'),
-  signaTime: required('签约日期不能为空'),
-  validTermYear: required('到期日期不能为空'),
-  signingTeamNo: required('签约团队不能为空'),
-  contractDocId: required('签约医生不能为空'),
-  assesDocName: required('甲方确认不能为空'),
-  partybName: required('乙方确认不能为空'),
-  residentType: required('人群分类不能为空'),
-  serverPackage: required('服务包不能为空'),
-}

@@ -11,7 +11,7 @@ import { readPage } from '@/lists/query/page-query'
 import type { ListPage, ListRow, PageWindow } from '@/lists/types'
 import { allOf, isNamed } from '@/lists/usual-filters'
 import { platform } from '@/platform'
-import { careItems, type DietaryRow, TABLE } from './records'
+import { careItems, type DietaryRow, TABLE } from './record'
 
 const COLUMNS = [
   'residentName',

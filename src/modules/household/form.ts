@@ -1,12 +1,9 @@
-/** How a household lives, the first tab of its file, and what a save demands. */
-import { isSameIdNumber } from '@/common/id-card'
+/** How a household lives: the first tab of its file. */
 import type { OptionItem } from '@/dictionary'
 import { dictionaryEntries, gridName, gridOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
-import { type Rules, required } from '@/forms/checks'
 import type { Form, FormTable } from '@/forms/types'
 import { platform } from '@/platform'
-import type { FamilyMember } from '@/records/household'
 
 /** The grid of whoever is logged in; without a name when the device doesn't know it. */
 export function ownGrid(): { divisionId: string; divisionName: string } {
@@ -116,19 +113,4 @@ export const householdForm = (accountGrid: string): FormTable => ({
       ],
     },
   ],
-})
-
-export const householdRules = ({ record }: Form): Rules => ({
-  headCertNum: required('请先确认个人信息'),
-  divisionId: !!record.headCertNum && required('请选择所属网格'),
-})
-
-/** Nobody becomes a member twice. `written` is the member that is being corrected. */
-export const memberRules = (members: readonly FamilyMember[], written?: FamilyMember): Rules => ({
-  certNumId: {
-    message: '该居民已是家庭成员',
-    fails: (number) =>
-      !isSameIdNumber(written?.certNumId, number) &&
-      members.some(({ certNumId }) => isSameIdNumber(certNumId, number)),
-  },
 })

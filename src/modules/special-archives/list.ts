@@ -18,7 +18,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { uploadKind } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
-import type { SpecialArchiveForm } from './forms'
+import type { SpecialArchiveForm } from './form'
 
 interface SpecialArchiveRow extends ListRow {
   age: number | ''

@@ -12,7 +12,7 @@ import type { PageQuery } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { Refusal } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
-import type { SpecialArchiveForm } from './forms'
+import type { SpecialArchiveForm } from './form'
 
 /** Whoever has lost the health archive can still have this one. */
 async function findResident(number: string): Promise<FormRecord | undefined> {

@@ -4,7 +4,7 @@ import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database
 import { recordKinds } from '@/records/kinds'
 import { Refusal } from '@/records/refusal'
 import { type Edit, joinEdit, type StoredEdit } from '@/records/store-record'
-import type { SpecialArchiveForm } from './forms'
+import type { SpecialArchiveForm } from './form'
 
 /** The list holds only what waits for its upload, so an archive is stored also when nothing was changed. */
 export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, { id, ...edit }: Edit): StoredEdit {

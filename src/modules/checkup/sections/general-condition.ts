@@ -1,9 +1,8 @@
-import { numberWithin, type Rules, required } from '@/forms/checks'
-import { pressureField, pressureRanges } from '@/forms/measured/blood-pressure'
-import { bodyMassIndex } from '@/forms/measured/body-mass'
+import { pressureField } from '@/forms/measured/blood-pressure'
+import { renewBodyMass } from '@/forms/measured/body-mass'
 import { fillFrom } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { type CheckupCard, type CheckupKey, cardsOf } from '../keys'
+import { type CheckupCard, cardsOf } from '../keys'
 
 export const vital = 'comData.comCheck'
 export const pressure = 'comData.comBloodPressure'
@@ -18,12 +17,7 @@ type Arm = keyof typeof arms
 
 export const keysOfArm = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
 
-/** The index follows height and weight, and may be corrected until they change again. */
-export const renewIndex = (form: Form): void => {
-  const [weight, height] = [`${vital}.weight`, `${vital}.height`] as const
-  const index = bodyMassIndex(form.record[weight], form.record[height])
-  if (index) fillFrom(form, [weight, height], { [`${vital}.bodyMassIndex`]: index })
-}
+const renewIndex = renewBodyMass({ [`${vital}.weight`]: `${vital}.bodyMassIndex` }, `${vital}.height`)
 
 /** What a waist usually is with this index. Nobody has measured it, so the doctor decides whether it will do. */
 const usualWaist = (form: Form): number =>
@@ -181,17 +175,3 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
     ],
   },
 ])
-
-const rules: Partial<Record<CheckupKey, Rules[string]>> = {
-  [`${vital}.temperature`]: [required('请输入体温'), numberWithin(34, 42, '体温要在 34 - 42℃')],
-  [`${vital}.pulseRate`]: numberWithin(40, 120, '脉搏要在40-120之间'),
-  [`${vital}.respiratoryRate`]: [required('请输入呼吸频率'), numberWithin(10, 30, '呼吸频率要在10-30之间')],
-  [`${vital}.waistline`]: [required('请输入腰围'), numberWithin(40, 200, '腰围要在40-200之间')],
-  [`${vital}.height`]: [required('请输入身高'), numberWithin(80, 220, '身高要在80-220之间')],
-  [`${vital}.weight`]: [required('请输入体重'), numberWithin(30, 150, '体重要在30-150之间')],
-  [`${vital}.bodyMassIndex`]: [required('请输入体质指数'), numberWithin(10, 50, '体质指数要在10-50之间')],
-  ...pressureRanges(arms.right.keys),
-  ...pressureRanges(arms.left.keys),
-}
-
-export const checkupRules = rules as Rules

@@ -1,5 +1,5 @@
 import { platform } from '@/platform'
-import { attemptOf, type DietaryRow } from '../records'
+import { attemptOf, type DietaryRow } from '../record'
 
 /** Records of which an order may have been placed that nobody could confirm. */
 export const inDoubt = (rows: readonly DietaryRow[]): DietaryRow[] =>

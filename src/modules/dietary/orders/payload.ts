@@ -3,7 +3,7 @@ import { type Villager, villagerDataCrypto } from '@/api/villager-data'
 import { isBlank, text } from '@/common/values'
 import { useAppStore } from '@/store/app'
 import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
-import { type CareItem, careItems, type DietaryRow, detailsOf } from '../records'
+import { type CareItem, careItems, type DietaryRow, detailsOf } from '../record'
 
 /** Parts of a package that the platform doesn't sell alone have no number and can't be ordered. */
 const isSold = ({ id }: CareItem) => !isBlank(id)

@@ -26,7 +26,7 @@ import {
   orderStates,
   parseOrderIds,
   TABLE,
-} from '../records'
+} from '../record'
 import { cartOf, doctorBatch, unsoldIn, villagerBatch } from './payload'
 
 export interface Order {

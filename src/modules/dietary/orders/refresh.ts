@@ -5,7 +5,7 @@ import { isBlank, text } from '@/common/values'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { getVillageOrderDetails, type PlatformOrder, platformTypeOf } from '../platform'
-import { type DietaryRow, type OrderState, orderStates, parseOrderIds, TABLE } from '../records'
+import { type DietaryRow, type OrderState, orderStates, parseOrderIds, TABLE } from '../record'
 
 const PAUSE_MS = 300
 

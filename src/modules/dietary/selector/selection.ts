@@ -1,6 +1,6 @@
 /** The chosen products with their amounts, and how they are stored. */
 import { text } from '@/common/values'
-import type { CareItem } from '../records'
+import type { CareItem } from '../record'
 import type { Part } from './catalogue'
 import { aboutProduct } from './catalogue'
 

@@ -3,8 +3,7 @@ import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { doctorOptions } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
-import { type Rules, required } from '@/forms/checks'
-import { pressureField, pressureRanges } from '@/forms/measured/blood-pressure'
+import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import { residentBoxes } from '@/forms/resident-boxes'
 import type { Card, Field, FormRecord, FormTable, ResidentField } from '@/forms/types'
@@ -26,9 +25,6 @@ export interface SpecialArchiveForm {
 const yesNo = options('1 有', '2 无')
 
 const PRESSURE = ['systolicPress', 'diastolicPress'] as const
-
-/** Nothing is demanded of what the doctor found back then, but it has to make sense. */
-export const archiveRules: Rules = { certNumId: required('请先选择姓名'), ...pressureRanges(PRESSURE) }
 
 const mass = renewBodyMass({ weight: 'bodyMassIndex' })
 

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import type { Resident } from '@/widgets/residents'
-import { copdArchive } from './forms'
+import { copdArchive } from './form'
 
 const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
 

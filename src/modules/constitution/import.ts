@@ -1,0 +1,4 @@
+import type { Places } from '@/visits/history-import/place'
+
+/** Where a constitution record keeps what it takes over from a follow-up. */
+export const constitutionImport: Places = { height: 'height', weight: 'weight', bmi: 'waistline' }
