@@ -5,7 +5,7 @@ import { connection } from '@/database/operations'
 import { readDayCounts } from '@/lists/filters/day-counts'
 import { readQuarterCounts } from '@/lists/filters/quarter-counts'
 import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
-import { constitutionFilters, readConstitutions } from '@/modules/constitution/list-rows'
+import { constitutionList } from '@/modules/constitution/list'
 import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
@@ -133,8 +133,8 @@ const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
 const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
   readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
 
-const readConstitutionPage = (asked: Partial<typeof constitutionFilters>) => () =>
-  readConstitutions({ ...constitutionFilters, ...asked }, FIRST_PAGE)
+const readConstitutionPage = (asked: Partial<typeof constitutionList.filters>) => () =>
+  constitutionList.load({ ...constitutionList.filters, ...asked }, FIRST_PAGE)
 
 /** Nobody has it, so that all are looked through. */
 const NAME = { searchText: '张秀英' }

@@ -7,7 +7,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { deleteRows } from './delete-records'
 
-interface Examinations {
+export interface Examinations {
   table: 'pushDatas' | 'chineseMedicine'
   /** The column with the day of the examination. */
   day: string
