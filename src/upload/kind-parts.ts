@@ -13,6 +13,19 @@ export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate 
 export const toldByCode: UploadKind['readResult'] = (result) =>
   ['0', '1'].includes(String(result.code)) ? result : {}
 
+/**
+ * For check-ups and constitution records. They come with the device's identifier until the server has given them one, so
+ * it recognises what comes twice.
+ */
+export const examinationParts = {
+  beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
+  keyOf: byResident,
+  keepsOrder: true,
+  readResult: toldByCode,
+  ifUnanswered: 'send-again',
+  words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
+} as const satisfies Partial<UploadKind>
+
 /** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
 const canReplace = (known: unknown, given: unknown): boolean =>
   Array.isArray(given)

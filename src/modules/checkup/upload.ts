@@ -2,7 +2,7 @@ import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isRecord } from '@/common/values'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { byResident, toldByCode } from '@/upload/kind-parts'
+import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { checkupSections, damagedSections, isBlankRow } from './record'
 
@@ -47,15 +47,10 @@ function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: Store
 }
 
 export const checkupUpload: UploadKind = {
+  ...examinationParts,
   send: uploadHealthDataOnce,
   list: 'pushDatas',
-  beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
   isDamaged: (row) => damagedSections(row).length > 0,
   toItem,
-  keyOf: byResident,
-  keepsOrder: true,
-  ifUnanswered: 'send-again',
-  readResult: toldByCode,
   takeOver: ({ barcodeNum }) => ({ barcodeNum: readServerId({ id: barcodeNum }) }),
-  words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 }
