@@ -4,15 +4,17 @@ import { today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
+import type { Doctor } from '@/config/types'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
-import { type PageQuery, platform } from '@/platform'
+import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { handedOver } from '@/visits/hand-over'
+import { usualDoctor } from '@/widgets/usual-doctor'
 import { checkupForm } from './form'
 import { checkupImport } from './import'
 import { DAMAGED } from './keys'
@@ -22,13 +24,7 @@ import { vital } from './sections/general-condition'
 /** Where the picker of the assessing doctor keeps the last choice. */
 export const DOCTOR_KEY = 'comCheckAssesDocInfo'
 
-export const asAssessor = ({
-  name = '',
-  doctorNo = '',
-}: {
-  name?: unknown
-  doctorNo?: unknown
-}): FormRecord => ({
+export const asAssessor = ({ name, doctorNo }: Pick<Doctor, 'name' | 'doctorNo'>): FormRecord => ({
   [`${vital}.assesDoc`]: name,
   [`${vital}.assesDocId`]: doctorNo,
   'oldElderData.assesDoc': name,
@@ -39,8 +35,6 @@ export const asAssessor = ({
 const usualArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) === '2' ? 'right' : 'left')
 
 export function newCheckup(): FormRecord {
-  const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
-  const { name, doctorNo } = useAppStore().userInfo.doctorInfo ?? {}
   const id = String(Date.now())
   const record = flatten(safeDeepClone(blankCheckup))
   const rows = Object.entries(record).filter(([key]) => key.startsWith('treatmentData.'))
@@ -51,7 +45,7 @@ export function newCheckup(): FormRecord {
     measuredArm: usualArm(),
     ...record,
     ...Object.fromEntries(rows.map(([key, list]) => [key, recordsOf(list).map((row) => ({ ...row, id }))])),
-    ...asAssessor({ name: last.name || name, doctorNo: last.doctorNo || doctorNo }),
+    ...asAssessor(usualDoctor(DOCTOR_KEY)),
     'oldElderData.assessTime': today(),
   }
 }

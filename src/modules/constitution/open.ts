@@ -4,17 +4,14 @@ import { $toast } from '@/common/toast'
 import { findModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { handedOver } from '@/visits/hand-over'
 import { constitutionForm } from './form'
 import { constitutionImport } from './import'
-import { blankConstitution, fromRow } from './record'
+import { fromRow, newConstitution } from './record'
 
 const table = 'chineseMedicine'
-
-export const newConstitution = (known: FormRecord = {}): FormRecord => ({ ...blankConstitution(), ...known })
 
 export async function openConstitution({ appId, type }: PageQuery): Promise<OpenedRecord> {
   if (appId) {
@@ -25,5 +22,5 @@ export async function openConstitution({ appId, type }: PageQuery): Promise<Open
   }
   const { record, ...known }: Partial<OpenedRecord> =
     type === 'nav' ? await handedOver(constitutionForm, constitutionImport) : {}
-  return { ...known, record: newConstitution({ assesTime: today(), ...record }) }
+  return { ...known, record: { ...newConstitution(), assesTime: today(), ...record } }
 }

@@ -6,10 +6,8 @@ import { isBlank, recordsOf, text } from '@/common/values'
 import { keyOf } from '@/database/business-tables'
 import { model, type TableRecord, type TableRow } from '@/database/schema'
 import type { FormRecord } from '@/forms/types'
-import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
-import { readRecord } from '@/records/stored'
-import { useAppStore } from '@/store/app'
+import { usualDoctor } from '@/widgets/usual-doctor'
 import { constitutions, evaluate, questions } from './scoring'
 
 const table = 'chineseMedicine'
@@ -37,14 +35,13 @@ const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass:
 const withResults = (rows: readonly FormRecord[]): FormRecord =>
   flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
 
-export function blankConstitution(): FormRecord {
-  const last = readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
-  const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
+export function newConstitution(): FormRecord {
+  const { name, doctorNo } = usualDoctor(DOCTOR_KEY)
   return {
     ...Object.fromEntries(columns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
     ...withResults([]),
-    assesDocId: text(last.doctorNo || doctorNo),
-    assesDoc: text(last.name || name),
+    assesDocId: doctorNo,
+    assesDoc: name,
   }
 }
 
