@@ -1,6 +1,6 @@
 /** A dietary follow-up: whom it is for, and what is recommended. */
 import { isRecord, text } from '@/common/values'
-import { getDoctorList } from '@/config/cache'
+import { doctorOptions } from '@/dictionary/dict-data'
 import { residentBoxes } from '@/forms/resident-boxes'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
@@ -33,9 +33,6 @@ const phoneHint = ({ record: { phone, carriedPhone } }: Form) =>
 
 const [nameBox, numberBox] = residentBoxes.map((box) => ({ ...box, marked: true }))
 
-const doctors = () =>
-  getDoctorList().map(({ doctorNo, name }) => ({ value: text(doctorNo), text: text(name) }))
-
 export const dietaryForm: FormTable = {
   cards: [
     {
@@ -58,7 +55,7 @@ export const dietaryForm: FormTable = {
           label: '随访医生',
           key: 'doctorId',
           nameKey: 'doctorName',
-          options: doctors,
+          options: doctorOptions,
           searchable: true,
         },
         { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', nature: 'own' },

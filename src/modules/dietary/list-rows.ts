@@ -3,7 +3,6 @@ import { timeToDay } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
-import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { partten } from '@/dictionary'
 import { populationTags } from '@/dictionary/population-tags'
@@ -11,6 +10,7 @@ import { readPage } from '@/lists/query/page-query'
 import type { ListPage, ListRow, PageWindow } from '@/lists/types'
 import { allOf, isNamed } from '@/lists/usual-filters'
 import { platform } from '@/platform'
+import { archiveClasses } from '@/visits/list/archive-classes'
 import { careItems, type DietaryRow, TABLE } from './record'
 
 const COLUMNS = [
@@ -32,18 +32,12 @@ export interface FollowUpRow extends ListRow, Pick<DietaryRow, (typeof COLUMNS)[
   visitDay: string
 }
 
-/** A resident may have several archives, and stands here once all the same. */
-const ARCHIVE_CLASS = `(
-  SELECT specPopClass FROM profile WHERE certNumId = ${TABLE}.certNumId AND ${notDeletedCondition()}
-  ORDER BY lastTime DESC LIMIT 1
-) AS archiveClass`
-
 export async function readFollowUps(searchText: string, window: PageWindow): Promise<ListPage<FollowUpRow>> {
-  const page = await readPage<FollowUpRow & { archiveClass: string | null }>(
+  const page = await readPage<FollowUpRow & { archiveClasses: string | null }>(
     {
       table: TABLE,
       conditions: allOf(isNamed(searchText)),
-      columns: ['id', ...COLUMNS, ARCHIVE_CLASS],
+      columns: ['id', ...COLUMNS, archiveClasses(TABLE)],
       order: ['updateTime', 'id'],
     },
     window,
@@ -52,7 +46,7 @@ export async function readFollowUps(searchText: string, window: PageWindow): Pro
     ...page,
     rows: page.rows.map((row) => ({
       ...row,
-      specClassIcons: populationTags(row.populationClass || row.archiveClass),
+      specClassIcons: populationTags(row.populationClass || row.archiveClasses),
       visitDay: row.visitDate ? timeToDay(Number(row.visitDate), 'local') : '',
     })),
   }

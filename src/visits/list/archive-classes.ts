@@ -7,7 +7,8 @@ import type { VisitSource } from '../kind'
 import type { VisitFilters } from './filters'
 import { readVisits, type VisitRow } from './read-visits'
 
-const archiveClasses = (table: string) => `(SELECT profile.specPopClass FROM profile
+/** What the archive of the resident in each row of this table says, as a column. */
+export const archiveClasses = (table: string) => `(SELECT profile.specPopClass FROM profile
   WHERE ${ofResident(`${table}.certNumId`, 'profile.certNumId')} AND ${notDeletedCondition('profile')}
   ORDER BY profile.lastTime DESC LIMIT 1) AS archiveClasses`
 

@@ -1,4 +1,5 @@
 /** Packages of several products. The platform sells some; a doctor can change them, or put new ones together. */
+import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { aboutProduct, type Part, type Product } from './catalogue'
 
@@ -41,11 +42,8 @@ export function partsOf({ content, composition }: Product, products: readonly Pr
 export const nameOf = (parts: readonly Part[]): string =>
   parts.map(({ name, count }) => (count > 1 ? `${name}x${count}` : name)).join('+')
 
-let last = 0
-
 /** Lives as long as the form: what is stored are its parts. */
 export function newPackage(parts: readonly Part[], from: Partial<Product>): Product {
-  last = Math.max(Date.now(), last + 1)
   const content = nameOf(parts)
   return {
     unique_code: '',
@@ -55,7 +53,7 @@ export function newPackage(parts: readonly Part[], from: Partial<Product>): Prod
     image: '',
     description: '',
     ...from,
-    id: `${OWN}${last}`,
+    id: `${OWN}${generateLocalRowId()}`,
     content,
     words: `${from.words ?? '自建套餐'} ${content}`.toLowerCase(),
     composition: parts,

@@ -1,7 +1,4 @@
 /** Which follow-ups the people of a household need, and who was visited in this quarter. */
-
-import dayjs from 'dayjs'
-import { getQuarterRange } from '@/common/dates'
 import { idNumberKey } from '@/common/id-card'
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
@@ -12,6 +9,7 @@ import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { hasMenuPermission } from '@/store/menu'
 import { type VisitName, visitNames, visitSource } from '@/visits/kind'
+import { getQuarterBounds } from '@/visits/list/filters'
 
 /** The routine visits, to which a resident's other records lead. */
 export const routineVisits = visitNames.filter((visit) => 'way' in recordKinds[visit])
@@ -41,11 +39,6 @@ export function visitsOf(popClass: unknown): VisitName[] {
   return visits.length ? visits : ['general']
 }
 
-const quarterStart = (): number => {
-  const now = dayjs()
-  return getQuarterRange(Math.floor(now.month() / 3) + 1, now.year()).startTimestamp
-}
-
 const keyOf = (certNumId: unknown, visit: VisitName) => `${idNumberKey(certNumId)} ${visit}`
 
 /** Answers who was visited for what since the quarter began. An empty ID number names nobody. */
@@ -57,7 +50,7 @@ export async function readQuarterVisits(
     sqlModel<{ certNumId: string; type: number }>(
       `SELECT DISTINCT certNumId, ${type} AS type FROM ${table}
        WHERE ${ofResidents()} AND followupDate >= ? AND ${notDeletedCondition()}`,
-      [numbers, quarterStart()],
+      [numbers, getQuarterBounds()[0]],
     )
   const [chronic, general] = numbers.length
     ? await Promise.all([read('followUp', 'type'), read('commonFollowUp', '0')])
