@@ -1,35 +1,35 @@
 /** The chosen products with their amounts, and how they are stored. */
 import { text } from '@/common/values'
 import type { CareItem } from '../record'
-import type { Part } from './catalogue'
-import { aboutProduct } from './catalogue'
+import { aboutProduct, type Part } from './catalogue'
 
 export interface Chosen extends CareItem {
-  id?: number | string
   cate_name?: string
   image?: string
   description?: string
   composition?: readonly Part[]
 }
 
+type Named = Pick<CareItem, 'id' | 'content' | 'name'>
+
 /** What has no number is told by its name. */
-const keyOf = ({ id, content, name }: CareItem) => text(id) || `name ${content || name}`
+const keyOf = ({ id, content, name }: Named) => text(id) || `name ${content || name}`
 
-export const isSameItem = (one: CareItem, other: CareItem): boolean => keyOf(one) === keyOf(other)
+export const isSameItem = (one: Named, other: Named): boolean => keyOf(one) === keyOf(other)
 
-export const countOf = (chosen: readonly Chosen[], item: CareItem): number =>
+export const countOf = (chosen: readonly Chosen[], item: Named): number =>
   chosen.find((one) => isSameItem(one, item))?.count ?? 0
 
 export const addOne = (chosen: readonly Chosen[], item: Omit<Chosen, 'count'>): Chosen[] =>
-  countOf(chosen, { ...item, count: 0 })
-    ? chosen.map((one) => (isSameItem(one, { ...item, count: 0 }) ? { ...one, count: one.count + 1 } : one))
+  countOf(chosen, item)
+    ? chosen.map((one) => (isSameItem(one, item) ? { ...one, count: one.count + 1 } : one))
     : [...chosen, { ...item, count: 1 }]
 
 /** The last one goes by the bin alone. */
-export const takeOne = (chosen: readonly Chosen[], item: CareItem): Chosen[] =>
+export const takeOne = (chosen: readonly Chosen[], item: Named): Chosen[] =>
   chosen.map((one) => (isSameItem(one, item) && one.count > 1 ? { ...one, count: one.count - 1 } : one))
 
-export const without = (chosen: readonly Chosen[], item: CareItem): Chosen[] =>
+export const without = (chosen: readonly Chosen[], item: Named): Chosen[] =>
   chosen.filter((one) => !isSameItem(one, item))
 
 function toCareItem(item: Chosen | (Part & Partial<Chosen>), count: number): CareItem {
