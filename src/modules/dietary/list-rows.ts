@@ -54,14 +54,10 @@ export async function readFollowUps(searchText: string, window: PageWindow): Pro
 
 const unitName = (unit: unknown) => partten.unitList.find(({ value }) => value === text(unit))?.text ?? ''
 
-/** Earlier versions noted foods with amounts and how often they are taken. */
 export function formatTcmData(stored: unknown): string {
   const items = careItems(stored).map((item) => {
-    const { content, foodName, name, dose, times, amount, unit, frequency } = item as unknown as Record<
-      string,
-      unknown
-    >
-    const label = [content, foodName, name].find((one) => typeof one === 'string' && one.trim())
+    const { content, foodName, name, dose, times, amount, unit, frequency } = item
+    const label = [content, foodName, name].find((one) => text(one).trim())
     const much = dose || (amount ? `${amount}${unitName(unit)}` : '')
     const often = times || (frequency ? `/ ${frequency}` : '')
     return [label, much, often].filter(Boolean).join(' ')

@@ -102,8 +102,8 @@ export interface OrderInfo {
 const as = (platformType: PlatformType) => ({ 'Platform-type': platformType })
 const sfapp = 'sfapp'
 
-export const getTcmCategoryList = (query: object = {}): Promise<KvoReply<PlatformCategory[]>> =>
-  kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2, ...query } })
+export const getTcmCategoryList = (): Promise<KvoReply<PlatformCategory[]>> =>
+  kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2 } })
 
 export const getTcmProductList = (
   query: object,
@@ -115,7 +115,7 @@ export const getVillageDoctorList = (): Promise<KvoReply<{ list?: PlatformDoctor
 
 export async function getVillageOrderDetails(
   order: string,
-  type: PlatformType = '1',
+  type: PlatformType,
 ): Promise<KvoReply<PlatformOrder>> {
   if (!order) throw new Error('订单号不能为空')
   const url = `/outapi/order/${encodeURIComponent(order)}`

@@ -24,6 +24,12 @@ export interface CareItem {
   unit?: string
   memo?: string
   price?: number
+  /** Earlier versions noted foods, with amounts and how often they are taken. */
+  foodName?: string
+  dose?: string
+  times?: string
+  amount?: number | string
+  frequency?: string
 }
 
 /** By the village doctor's number on the platform. */
