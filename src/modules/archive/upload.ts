@@ -32,7 +32,7 @@ function toItem(archive: StoredRecord): StoredRecord {
 }
 
 /** The household that comes back with an archive: its number, or the whole household when the device has none. */
-async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
+async function takeHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
   const { houseNum, headCertNum } = family
   /** An empty number names no household. */
   const find = async (condition: string, value: unknown) =>
@@ -53,13 +53,13 @@ async function keepHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): 
 }
 
 /** One after the other: two residents of a household bring the same one. */
-async function keepHouseholds(answers: readonly Answer[]): Promise<string[]> {
+async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
   for (const { result, sent } of answers) {
     const { family: received } = getItemData(result)
     const family = isRecord(received) ? fromServer('household', received) : {}
     if (!family.houseNum) continue
     try {
-      await runInTransaction((tx) => keepHousehold(tx, sent.form.certNumId, family))
+      await runInTransaction((tx) => takeHousehold(tx, sent.form.certNumId, family))
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }
@@ -77,5 +77,5 @@ export const archiveUpload: UploadKind = {
   columns: ['infoNum'],
   fields: archiveCompleteness,
   ifUnanswered: { name: 'basicInfoVO', byDay: false },
-  finish: keepHouseholds,
+  finish: takeHouseholds,
 }

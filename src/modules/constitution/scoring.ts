@@ -19,7 +19,7 @@ export const constitutions = [
   { bodyType: BALANCED, questions: [1], reversed: [2, 4, 5, 13] },
 ] as const
 
-export type Verdict = '是' | '倾向是' | '基本是' | '否'
+type Verdict = '是' | '倾向是' | '基本是' | '否'
 
 /** Whoever has a constitution, or tends to it, gets all advice but "其他" until the doctor chooses. */
 const USUAL_ADVICE = ['1', '2', '3', '4', '5']
@@ -51,10 +51,10 @@ const VERDICTS: readonly (Band & { verdict: Verdict })[] = [
   { from: 11, verdict: '是' },
 ]
 
-export const verdictOf = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
+const verdictOf = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
 
 /** Balanced is only who has none of the others. */
-export function balancedVerdict(score: number, others: readonly number[]): Verdict {
+function balancedVerdict(score: number, others: readonly number[]): Verdict {
   const highest = Math.max(...others)
   if (score < 17 || highest > 10) return '否'
   return highest > 8 ? '基本是' : '是'
@@ -67,7 +67,7 @@ function ownConstitution(scores: readonly number[]): string {
 }
 
 /** The signs that a doctor typically finds with a constitution, under the record's names for them. */
-export const signsOf = (bodyType: string): FormRecord =>
+const signsOf = (bodyType: string): FormRecord =>
   Object.fromEntries(
     Object.entries(tcmConsultation).map(([key, { titleml }]) => [
       key,

@@ -3,6 +3,7 @@ import { recordsOf } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { byResidentAndDay, takeFields, withoutBookkeeping, withRow } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
+import { NOT_APPLICABLE } from './options'
 
 const ACTIVE_FIELDS = [
   'visitDate',
@@ -29,8 +30,6 @@ const ACTIVE_FIELDS = [
 
 /** What only the form needs: whether there was a stay or a new disease, and who the doctor is in words. */
 const OF_THE_FORM = ['isHosp', 'isNewComorbidity', 'flupDoc']
-
-const NOT_APPLICABLE = '不适用'
 
 const toActiveDrug = (drug: StoredRecord): StoredRecord =>
   withoutBookkeeping(

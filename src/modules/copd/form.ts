@@ -31,7 +31,7 @@ import {
   yesNoList,
 } from './options'
 
-export const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
+const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'cat8'] as const
 
 export const blankVisit = {
   ...blankCopdVisit,

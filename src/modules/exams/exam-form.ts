@@ -1,5 +1,4 @@
 /** What the forms of urine tests and ECG records have in common: whose examination it is. */
-
 import type { Card, Form, FormTable } from '@/forms/types'
 import type { ExamListKey } from '@/records/exam-entries'
 import type { StoredRecord } from '@/records/stored'
@@ -14,7 +13,7 @@ export interface ExamForm {
   opened?: (form: Form) => void
 }
 
-export const blankIdentity = {
+const blankIdentity = {
   barcodeNum: '',
   residentName: '',
   certNumId: '',

@@ -18,7 +18,7 @@ interface UrineValue {
 export const urineValues: readonly UrineValue[] = [
   { key: 'urnLeukocyte', label: '白细胞 LEU', device: 'LEU', server: 'leu', shows: GRADES },
   { key: 'urNtrit', label: '硝酸盐 NIT', device: 'NIT', server: 'nit', shows: '- +' },
-  { key: 'urobilngen', label: '尿胆原 UBG', device: 'UBG', server: 'ubg', shows: '- ± + ++ +++' },
+  { key: 'urobilngen', label: '尿胆原 UBG', device: 'UBG', server: 'ubg', shows: GRADES },
   { key: 'urPrtn', label: '蛋白质 PRO', device: 'PRO', server: 'urineRtProtein', shows: GRADES },
   { key: 'urPh', label: 'PH ph', device: 'PH', server: 'ph', shows: '5.0 5.5 6.0 6.5 7.0 7.5 8.0 8.5' },
   { key: 'urOccBld', label: '潜血 BLD', device: 'BLD', server: 'urinRtOccbd', shows: GRADES },

@@ -16,7 +16,7 @@ interface ArchiveRow {
   data: string | null
 }
 
-const text = (value: unknown) => String(value ?? '').trim()
+const trimmed = (value: unknown) => String(value ?? '').trim()
 const isDeleted = ({ is_deleted }: ArchiveRow) => Number(is_deleted) === 1
 
 export interface MemberArchives {
@@ -30,14 +30,14 @@ export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: 
 /** The classes of the population that a member belongs to. Whoever has an archive is what that says. */
 export function classesOf(member: FamilyMember, { archiveOf }: MemberArchives): string {
   const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
-  return text(specPopClass || populationClass || popClass)
+  return trimmed(specPopClass || populationClass || popClass)
 }
 
 export async function loadFamilyMemberProfileStatus(
   members: readonly FamilyMember[],
 ): Promise<MemberArchives> {
-  const numbers = members.flatMap(({ certNumId }) => text(certNumId) || [])
-  const infoNums = members.flatMap(({ infoNum }) => text(infoNum) || [])
+  const numbers = members.flatMap(({ certNumId }) => trimmed(certNumId) || [])
+  const infoNums = members.flatMap(({ infoNum }) => trimmed(infoNum) || [])
   const rows =
     numbers.length || infoNums.length
       ? await sqlModel<ArchiveRow>(
@@ -50,7 +50,7 @@ export async function loadFamilyMemberProfileStatus(
     const number = idNumberKey(certNumId)
     return {
       byNumber: number ? rows.filter((row) => idNumberKey(row.certNumId) === number) : [],
-      byInfoNum: text(infoNum) ? rows.filter((row) => text(row.infoNum) === text(infoNum)) : [],
+      byInfoNum: trimmed(infoNum) ? rows.filter((row) => trimmed(row.infoNum) === trimmed(infoNum)) : [],
     }
   }
   return {
