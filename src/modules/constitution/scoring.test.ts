@@ -5,7 +5,14 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { fromRow } from './record'
 import { evaluate, questions, resultKey } from './scoring'
-import { addTemplate, answersOf, backUpTemplates, readTemplates, recoverTemplates } from './templates'
+import {
+  addTemplate,
+  answersOf,
+  backUpTemplates,
+  readTemplates,
+  recoverTemplates,
+  replaceTemplate,
+} from './templates'
 
 /** The questions that are named get these scores, the others 1. */
 const answering = (scores: Record<number, number>, others = 1): FormRecord =>
@@ -79,6 +86,7 @@ it('loses no template, neither the server’s to an empty device nor the device�
   await backUpTemplates()
   expect(sent).toEqual([])
 
+  expect(replaceTemplate(answering({}), '张村')).toBe(false)
   addTemplate({ ...answering({}), ...evaluate(answering({})) }, '张村')
   await recoverTemplates()
   expect(device.feedback.questions.at(-1)?.content).toContain('“张村”')

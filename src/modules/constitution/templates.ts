@@ -68,9 +68,13 @@ function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
 export const addTemplate = (record: FormRecord, titleml: string) =>
   keep([...readTemplates(), templateOf(record, titleml)])
 
-/** All of this name. A preset gives way to the doctor's own version. */
-export const replaceTemplate = (record: FormRecord, titleml: string) =>
-  keep(readTemplates().map((one) => (one.titleml === titleml ? templateOf(record, titleml) : one)))
+/** All of this name; answers false when there are none. A preset gives way to the doctor's own version. */
+export function replaceTemplate(record: FormRecord, titleml: string): boolean {
+  const templates = readTemplates()
+  const isWanted = (one: ConstitutionTemplate) => one.titleml === titleml
+  keep(templates.map((one) => (isWanted(one) ? templateOf(record, titleml) : one)))
+  return templates.some(isWanted)
+}
 
 export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
   keep(readTemplates().filter((one) => one.idml !== idml))
