@@ -9,6 +9,16 @@ export const text = (value: unknown): string => String(value ?? '')
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** The first of each key. */
+export function onceEach<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
+  const seen = new Set<unknown>()
+  return items.filter((item) => {
+    const isNew = !seen.has(keyOf(item))
+    seen.add(keyOf(item))
+    return isNew
+  })
+}
+
 /** The records of a list, which may have gaps; none when there is no list. */
 export const recordsOf = <T = Record<string, unknown>>(list: unknown): T[] =>
   Array.isArray(list) ? (list.filter(isRecord) as T[]) : []

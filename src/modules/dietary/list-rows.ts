@@ -3,7 +3,7 @@ import { timeToDay } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
-import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { editModel } from '@/database/connection'
 import { partten } from '@/dictionary'
 import { populationTags } from '@/dictionary/population-tags'
 import { readPage } from '@/lists/query/page-query'
@@ -72,9 +72,7 @@ export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<voi
   if (!(await platform.feedback.ask({ title: '提示', content, destroys: true }))) return
   try {
     const ids = rows.map(({ id }) => id)
-    await runQueuedSqliteWriteStatement(`UPDATE ${TABLE} SET is_deleted = 1 WHERE id ${IN_LIST}`, [
-      JSON.stringify(ids),
-    ])
+    await editModel(TABLE, `id ${IN_LIST}`, { is_deleted: 1 }, [ids])
     $toast('删除成功')
   } catch (error) {
     console.error('删除失败', error)

@@ -3,7 +3,7 @@
  * it is: doctors advise from it without a network.
  */
 import type { KvoReply } from '@/api/dietary-platform'
-import { recordsOf, text } from '@/common/values'
+import { onceEach, recordsOf, text } from '@/common/values'
 import { inBatches } from '@/database/batches'
 import { runInTransaction } from '@/database/write-queue'
 import {
@@ -43,16 +43,12 @@ const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName
   diseaseName,
 })
 
-/** Of two with one number the first one counts, and without a number nothing can be ordered. */
-const different = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
-  [
-    ...new Map(
-      rows
-        .filter(({ id }) => Number.isSafeInteger(id))
-        .toReversed()
-        .map((row) => [row.id, row]),
-    ).values(),
-  ].toReversed()
+/** Without a number nothing can be ordered. */
+const numbered = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
+  onceEach(
+    rows.filter(({ id }) => Number.isSafeInteger(id)),
+    ({ id }) => id,
+  )
 
 /** Below the root stand types of diseases, and below those the diseases. Answers how many there are. */
 export async function syncTcmCategories(): Promise<number> {
@@ -60,7 +56,7 @@ export async function syncTcmCategories(): Promise<number> {
   const root = rootOf(categories)
   if (!root) return 0
   const types = categories.filter(({ pid }) => pid === root.id)
-  const rows = different([
+  const rows = numbered([
     ...types.map((type) => toCategory(type, type.cate_name, '全部')),
     ...types.flatMap((type) =>
       categories
@@ -100,7 +96,7 @@ export async function syncTcmProducts(progress: Progress = () => {}): Promise<nu
   if (!root) throw new Error('未找到根分类')
   const data = accepted(await getTcmProductList({ cate_id: root.id }))
   const list = recordsOf<PlatformProduct>(data?.list)
-  const rows = different(list.map(toProduct))
+  const rows = numbered(list.map(toProduct))
   if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
   progress(list.length, Number(data?.count) || list.length, 'fetching')
   await runInTransaction(async (tx) => {

@@ -1,5 +1,5 @@
 /** The village doctors of the platform, for whom orders are placed, and the one that this device is bound to. */
-import { recordsOf, text } from '@/common/values'
+import { onceEach, recordsOf, text } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
@@ -20,27 +20,23 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
     await tx.editModel(TABLE, 'doctor_id = ?', { is_bound: 1 }, [doctorId])
   })
 
-/** Whoever was bound stays so as long as the platform lists them. Of two with one number the first one counts. */
+/** Whoever was bound stays so as long as the platform lists them. */
 async function keep(listed: readonly PlatformDoctor[]): Promise<void> {
   const now = Date.now()
-  const doctors = new Map(
-    recordsOf<PlatformDoctor>(listed)
-      .filter(({ doctor_id }) => text(doctor_id))
-      .toReversed()
-      .map((one) => [text(one.doctor_id), one]),
-  )
+  const numberOf = ({ doctor_id }: PlatformDoctor) => text(doctor_id)
+  const doctors = onceEach(recordsOf<PlatformDoctor>(listed).filter(numberOf), numberOf)
   await runInTransaction(async (tx) => {
     const bound = await tx.findModel<VillageDoctor>(TABLE, 'is_bound = 1')
     await tx.delModel(TABLE)
-    const rows = [...doctors].toReversed().map(([doctor_id, doctor], i) => ({
+    const rows = doctors.map((doctor, i) => ({
       id: i + 1,
-      doctor_id,
+      doctor_id: numberOf(doctor),
       uid: text(doctor.uid),
       name: doctor.real_name || doctor.nickname || '未命名',
       phone: text(doctor.phone),
       work_time: text(doctor.work_time),
       status: text(doctor.doctor_status_text || doctor.status),
-      is_bound: bound.some((one) => one.doctor_id === doctor_id) ? 1 : 0,
+      is_bound: bound.some(({ doctor_id }) => doctor_id === numberOf(doctor)) ? 1 : 0,
       create_time: now,
       update_time: now,
     }))
