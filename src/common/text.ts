@@ -30,8 +30,11 @@ const DOTS = /[·•・‧．.]/g
 
 export const nameAsPattern = (name: string): string => asPattern(name).replace(DOTS, '_')
 
-export const hasName = (text: string, name: string): boolean =>
-  text.replace(DOTS, '·').includes(name.replace(DOTS, '·'))
+/** Finds in a text what SQL's LIKE would find with `nameAsPattern`. */
+export function hasName(text: string, name: string): boolean {
+  const [where, wanted] = [text, name].map((one) => one.replace(DOTS, '·').toUpperCase())
+  return where!.includes(wanted!)
+}
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {
