@@ -19,13 +19,9 @@ const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'in
 
 export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, archiveCompleteness)
 
-/** What an archive for another person may take over from this one. */
-export const withoutServerKeys = (record: StoredRecord): StoredRecord =>
-  Object.fromEntries(Object.entries(record).filter(([key]) => !SERVER_KEYS.includes(key)))
-
-/** The server's own keys don't go over to a new archive that was filled from another one. */
-const asNew = (archive: StoredRecord): StoredRecord => ({
-  ...withoutServerKeys(archive),
+/** What a new archive may take over from this one. */
+export const asNewArchive = (archive: StoredRecord): StoredRecord => ({
+  ...Object.fromEntries(Object.entries(archive).filter(([key]) => !SERVER_KEYS.includes(key))),
   id: '',
   infoNum: '',
 })
@@ -47,7 +43,7 @@ export async function saveArchive(
       id,
       read,
       shown: complete(shown),
-      now: complete(id === undefined ? asNew(now) : now),
+      now: complete(id === undefined ? asNewArchive(now) : now),
     },
     toRecord({ data }) {
       const record = readRecord(data)
