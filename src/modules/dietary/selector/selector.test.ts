@@ -36,7 +36,7 @@ it('reads a package by its name, changes it, and stores its parts together with 
     [1, 5],
     [2, 4],
   ])
-  expect(takeOne(takeOne(chosen, { ...own, count: 0 }), { ...own, count: 0 })[1]?.count).toBe(1)
+  expect(takeOne(takeOne(chosen, own), own)[1]?.count).toBe(1)
 })
 
 it('keeps parts without a number apart by their names', () => {
