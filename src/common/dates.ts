@@ -35,6 +35,9 @@ export function formatDate(date: Date, pattern: string): string {
   )
 }
 
+/** "08:05:30" in local time. */
+export const timeOfDay = (time: number): string => formatDate(new Date(time), 'HH:MM:SS')
+
 /** "YYYY-MM-DD HH:mm:ss" in local time, the empty text for what is no time. */
 export function formatTime(time: DateValue | null | undefined): string {
   const date = dayjs(time || Number.NaN)

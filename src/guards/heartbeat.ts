@@ -1,9 +1,10 @@
 /** A sign of life every 20 seconds, so that the log tells afterwards when the application didn't react, and for how long. */
+import { timeOfDay } from '@/common/dates'
+import { createRing } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
-import { heapMB, runSec, takeCensus, timeOfDay } from './readings'
-import { createRing } from './ring'
+import { heapMB, runSec, takeCensus } from './readings'
 import { whileShown } from './while-shown'
 
 const TAG = 'UI-HEARTBEAT'

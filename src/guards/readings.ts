@@ -37,5 +37,3 @@ export function takeCensus() {
     journal: { pending, dropped },
   }
 }
-
-export const timeOfDay = (at: number): string => new Date(at).toTimeString().slice(0, 8)

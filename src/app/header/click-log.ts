@@ -1,4 +1,6 @@
 /** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
+import { timeOfDay } from '@/common/dates'
+import { createRing } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
@@ -30,7 +32,7 @@ interface ClickRecord {
   [detail: string]: unknown
 }
 
-const navClickRing: ClickRecord[] = []
+const navClickRing = createRing<ClickRecord>(NAV_CLICK_RING_MAX)
 let navClickSeq = 0
 
 function remember(
@@ -39,8 +41,7 @@ function remember(
   details: Pick<ClickRecord, 'label' | 'outcome'> & Record<string, unknown>,
 ): ClickRecord {
   const record = { stage, t: Date.now(), click, page: getCurrentPagePath(), ...details }
-  navClickRing.push(record)
-  if (navClickRing.length > NAV_CLICK_RING_MAX) navClickRing.shift()
+  navClickRing.add(record)
   return record
 }
 
@@ -93,15 +94,14 @@ export function beginNavClickLog(
   }
 }
 
-const timeText = (time: number) => new Date(time).toTimeString().slice(0, 8)
-
 exposeToConsole({
-  __navDiag: () => [...navClickRing],
+  __navDiag: () => navClickRing.last(),
   __navDiagText: () =>
     navClickRing
+      .last()
       .map(
         ({ t, click, stage, outcome, label, page }) =>
-          `${timeText(t)} #${click} ${stage} ${outcome ?? label ?? ''} ${page}`,
+          `${timeOfDay(t)} #${click} ${stage} ${outcome ?? label ?? ''} ${page}`,
       )
       .join('\n'),
 })

@@ -1,5 +1,7 @@
 /** The last steps of every connection, for whoever looks into a problem in the field: `__bleDiag()` in the console. */
+import { timeOfDay } from '@/common/dates'
 import { errorText } from '@/common/errors'
+import { createRing } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 
 const MAX_ENTRIES = 200
@@ -11,21 +13,19 @@ interface Entry {
   detail: string
 }
 
-const entries: Entry[] = []
+const entries = createRing<Entry>(MAX_ENTRIES)
 
 export function note(device: string, event: string, detail: unknown = ''): void {
-  entries.push({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
-  if (entries.length > MAX_ENTRIES) entries.shift()
+  entries.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
 }
 
 /** Oldest first; with a count only the newest ones. */
 export function getDiagText(count = 0): string {
-  const taken = entries.slice(-count)
+  const taken = entries.last(count)
   if (!taken.length) return '(蓝牙诊断时间线为空)'
   const lines = taken.map(({ at, device, event, detail }) => {
-    const time = new Date(at)
-    const clock = `${time.toTimeString().slice(0, 8)}.${String(time.getMilliseconds()).padStart(3, '0')}`
-    return `${clock} ${device} ${event} ${detail}`.trim()
+    const ms = String(at % 1_000).padStart(3, '0')
+    return `${timeOfDay(at)}.${ms} ${device} ${event} ${detail}`.trim()
   })
   return [`蓝牙诊断时间线（共 ${taken.length} 条）`, ...lines].join('\n')
 }
@@ -37,7 +37,5 @@ exposeToConsole({
     return text
   },
   __bleDiagText: getDiagText,
-  __bleDiagClear() {
-    entries.length = 0
-  },
+  __bleDiagClear: entries.clear,
 })

@@ -1,10 +1,11 @@
 /** Records each time that the page's thread was busy for so long that a tap went unanswered. */
+import { timeOfDay } from '@/common/dates'
+import { createRing } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { governor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'
 import { openOverlays } from '../overlays'
-import { heapMB, runSec, takeCensus, timeOfDay } from '../readings'
-import { createRing } from '../ring'
+import { heapMB, runSec, takeCensus } from '../readings'
 import { getStorageLoad } from './storage-load'
 
 const STALL_THRESHOLD_MS = 500

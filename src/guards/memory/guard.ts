@@ -2,6 +2,7 @@
  * An application whose memory keeps growing freezes in the end, or the browser closes it over what was being written. So
  * the doctor is asked to save and restart before, and at most twice.
  */
+import { createRing } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
@@ -9,7 +10,6 @@ import { platform } from '@/platform'
 import { isAtWork } from '../at-work'
 import { readJsHeapInfo, toMB } from '../readings'
 import { restartApp } from '../restart'
-import { createRing } from '../ring'
 import { whileShown } from '../while-shown'
 import {
   ceilingLimits,
