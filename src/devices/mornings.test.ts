@@ -64,22 +64,22 @@ interface Measurement {
   bytes: number[]
 }
 
-type Spec = (typeof DEVICES)[number]
+type Traits = (typeof DEVICES)[number]
 
 const { central, navigation } = installTestPlatform()
 
 /** What is being told at this moment, and by whom it was measured. */
 let told: Measurement | undefined
 
-function createDevice(id: string, spec: Spec, { int, pick, happens }: ReturnType<typeof chance>) {
-  const isNumbered = spec.devType === 'Bioland-BGM'
+function createDevice(id: string, traits: Traits, { int, pick, happens }: ReturnType<typeof chance>) {
+  const isNumbered = traits.devType === 'Bioland-BGM'
   const device = central.add(id, id, {
-    [spec.service]: {
-      [spec.characteristic]: { notify: true },
+    [traits.service]: {
+      [traits.characteristic]: { notify: true },
       ...(isNumbered && { [STORED_RECORDS.characteristic]: { notify: true, write: true } }),
     },
   })
-  const { driver } = kinds[spec.devType]
+  const { driver } = kinds[traits.devType]
   const kind = pick(['right', 'wrong', 'still'])
   const error = kind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND : int(-2, 2) * SECOND
   const leavesSecondsOut = happens(0.3)
@@ -92,7 +92,7 @@ function createDevice(id: string, spec: Spec, { int, pick, happens }: ReturnType
   function tellIn(ms: number, measurement?: Measurement): void {
     setTimeout(() => {
       told = measurement
-      if (measurement) device.send(spec.characteristic, measurement.bytes)
+      if (measurement) device.send(traits.characteristic, measurement.bytes)
     }, ms)
   }
 
@@ -116,8 +116,7 @@ function createDevice(id: string, spec: Spec, { int, pick, happens }: ReturnType
   }
 
   return {
-    kind,
-    spec,
+    traits,
     answer,
     async connect(): Promise<void> {
       if (driver.isConnected()) return
@@ -128,7 +127,7 @@ function createDevice(id: string, spec: Spec, { int, pick, happens }: ReturnType
     },
     leave: () => device.switchOff(),
     measure(resident: string): void {
-      const bytes = spec.frame(int(0, 2), readClock(), memory.length + 1)
+      const bytes = traits.frame(int(0, 2), readClock(), memory.length + 1)
       memory.push({ resident, bytes: [...bytes] })
       if (!driver.isConnected() || isNumbered) return
       tellIn(int(0, 2) * SECOND, memory.at(-1))
@@ -160,7 +159,7 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
     const random = chance(`week ${week}`)
     const { int, pick, happens } = random
     vi.useFakeTimers({ now: new Date(2026, 4, 1, 8) })
-    const devices = DEVICES.map((spec) => createDevice(`${week} ${spec.devType}`, spec, random))
+    const devices = DEVICES.map((traits) => createDevice(`${week} ${traits.devType}`, traits, random))
     const pass = async (seconds: number) => {
       for (let second = 0; second < seconds; second++) {
         for (const device of devices) device.answer()
@@ -180,7 +179,7 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
       for (let measurement = int(1, 3); measurement > 0; measurement--) {
         const device = pick(devices)
         if (happens(0.5)) await device.connect()
-        await pass(int(0, 60) + device.spec.takes)
+        await pass(int(0, 60) + device.traits.takes)
         device.measure(resident)
         for (let breaks = happens(0.3) ? 4 : 0; breaks > 0; breaks--) {
           device.leave()
