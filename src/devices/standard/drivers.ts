@@ -55,7 +55,11 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       // Whoever speaks only when asked may be telling of any time.
       const askedAt = device.isSilent ? Date.now() : listeningSince
       const times = findTimes(session.deviceId, {
-        ...{ message: bytes, clock, askedAt, takes, startedAt },
+        message: bytes,
+        clock,
+        askedAt,
+        takes,
+        startedAt,
         isNumbered: number !== undefined,
       })
       if (times) report(devType, session, values, times)

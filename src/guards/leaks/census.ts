@@ -32,7 +32,7 @@ const countByTag = (entries: typeof closed) => {
   return counts
 }
 
-export function takeRetentionCensus() {
+function takeRetentionCensus() {
   const alive = closed.filter(({ held }) => held.deref())
   return {
     total: closed.length,

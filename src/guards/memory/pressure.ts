@@ -17,7 +17,7 @@ const LEAK_MIN_GROWTH_MB = 150
 /** An older trend says nothing about now. */
 const LATEST_ENTRY_MS = 5 * 60_000
 
-export type Level = 'unknown' | 'ok' | 'warn' | 'critical'
+type Level = 'unknown' | 'ok' | 'warn' | 'critical'
 
 export interface Evaluation {
   level: Level
