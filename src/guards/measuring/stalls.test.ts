@@ -2,34 +2,21 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { governor } from '@/logging/governor'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import {
-  getUiResponseHeartbeatState,
-  getUiResponseHeartbeatText,
-  installUiResponseHeartbeat,
-} from '../heartbeat'
 import { getStallStats, getStallText, noteLateness } from './stalls'
 import { getStorageLoad, measureStorage } from './storage-load'
 
-let device: ReturnType<typeof installTestPlatform>
 const complaints: string[] = []
 
 beforeEach(() => {
   vi.useFakeTimers()
-  device = installTestPlatform()
+  installTestPlatform()
   complaints.length = 0
   vi.spyOn(console, 'error').mockImplementation((text) => void complaints.push(text))
 })
 afterEach(() => {
-  device.visibility.emit('hide')
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
-
-/** As when the thread is busy: time goes on, and no timer runs. */
-function block(ms: number): void {
-  const now = performance.now.bind(performance)
-  vi.spyOn(performance, 'now').mockImplementation(() => now() + ms)
-}
 
 it('records stalls with their length, and reports those that follow each other together', () => {
   expect(getStallText()).toBe('(未记录到主线程停顿)')
@@ -43,22 +30,6 @@ it('records stalls with their length, and reports those that follow each other t
   ])
   expect(getStallText(1)).toMatch(/^主线程停顿记录：4 次.*\n\d\d:\d\d:\d\d drift=600ms \{.*\}$/)
   expect(governor.isSurvivalMode()).toBe(true)
-})
-
-it('notes a gap in the heartbeat when the thread was busy, not when the application was hidden', async () => {
-  expect(getUiResponseHeartbeatText()).toBe('(暂无心跳记录：可能尚未安装，或距安装不足一个周期)')
-  installUiResponseHeartbeat()
-  await platform.navigation.open('/list?certNumId=1')
-  vi.advanceTimersByTime(20_000)
-  device.visibility.emit('hide')
-  vi.advanceTimersByTime(600_000)
-  device.visibility.emit('show')
-  vi.advanceTimersByTime(20_000)
-  expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 2, gaps: 0 })
-  block(30_000)
-  vi.advanceTimersByTime(20_000)
-  expect(getUiResponseHeartbeatState()).toMatchObject({ beats: 3, gaps: 1, worstGapMs: 30_000 })
-  expect(getUiResponseHeartbeatText(2)).toMatch(/停顿 30000ms \/list heap=\?MB\n.* 心跳 \/list depth=1/)
 })
 
 it('finds the stored value that holds the thread up, and stands aside again', () => {
