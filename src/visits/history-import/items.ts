@@ -42,7 +42,7 @@ function valuesOf(table: FormTable, field: Field): FormValue[] {
   }))
 }
 
-interface Resolution {
+export interface Resolution {
   /** Where the kind of the earlier visit keeps its values, and that of the open form. */
   source: Places
   target: Places

@@ -53,10 +53,20 @@ it('puts what is ticked into the form, and says from which day it is', async () 
   const { form, ticked, load, take } = open('general')
   await load()
   expect(ticked.value).toEqual(['height'])
-  ticked.value.push('weight')
+  ticked.value = ['height', 'weight']
   expect(take()).toBe(2)
   expect(form.record).toEqual({ height: '161', weight: '61' })
   expect(form.origins.weight?.day).toBe('2065-01-24')
+})
+
+it('leaves alone what a device measures while the doctor chooses', async () => {
+  const { form, free, ticked, load, take } = open('diabetes')
+  await load()
+  ticked.value = free.value
+  expect(ticked.value).toEqual(['bloodPressure', 'currentWeight'])
+  form.measure({ bloodPressure: '151', bloodPressureTwo: '92' }, '10:32 血压计测得')
+  expect(take()).toBe(1)
+  expect(form.record).toMatchObject({ bloodPressure: '151', currentWeight: '60' })
 })
 
 it('shows the visit that was chosen last, whichever answers first', async () => {

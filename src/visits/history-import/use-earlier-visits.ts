@@ -5,7 +5,7 @@ import { type Carried, carryOver } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { importSource } from '../import-sources'
 import { type VisitName, visitNames } from '../kind'
-import { buildImportData, type ImportItem, resolveImportFields } from './items'
+import { buildImportData, type ImportItem, type Resolution, resolveImportFields } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
@@ -14,12 +14,26 @@ export function useEarlierVisits(
   ownKind: VisitName,
   opened: () => Carried,
   certNumId: () => string,
+  /** The doctor is choosing. */
+  isOpen = () => true,
 ) {
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const chosen = shallowRef<HistoryRecord>()
-  const items = shallowRef<readonly ImportItem[]>()
-  const ticked = ref<string[]>([])
+  const read = shallowRef<Pick<Resolution, 'source' | 'target' | 'sourceData'>>()
+  /** Devices go on measuring meanwhile, and nothing old takes the place of what they tell. */
+  const items = computed<readonly ImportItem[] | undefined>((before) =>
+    isOpen() ? read.value && resolveImportFields({ ...read.value, form, opened: opened() }) : before,
+  )
+  /** What can be taken over without replacing what this visit has found. */
+  const free = computed(() => (items.value ?? []).flatMap(({ isKept, keys }) => (isKept ? [] : keys[0]!)))
+  const wanted = ref<string[]>([])
+  const ticked = computed({
+    get: () => free.value.filter((key) => wanted.value.includes(key)),
+    set: (keys) => {
+      wanted.value = keys
+    },
+  })
   let latestLoad = 0
 
   /** The open form's own kind comes first. */
@@ -32,7 +46,7 @@ export function useEarlierVisits(
 
   async function choose(visit: HistoryRecord | undefined) {
     chosen.value = visit
-    items.value = undefined
+    read.value = undefined
     ticked.value = []
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
@@ -44,9 +58,8 @@ export function useEarlierVisits(
       }),
     ])
     if (chosen.value !== visit) return
-    const offered = resolveImportFields({ source, target, sourceData, form, opened: opened() })
-    items.value = offered
-    ticked.value = offered.filter((item) => item.ticked).map(({ keys }) => keys[0]!)
+    read.value = { source, target, sourceData }
+    ticked.value = (items.value ?? []).filter((item) => item.ticked).map(({ keys }) => keys[0]!)
   }
 
   async function load() {
@@ -76,5 +89,5 @@ export function useEarlierVisits(
     return count
   }
 
-  return { visits, isLoading, kinds, newestOf, chosen, choose, items, ticked, load, take }
+  return { visits, isLoading, kinds, newestOf, chosen, choose, items, free, ticked, load, take }
 }
