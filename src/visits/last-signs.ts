@@ -1,5 +1,5 @@
 /** What a hypertension visit has measured, for the diabetes visit of the same resident that follows at once. */
-import { today } from '@/common/dates'
+import { readDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { isRecord, text } from '@/common/values'
 import type { Form, FormRecord } from '@/forms/types'
@@ -10,8 +10,8 @@ const FRESH_MS = 30 * 60_000
 
 export function rememberSigns({ record, origins }: Pick<Form, 'record' | 'origins'>): void {
   const { certNumId, height = '', weight = '', bodyMassIndex = '' } = record
-  // That visit may have begun with the weight of an earlier one.
-  const day = origins.weight?.day ?? today()
+  // That visit may have begun with the weight of an earlier one, or be an earlier one that was corrected.
+  const day = origins.weight?.day ?? (readDay(record.followupDate) || today())
   platform.storage.set(KEY, { certNumId, height, weight, bodyMassIndex, day, time: Date.now() })
 }
 

@@ -55,6 +55,12 @@ it.each([
   expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(signs)
 })
 
+it('begins with the weight of an old visit that was just corrected as with one of that day', () => {
+  const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
+  rememberSigns({ record, origins: {} })
+  expect(diabetesVisit.measuredLately?.('A')?.day).toBe('2024-05-01')
+})
+
 it('keeps an old long-term glucose and its day together until it is measured anew', () => {
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const earlier = { glyHemo: '6.8', checkDate: '2024-04-20', fasBdGluMg: '7' }
