@@ -16,6 +16,7 @@ import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
 import { type Edit, joinEdit, joinLists, type StoredRow, storeRecord } from '@/records/store-record'
+import { isSame } from '@/records/versions'
 import { unansweredRows } from '@/sync/unanswered'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
@@ -146,8 +147,10 @@ export async function saveVisit(
 
   function joinContent(edit: Edit, stored: FormRecord): FormRecord {
     if (isMerged) {
-      theirs = Object.keys(stored).filter((key) => !isEmptyFor.required(stored[key]))
-      return addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
+      const joined = addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
+      const isTheirs = (key: string) => !isEmptyFor.required(stored[key]) && isSame(joined[key], stored[key])
+      theirs = Object.keys(stored).filter(isTheirs)
+      return joined
     }
     // Of a deleted visit nothing comes back but what the server calls the rows that this one has, too.
     if (isRestored) return { ...now, ...joinLists(listsOf(kind), { now, shown: stored }, stored) }

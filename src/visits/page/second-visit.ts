@@ -1,8 +1,8 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
-import { type Carried, enteredIn } from '@/forms/natures'
-import type { Form, FormRecord } from '@/forms/types'
+import { type Carried, enteredIn, natureOf } from '@/forms/natures'
+import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
@@ -22,6 +22,18 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
 })
 
 /**
+ * What was entered, with the rest of each measurement: of two pressures or of a questionnaire's answers half would be
+ * from the stored visit, and nobody's.
+ */
+function measuredTogether({ table, record }: Form, entered: FormRecord): FormRecord {
+  const keys = Object.keys(entered).flatMap((key) => {
+    const { field } = fieldWith(table, key) ?? {}
+    return field ? keysOf(field).filter((other) => natureOf(table, other) === 'measured') : []
+  })
+  return { ...Object.fromEntries(keys.map((key) => [key, record[key]])), ...entered }
+}
+
+/**
  * The stored visit with what was entered in the form of a second one. The values with which that was opened are from an
  * earlier day, and only fill a gap that no visit may have.
  */
@@ -34,7 +46,7 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   const record: FormRecord = {
     ...Object.fromEntries(blank),
     ...stored,
-    ...Object.fromEntries(given(enteredIn(form, opened))),
+    ...Object.fromEntries(given(measuredTogether(form, enteredIn(form, opened)))),
   }
   const joined = { ...form, record }
   const missing = getMissingFields(joined, kind.rules(joined))
