@@ -23,6 +23,8 @@ export interface OpenedRecord {
   begun?: Carried
   /** It begins with values of the resident's earlier records. */
   isCopied?: boolean
+  /** On which it was begun, where the form doesn't ask for that. */
+  day?: string
 }
 
 /** What a page has open, from the moment when the doctor can change it. */
@@ -89,6 +91,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     form.state.editing = id !== undefined
     // A new record has whom it was begun for; in a stored one the name alone may be corrected.
     form.state.isChosen = id === undefined
+    form.state.day = found.day
     // What is being measured now is still the former resident's, if there was one.
     if (!loading.value) form.state.residentSince = Date.now()
     form.load(record, origins)

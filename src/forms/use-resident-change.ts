@@ -123,6 +123,7 @@ export function useResidentChange(
     if (!before.certNumId) await describe(named)
     if (isSomebodyElse(before, named)) {
       const now = await identified(named)
+      form.state.undecided = true
       const asks = origin === 'stored' || Object.keys(changesOf(begun, content())).length > 0
       const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
       if (answer === 'cancel') {
@@ -147,6 +148,7 @@ export function useResidentChange(
   function settleResident(): Promise<boolean> {
     settling ??= settle().finally(() => {
       settling = undefined
+      form.state.undecided = false
     })
     return settling
   }

@@ -1,6 +1,6 @@
 /** Readings of the devices, which arrive while a form is open. */
 import { watch } from 'vue'
-import { formatDate } from '@/common/dates'
+import { formatDate, readDay, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
 import type {
@@ -37,25 +37,38 @@ function describeValues(reading: Measured): string {
   return String('value' in reading ? reading.value : reading.spo2)
 }
 
+/** What is measured now fills a record of today, as long as it isn't stored. Into any other one the doctor takes it. */
+function takesReadings({ record, state }: Form): boolean {
+  const day = readDay(record.followupDate || state.day)
+  return !state.saved && (!day || day >= today())
+}
+
 /**
  * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: only
- * then is it known whether the record is still open. It is dropped when the form has got another resident meanwhile.
+ * then is it known whether the record is still open. When the doctor was deciding whose record it is, or the form has
+ * got another resident meanwhile, it is `doubtful`.
  */
-function onceFree<Measured extends unknown[]>(form: Form, take: (...measured: Measured) => void) {
+function onceFree<Measured extends unknown[]>(
+  form: Form,
+  take: (...measured: Measured) => void,
+  doubtful: (...measured: Measured) => void,
+) {
   const { state } = form
-  let waiting: { measured: Measured; residentSince: unknown } | undefined
-  watch(
-    () => state.locked === true || state.saving === true,
-    (isBusy) => {
-      if (isBusy) return
-      if (waiting && waiting.residentSince === state.residentSince) take(...waiting.measured)
-      waiting = undefined
-    },
-  )
+  const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
+  let waiting: { measured: Measured; residentSince: unknown; undecided: boolean } | undefined
+  watch(isBusy, (busy) => {
+    if (busy || !waiting) return
+    const { measured, residentSince, undecided } = waiting
+    waiting = undefined
+    const isDoubtful = undecided || residentSince !== state.residentSince
+    if (isDoubtful) doubtful(...measured)
+    else take(...measured)
+  })
   return (...measured: Measured) => {
-    if (!state.locked && !state.saving) return take(...measured)
-    if (!waiting && !state.saving) $toast('已收到测量值，返回当前随访后填入')
-    waiting = { measured, residentSince: state.residentSince }
+    if (!isBusy()) return take(...measured)
+    const undecided = state.undecided === true
+    if (!waiting && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
+    waiting = { measured, residentSince: state.residentSince, undecided }
   }
 }
 
@@ -91,10 +104,11 @@ function takeReadings<Type extends ReadingType>(
     const issues = 'issues' in reading ? reading.issues : []
     const origin = [sayReading(reading.devType, reading.measuredAt), ...issues].join('；')
     const take = () => form.measure(record, origin)
-    if (isOurs && !form.state.saved) take()
+    if (isOurs && takesReadings(form)) take()
     else offer(reading, record, take)
   }
-  useReadings(devices, onceFree(form, receive), {
+  const receiveDoubtful = (reading: DeviceReading<Type>) => receive(reading, false)
+  useReadings(devices, onceFree(form, receive, receiveDoubtful), {
     resident: () => String(form.record.certNumId ?? ''),
     since: () => Number(form.state.residentSince ?? 0),
   })
@@ -144,9 +158,11 @@ export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormR
 }
 
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
-export const takeLungTests = (form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) =>
-  useLungTests(
-    onceFree(form, async (test: CopdLungFunctionRecord) => {
-      if (!form.state.saved) form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
-    }),
-  )
+export function takeLungTests(form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) {
+  const leaveInPanel = () => $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
+  const take = async (test: CopdLungFunctionRecord) => {
+    if (!takesReadings(form)) return leaveInPanel()
+    form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
+  }
+  useLungTests(onceFree(form, take, leaveInPanel))
+}

@@ -1,6 +1,6 @@
 /** What the page of a check-up begins with: a stored one, or a new one with what is known of the resident. */
 import { safeDeepClone } from '@/common/clone'
-import { today } from '@/common/dates'
+import { dayOf, today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
 import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
@@ -70,7 +70,7 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
   if (id) {
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
-    if (row) return { record: fromRow(row), id: Number(row.id) }
+    if (row) return { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
     $toast('找不到这份体检，可能已被删除')
   }
   if (type !== 'nav') return { record: newCheckup() }

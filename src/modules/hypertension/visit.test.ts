@@ -2,6 +2,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
+import { today } from '@/common/dates'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
 import { takePressureReadings } from '@/forms/measured/device-readings'
 import type { FormRecord } from '@/forms/types'
@@ -54,6 +55,21 @@ async function open(query: PageQuery) {
   for (const { show } of page.hooks) show?.()
   await vi.waitFor(() => expect(visit.loading.value).toBe(false))
   return { ...visit, app, record: visit.form.record }
+}
+
+/** Opens a visit that takes what the monitor measures. */
+async function openWithMonitor(query: PageQuery) {
+  platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
+  const visit = await open(query)
+  const keys = { highPressure: 'systolicPress', heart: 'rate' }
+  visit.app.runWithContext(() => scope.run(() => takePressureReadings(visit.form, keys)))
+  return visit
+}
+
+function measure(highPressure: number, startedAt = Date.now()): void {
+  const times = { startedAt, measuredAt: Date.now() }
+  const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
+  platform.events.emit('getBleValue', { data: { ...device, highPressure, lowPressure: 90, issues: [] } })
 }
 
 async function rows() {
@@ -370,70 +386,65 @@ describe('an open visit', () => {
 
   it('takes a reading that comes while the doctor looks at an earlier visit, and what follows from it', async () => {
     useAppStore().setOptions = { followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } }
-    await addVisit(2, { ...lastVisit, systolicPress: '170' })
-    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
-    const { app, form, record, history } = await open({ type: 'edit', id: 1 })
-    app.runWithContext(() =>
-      scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress', heart: 'rate' })),
-    )
-    await history.view(2)
-    const device = {
-      devType: 'YUWELL-BPM',
-      deviceId: 'a',
-      name: 'YE666',
-      startedAt: Date.now(),
-      measuredAt: Date.now(),
-    } as const
-    const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
-    platform.events.emit('getBleValue', { data })
-    expect(record.systolicPress).toBe('170')
+    await addVisit(2, { ...lastVisit, followupDate: today() })
+    const { record, history } = await openWithMonitor({ type: 'edit', id: 2 })
+    await history.view(1)
+    measure(151)
+    expect(record.systolicPress).toBe('130')
     await history.view()
     await vi.waitFor(() =>
       expect(record).toMatchObject({ systolicPress: '151', rate: '1', followupClass: '2' }),
     )
   })
 
+  it('of an earlier day gets nothing that is measured today unless the doctor says so', async () => {
+    const { form, record } = await openWithMonitor({ type: 'edit', id: 1 })
+    measure(151)
+    expect(record.systolicPress).toBe('130')
+    form.offers.systolicPress!.take()
+    expect(record.systolicPress).toBe('151')
+  })
+
   it('gives another resident nothing that was begun with the one before', async () => {
-    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
-    const { app, form, record } = await open({ type: 'create', ...LI })
-    app.runWithContext(() => scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress' })))
-    const measure = (highPressure: number) => {
-      const times = { startedAt: Date.now() - 30_000, measuredAt: Date.now() }
-      const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
-      platform.events.emit('getBleValue', { data: { ...device, highPressure, lowPressure: 90, issues: [] } })
-    }
+    const { form, record } = await openWithMonitor({ type: 'create', ...LI })
     form.fill(ZHANG)
     form.state.named = ZHANG
     await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
-    measure(151)
+    measure(151, Date.now() - 30_000)
     expect(record.systolicPress).toBe('')
     expect(form.offers.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
     vi.setSystemTime(Date.now() + 60_000)
-    measure(142)
+    measure(142, Date.now() - 30_000)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
   })
 
+  it.each(['new', 'cancel'])(
+    'keeps what is measured while the doctor decides whose it is: %s',
+    async (answer) => {
+      const { form, record } = await openWithMonitor({ type: 'create', ...LI })
+      form.fill({ ...ZHANG, rate: '99' })
+      vi.spyOn(platform.feedback, 'decide').mockImplementation(async () => {
+        measure(151)
+        return answer
+      })
+      form.state.named = ZHANG
+      await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
+      expect(record.systolicPress).toBe('')
+    },
+  )
+
   it('leaves a reading to the doctor that comes during the save or after it', async () => {
-    platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
-    const { app, form, record, save } = await open({ type: 'edit', id: 1 })
-    app.runWithContext(() => scope.run(() => takePressureReadings(form, { highPressure: 'systolicPress' })))
+    await addVisit(2, { ...lastVisit, followupDate: today() })
+    const { form, record, save } = await openWithMonitor({ type: 'edit', id: 2 })
     const saving = save()
-    const device = {
-      devType: 'YUWELL-BPM',
-      deviceId: 'a',
-      name: 'YE666',
-      startedAt: Date.now(),
-      measuredAt: Date.now(),
-    } as const
-    const data = { ...device, highPressure: 151, lowPressure: 90, issues: [] }
-    platform.events.emit('getBleValue', { data })
+    measure(151)
     await saving
     await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
     expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
     form.offers.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
     await save()
-    expect((await rows())[0]!.form.systolicPress).toBe('151')
+    expect((await rows()).find(({ id }) => id === 2)!.form.systolicPress).toBe('151')
   })
 
   it('opens no special archive for a patient of many years, who was named on a blank form', async () => {
