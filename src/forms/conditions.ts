@@ -2,7 +2,7 @@ import { isBlank } from '@/common/values'
 import { usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
-import type { Condition, FormRecord, OptionSource } from './types'
+import type { Condition, FormRecord, OptionSource, Rule } from './types'
 
 export interface ConditionContext {
   record: FormRecord
@@ -46,3 +46,10 @@ export function holds(condition: Condition | undefined, context: ConditionContex
   if ('has' in condition) return codesOf(value).includes(condition.has)
   return [condition.is].flat().includes(String(value ?? ''))
 }
+
+/** What an answer no longer asks for goes with it, or the next record would take it for true. */
+export const emptyUnlessShown =
+  (key: string): Rule =>
+  (form) => {
+    if (!form.shownKeys().includes(key)) form.fill({ [key]: '' })
+  }

@@ -1,9 +1,11 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, connect, initTable } from '@/database/connection'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { openVisit } from '@/visits/page/open-visit'
+import { addToVisit } from '@/visits/page/second-visit'
 import { copdVisit } from './kind'
 
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
@@ -24,4 +26,28 @@ it.each<[what: string, query: PageQuery, isFirst: boolean, record: FormRecord]>(
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const opened = await openVisit(copdVisit, { type: 'create', ...query }, around)
   expect(opened).toMatchObject({ isFirst, record })
+})
+
+it('never joins half a measurement to that of another visit of the day', () => {
+  const last = { text: '9月1日', day: '2026-09-01' }
+  const carried = { bloodPressure: '150', bloodPressureTwo: '95', cat: 9, cat1: 4, cat2: 5, fev1: 1.3 }
+  const opened = {
+    record: carried,
+    origins: Object.fromEntries(Object.keys(carried).map((key) => [key, last])),
+  }
+  const form = useForm({ table: copdVisit.form, record: {}, settings: () => ({}) })
+  form.load(opened.record, opened.origins)
+  form.fill({ bloodPressure: '145', cat: 7, cat1: 2 })
+  const morning = { bloodPressure: '138', bloodPressureTwo: '84', cat: 0, cat1: 0, cat2: 0, fev1: 1.5 }
+  expect(addToVisit(copdVisit, form, opened, morning)).toMatchObject({
+    ...{ bloodPressure: '145', bloodPressureTwo: '95', cat: 7, cat1: 2, cat2: 5, fev1: 1.5 },
+  })
+})
+
+it('keeps no value of what the doctor says was not measured', () => {
+  const record = { heartRate: '2', heartRateText: '81', whetherSmoke: '3', smokeCount: '20' }
+  const form = useForm({ table: copdVisit.form, record, settings: () => ({}) })
+  for (const key of ['heartRate', 'whetherSmoke'])
+    form.set(fieldWith(copdVisit.form, key)!.field, key, '1', 'change')
+  expect(form.record).toEqual({ heartRate: '1', heartRateText: '', whetherSmoke: '1', smokeCount: '' })
 })

@@ -2,7 +2,7 @@
 import type { OptionListName } from '@/dictionary'
 import { dictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
-import { codesOf } from '@/forms/conditions'
+import { codesOf, emptyUnlessShown } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
 import { appendNextDate, renewNextDate } from '@/visits/form/dates'
@@ -51,13 +51,6 @@ export function keepSymptomsApart(form: Form): void {
 const onSymptoms: Rule = (form, value) => {
   if (value && value === codeOf(form, NO_SYMPTOMS)) form.fill({ symptomOther: '' })
 }
-
-/** An amount that is no longer asked for goes with its question. */
-const emptyUnlessShown =
-  (key: VisitKey): Rule =>
-  (form) => {
-    if (!form.shownKeys().includes(key)) form.fill({ [key]: '' })
-  }
 
 const isLeaving: Condition<'visitEffect'> = {
   all: [
