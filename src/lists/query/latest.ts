@@ -25,6 +25,12 @@ export const owners = (table: string, per: string) => `owner (name) AS (
 const meetsAll = ({ table, kind, conditions }: LatestQuery) =>
   [...conditions.map((condition) => toSql(`+${table}`, condition)), where(table, kind)].join(' AND ')
 
+/** The letter at the end of an ID number may be small in some of a resident's records and capital in others. */
+const hasLaterOne = ({ table, kind, latest: { per, by } }: LatestQuery) => `name LIKE '%x' AND EXISTS (
+  SELECT 1 FROM ${table} AS same WHERE same.${per} = iif(name = upper(name), lower(name), upper(name))
+    AND same.${by} > ifnull(time, -9e999) AND ${where('same', kind)}
+)`
+
 /** Where the latest records are that meet the filters, in order, and how many there are on all pages. */
 export function findLatest(query: LatestQuery) {
   const { table, kind, conditions, order, latest } = query
@@ -38,13 +44,13 @@ export function findLatest(query: LatestQuery) {
         FROM owner WHERE name > ''
       )
       SELECT place, count(*) OVER () AS listed FROM (
-        SELECT ${columns} FROM latest CROSS JOIN ${table} ON ${owner} = name AND ${table}.${latest.by} = time
-        WHERE ${meetsAll(query)}
+        SELECT ${columns} FROM latest CROSS JOIN ${table} ON ${owner} = name AND ${table}.${latest.by} IS time
+        WHERE NOT (${hasLaterOne(query)}) AND ${meetsAll(query)}
         UNION ALL
         SELECT ${columns} FROM (SELECT '' AS nobody UNION ALL SELECT NULL) CROSS JOIN ${table} ON ${owner} IS nobody
         WHERE ${meetsAll(query)}
       ) ORDER BY ${order.map((column) => `${column} DESC`).join()}`,
-    values: [...valuesOf(kind), ...asked, ...asked],
+    values: [...valuesOf([...kind, ...kind]), ...asked, ...asked],
   }
 }
 
@@ -52,7 +58,7 @@ export function findLatest(query: LatestQuery) {
 export function countOwners(query: LatestQuery) {
   const { table, kind, conditions, latest } = query
   return {
-    sql: `WITH RECURSIVE ${owners(table, latest.per)} SELECT count(*) AS total FROM owner
+    sql: `WITH RECURSIVE ${owners(table, latest.per)} SELECT count(DISTINCT upper(name)) AS total FROM owner
       WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.${latest.per} = name AND ${meetsAll(query)})`,
     values: valuesOf([...conditions, ...kind]),
   }

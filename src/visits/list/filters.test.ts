@@ -82,18 +82,20 @@ it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: num
   expect(await list(filters)).toEqual({ ids, total, listed: ids.length })
 })
 
-it('shows all visits of nobody in particular, and the latest of a resident', async () => {
+it('shows all visits of nobody in particular, and the latest of a resident, whichever way the number is written', async () => {
   const visit = { type: 4, followupDate: at('2026-05-01'), lastTime: 1 }
   await addModel(
     'followUp',
     [
       ...[{ certNumId: '' }, { certNumId: '', followupDate: '' }, { certNumId: null }],
       ...[li, { ...li, followupDate: at('2026-04-01') }],
+      ...[zhang, { certNumId: zhang.certNumId.toLowerCase(), followupDate: at('2026-04-01') }],
+      { ...wang, followupDate: null },
     ].map((one, i) => ({ id: 20 + i, ...visit, ...one })),
   )
   const { rows, total, listed } = await readVisits(recordKinds.copd, visitFilters, { number: 1, size: 20 })
-  expect(rows.map(({ id }) => id).sort()).toEqual([20, 21, 22, 23])
-  expect({ total, listed }).toEqual({ total: 2, listed: 4 })
+  expect(rows.map(({ id }) => id).sort()).toEqual([20, 21, 22, 23, 25, 27])
+  expect({ total, listed }).toEqual({ total: 4, listed: 6 })
 })
 
 it('pages', async () => {
