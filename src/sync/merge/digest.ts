@@ -22,10 +22,13 @@ function hash(text: string, seed: number): number {
   return (one & 0x1fffff) * 2 ** 32 + ((one ^ other) >>> 0)
 }
 
-/** Another version of the application may read records in another way, so its numbers are others. */
+/**
+ * Another version of the application may read records in another way, and so does a device whose time zone was put
+ * right, so their numbers are others.
+ */
 export const withDigest = (record: ServerRow): ServerRow => ({
   ...record,
-  digest: hash(record.data, platform.runtime.versionCode),
+  digest: hash(record.data, platform.runtime.versionCode * 10_000 + new Date().getTimezoneOffset()),
 })
 
 /** The rows of records that nothing has changed, by record. Of several copies it takes more to tell which one counts. */

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, editRow, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
@@ -219,6 +219,15 @@ it('looks again at a record that is as the last time when its row has changed si
   await runQueuedSqliteWriteStatement('UPDATE followUp SET digest = NULL')
   expect(await merge('followUp', visit)).toMatchObject({ unchanged: 1 })
   expect(await journal.readOps()).toHaveLength(journaled)
+})
+
+it('reads the days of unchanged records again when the time zone of the device was put right', async () => {
+  const timed = { ...visit, followupDate: '2026-05-01 00:00:00' }
+  vi.stubEnv('TZ', 'Asia/Tokyo')
+  await merge('followUp', timed)
+  vi.unstubAllEnvs()
+  expect(await merge('followUp', timed)).toMatchObject({ updated: 1 })
+  expect(await read('followUp')).toMatchObject([{ followupDate: Date.parse('2026-05-01T00:00:00+08:00') }])
 })
 
 it('tells a household with a new identifier from a second one of its head when the download is over', async () => {
