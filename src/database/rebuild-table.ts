@@ -1,13 +1,15 @@
 import { bumpDataVersion } from './data-version'
 import { keepStructure } from './health/kept-structure'
 import { escapeSqliteStringLiteral as quote } from './literals'
+import { clearResumeCursor } from './resume-cursor'
 import { columnsOf } from './schema'
 import { createTableSql } from './table-sql'
 import { runInTransaction } from './write-queue'
 
 /**
  * Puts an empty table in the place of one of the schema's. All or nothing, so that the application never stands
- * without it. Its indexes and triggers, which go with a table, come back with it.
+ * without it. Its indexes and triggers, which go with a table, come back with it. The next download begins at its first
+ * page.
  */
 export async function rebuildTable(table: string): Promise<void> {
   const columns = columnsOf(table)
@@ -20,6 +22,7 @@ export async function rebuildTable(table: string): Promise<void> {
     await tx.execSql(createTableSql(table, columns))
     for (const { sql } of belongings) await tx.execSql(sql)
   })
+  clearResumeCursor(table)
   await keepStructure()
   bumpDataVersion()
 }

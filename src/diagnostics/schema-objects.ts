@@ -3,11 +3,10 @@ import { findBusinessTable } from '@/database/business-tables'
 import { delModel, dropIndex, sqlModel } from '@/database/connection'
 import { bumpDataVersion } from '@/database/data-version'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
-import { rebuildTable } from '@/database/rebuild-table'
+import { clearResumeCursor } from '@/database/resume-cursor'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
-import { clearResumeCursor } from '@/sync/download/resume-cursor'
 
 export interface SchemaObject {
   type: 'index' | 'table'
@@ -46,9 +45,4 @@ export async function removeRows(table: string): Promise<void> {
   await delModel(table)
   clearResumeCursor(table)
   bumpDataVersion()
-}
-
-export async function replaceTable(table: string): Promise<void> {
-  await rebuildTable(table)
-  clearResumeCursor(table)
 }

@@ -7,7 +7,6 @@ import { rebuildTable } from '@/database/rebuild-table'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
 import { platform } from '@/platform'
-import { clearResumeCursor } from './download/resume-cursor'
 
 const { profile, familyFile, followUp, commonFollowUp } = businessTables
 
@@ -52,8 +51,6 @@ export async function dropAllModel(): Promise<void> {
   for (const { name, entry } of tables) {
     try {
       await rebuildTable(entry.table)
-      // The next download has to begin at its first page.
-      clearResumeCursor(entry.table)
     } catch (error) {
       console.error(`重新建表失败: ${entry.table}`, error)
       $toast(`${name}重新建表失败，原有记录没有改动`)

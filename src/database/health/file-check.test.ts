@@ -3,6 +3,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { close, connect } from '../connection'
 import { execSql } from '../operations'
+import { getResumeCursor, saveResumeCursor } from '../resume-cursor'
 import { checkDatabaseFile, journalDaysToCheck, journalWasChecked } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
 import { keepStructure } from './kept-structure'
@@ -83,12 +84,14 @@ it.each([
   await damage?.()
   if (damage) markDamage()
   device.documents.set('damaged/cut-off.db.part', 'the beginning of a copy')
+  saveResumeCursor('t', { current: 4, account: 'a', posturl: 'http://server' })
 
   await checkDatabaseFile()
   expect(await rows()).toEqual(left)
   expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
   expect(journalDaysToCheck()).toBe(told ? 30 : 3)
+  expect(getResumeCursor('t')?.current).toBe(told ? undefined : 4)
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
     told ? [expect.stringContaining(told)] : [],
   )

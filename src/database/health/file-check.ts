@@ -1,6 +1,7 @@
 /** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
 import { NAMELESS_DATABASE, platform } from '@/platform'
 import { connection } from '../operations'
+import { clearResumeCursors } from '../resume-cursor'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
 import { keptStructure } from './kept-structure'
 import { removePartialCopies, setAside } from './set-aside'
@@ -116,6 +117,8 @@ export async function checkDatabaseFile(): Promise<void> {
   const hasBackup = await sqlite.exists(BACKUP_PATH)
   const suspected = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
   const condition = await examine(connection.path, hasBackup ? 'quick_check' : suspected)
+  // A download that was interrupted must not go on behind pages whose records are gone.
+  if (condition !== 'sound') clearResumeCursors()
   if (condition === 'damaged') await mend(connection.path)
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE))) await mend(NAMELESS_DATABASE)
   // An earlier start was ended while it put the backup in place.

@@ -1,7 +1,7 @@
 /** Fetches a kind of records page by page, and goes on while the last pages are being stored. */
 import { explainRefusal, type Server } from '@/api/server'
 import { isRecord } from '@/common/values'
-import { clearResumeCursor, getResumeCursor, saveResumeCursor } from './resume-cursor'
+import { clearResumeCursor, getResumeCursor, saveResumeCursor } from '@/database/resume-cursor'
 
 export const PAGE_SIZE = 100
 const PAGES_AT_ONCE = 2
@@ -110,8 +110,10 @@ export async function downloadPages<Content>(server: Server, download: Download<
           one.page = page
           fetchMore()
         },
-        // It counts when its turn has come.
-        () => {},
+        // It counts when its turn has come, and what is behind it can't be stored.
+        () => {
+          isEnd = true
+        },
       )
     }
   }
@@ -126,6 +128,7 @@ export async function downloadPages<Content>(server: Server, download: Download<
     fetchMore()
     const { isSaved, isRepeated } = await store(pages)
     if (isRepeated) {
+      isEnd = true
       clearResumeCursor(kind)
       throw new Error(REPEATED)
     }

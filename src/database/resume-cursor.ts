@@ -38,3 +38,5 @@ export function clearResumeCursor(kind: string): void {
   const { [kind]: _, ...others } = readAll()
   platform.storage.set(KEY, others)
 }
+
+export const clearResumeCursors = (): void => platform.storage.remove(KEY)
