@@ -14,108 +14,80 @@ import { visitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
 import { middle } from './middle'
 
-const ARCHIVES = 100_000
-const CONSTITUTIONS = 100_000
-const HOUSEHOLDS = 30_000
 const RESIDENTS = 5_000
 const VISITS = 40
 const CHUNK = 500
 const QUARTER_MS = 91 * 86_400_000
 const ROUNDS = 7
 
-async function fillVisits(table: VisitTable): Promise<void> {
-  await platform.sqlite.run(connection.name, `DELETE FROM ${table}`)
-  const now = Date.now()
-  for (let visit = VISITS; visit > 0; visit--) {
-    for (let first = 0; first < RESIDENTS; first += CHUNK) {
-      const rows = Array.from({ length: CHUNK }, (_, row) => {
-        const resident = first + row
-        // Spread over a quarter, so that some have had their visit of the current one.
-        const followupDate = now - visit * QUARTER_MS + Math.floor((resident / RESIDENTS) * QUARTER_MS)
-        return {
-          residentName: `王秀英${resident}`,
-          certNumId: `330106195203${String(resident).padStart(6, '0')}`,
-          followupDate,
-          nextFlupDate: followupDate + QUARTER_MS,
-          lastTime: followupDate,
-          compeleteRate: '100',
-          uploadStatus: visit === 1 && resident % 50 === 0 ? '未上传' : '已上传',
-          divisionId: `4399210010${resident % 12}`,
-          is_deleted: 0,
-          ...(table === 'followUp' && { type: 1 }),
-          data: JSON.stringify({ specPopClass: '05', text: '一般情况良好，按时服药。'.repeat(60) }),
-        }
-      })
-      await addModel(table, rows)
-    }
+const NOW = Date.now()
+const TEXT = '一般情况良好，按时服药。'.repeat(60)
+
+const idNumber = (person: number) => `330106195203${String(person).padStart(6, '0')}`
+const grid = (row: number) => `4399210010${row % 12}`
+const resident = (person: number) => ({
+  residentName: `王秀英${person}`,
+  certNumId: idNumber(person),
+  is_deleted: 0,
+})
+
+/** Everybody's earliest visit comes first. */
+const visitIn = (table: VisitTable) => (row: number) => {
+  const person = row % RESIDENTS
+  const quartersAgo = VISITS - Math.floor(row / RESIDENTS)
+  // Spread over a quarter, so that some have had their visit of the current one.
+  const followupDate = NOW - quartersAgo * QUARTER_MS + Math.floor((person / RESIDENTS) * QUARTER_MS)
+  return {
+    ...resident(person),
+    followupDate,
+    nextFlupDate: followupDate + QUARTER_MS,
+    lastTime: followupDate,
+    compeleteRate: '100',
+    uploadStatus: quartersAgo === 1 && person % 50 === 0 ? '未上传' : '已上传',
+    divisionId: grid(person),
+    ...(table === 'followUp' && { type: 1 }),
+    data: JSON.stringify({ specPopClass: '05', text: TEXT }),
   }
 }
 
-async function fillArchives(): Promise<void> {
-  await platform.sqlite.run(connection.name, 'DELETE FROM profile')
-  for (let first = 0; first < ARCHIVES; first += CHUNK) {
-    const rows = Array.from({ length: CHUNK }, (_, row) => {
-      const resident = first + row
-      return {
-        residentName: `王秀英${resident}`,
-        certNumId: `330106195203${String(resident).padStart(6, '0')}`,
-        lastTime: 1_700_000_000_000 + resident * 60_000,
-        compeleteRate: resident % 10 ? '100.00' : '87',
-        uploadStatus: '已上传',
-        specPopClass: resident % 4 ? '' : '02,05',
-        divisionId: `4399210010${resident % 12}`,
-        is_deleted: 0,
-        data: JSON.stringify({ phoneNum: '', text: '一般情况良好，按时服药。'.repeat(60) }),
-      }
-    })
-    await addModel('profile', rows)
-  }
-}
+const archive = (row: number) => ({
+  ...resident(row),
+  lastTime: 1_700_000_000_000 + row * 60_000,
+  compeleteRate: row % 10 ? '100.00' : '87',
+  uploadStatus: '已上传',
+  specPopClass: row % 4 ? '' : '02,05',
+  divisionId: grid(row),
+  data: JSON.stringify({ phoneNum: '', text: TEXT }),
+})
 
-async function fillConstitutions(): Promise<void> {
-  await platform.sqlite.run(connection.name, 'DELETE FROM chineseMedicine')
-  for (let first = 0; first < CONSTITUTIONS; first += CHUNK) {
-    const rows = Array.from({ length: CHUNK }, (_, row) => {
-      const resident = first + row
-      const examDateTamp = 1_700_000_000_000 + resident * 60_000
-      return {
-        residentName: `王秀英${resident}`,
-        certNumId: `330106195203${String(resident).padStart(6, '0')}`,
-        assesTime: dayjs(examDateTamp).format('YYYY-MM-DD'),
-        examDateTamp,
-        bodyType: '平和质',
-        statusName: resident % 50 ? '已上传' : '未上传',
-        is_deleted: 0,
-        healthineseMedicineResultList: '一般情况良好，按时服药。'.repeat(60),
-      }
-    })
-    await addModel('chineseMedicine', rows)
+function constitution(row: number) {
+  const examDateTamp = 1_700_000_000_000 + row * 60_000
+  return {
+    ...resident(row),
+    assesTime: dayjs(examDateTamp).format('YYYY-MM-DD'),
+    examDateTamp,
+    bodyType: '平和质',
+    statusName: row % 50 ? '已上传' : '未上传',
+    healthineseMedicineResultList: TEXT,
   }
 }
 
 /** Of the visited residents, and of many who were never visited. */
-async function fillHouseholds(): Promise<void> {
-  await platform.sqlite.run(connection.name, 'DELETE FROM familyFile')
-  for (let first = 0; first < HOUSEHOLDS; first += CHUNK) {
-    const rows = Array.from({ length: CHUNK }, (_, row) => {
-      const household = first + row
-      const familyMemberList = [0, 1, 2].map((member) => ({
-        residentName: `王秀英${member}`,
-        certNumId: `330106195203${String(household * 3 + member).padStart(6, '0')}`,
-        relationship: '99',
-      }))
-      return {
-        headResidentName: '王秀英0',
-        headCertNum: familyMemberList[0]!.certNumId,
-        familyMembers: '王秀英0@02，王秀英1@99，王秀英2@99',
-        createDate: 1_700_000_000_000 + household * 60_000,
-        uploadStatus: '已上传',
-        divisionId: `4399210010${household % 12}`,
-        is_deleted: 0,
-        data: JSON.stringify({ familyMemberList, remark: '一般情况良好，按时服药。'.repeat(60) }),
-      }
-    })
-    await addModel('familyFile', rows)
+function household(row: number) {
+  const familyMemberList = [0, 1, 2].map((member) => ({
+    residentName: `王秀英${member}`,
+    certNumId: idNumber(row * 3 + member),
+    relationship: '99',
+  }))
+  return {
+    headResidentName: '王秀英0',
+    headCertNum: familyMemberList[0]!.certNumId,
+    familyMembers: '王秀英0@02，王秀英1@99，王秀英2@99',
+    createDate: 1_700_000_000_000 + row * 60_000,
+    uploadStatus: '已上传',
+    divisionId: grid(row),
+    is_deleted: 0,
+    data: JSON.stringify({ familyMemberList, remark: TEXT }),
   }
 }
 
@@ -123,7 +95,9 @@ const FIRST_PAGE = { number: 1, size: 20 }
 
 interface MeasuredList {
   table: string
-  fill: () => Promise<void>
+  rows: number
+  /** What stands in each of them. */
+  write: (row: number) => Record<string, unknown>
   /** By what is asked of it. */
   reads: Readonly<Record<string, () => Promise<unknown>>>
 }
@@ -168,17 +142,20 @@ function visitReads(source: VisitSource): MeasuredList['reads'] {
 const lists: Readonly<Record<string, MeasuredList>> = {
   '200,000 visits': {
     table: 'followUp',
-    fill: () => fillVisits('followUp'),
+    rows: RESIDENTS * VISITS,
+    write: visitIn('followUp'),
     reads: visitReads(recordKinds.hypertension),
   },
   '200,000 general visits': {
     table: 'commonFollowUp',
-    fill: () => fillVisits('commonFollowUp'),
+    rows: RESIDENTS * VISITS,
+    write: visitIn('commonFollowUp'),
     reads: visitReads(recordKinds.general),
   },
   '100,000 archives': {
     table: 'profile',
-    fill: fillArchives,
+    rows: 100_000,
+    write: archive,
     reads: {
       'no filter': readArchivePage({}),
       'part of a name': readArchivePage(NAME),
@@ -191,7 +168,8 @@ const lists: Readonly<Record<string, MeasuredList>> = {
   },
   '100,000 constitution records': {
     table: 'chineseMedicine',
-    fill: fillConstitutions,
+    rows: 100_000,
+    write: constitution,
     reads: {
       'no filter': readConstitutionPage({}),
       'part of a name': readConstitutionPage(NAME),
@@ -202,7 +180,8 @@ const lists: Readonly<Record<string, MeasuredList>> = {
   },
   '30,000 households': {
     table: 'familyFile',
-    fill: fillHouseholds,
+    rows: 30_000,
+    write: household,
     reads: {
       'no filter': readHouseholdPage({}),
       'part of a name': readHouseholdPage(NAME),
@@ -216,6 +195,16 @@ const lists: Readonly<Record<string, MeasuredList>> = {
       建档日期: readHouseholdPage({ createDate: AROUND_TODAY }),
     },
   },
+}
+
+async function fill({ table, rows, write }: MeasuredList): Promise<void> {
+  await platform.sqlite.run(connection.name, `DELETE FROM ${table}`)
+  for (let first = 0; first < rows; first += CHUNK) {
+    await addModel(
+      table,
+      Array.from({ length: CHUNK }, (_, row) => write(first + row)),
+    )
+  }
 }
 
 /** Without a write in between, the list would answer from memory. */
@@ -264,9 +253,10 @@ async function measure(table: string, read: () => Promise<unknown>): Promise<{ b
 
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {
   const times: Record<string, { bare: number; list: number }> = {}
-  for (const [name, { table, fill, reads }] of Object.entries(lists)) {
-    await fill()
-    for (const [asked, read] of Object.entries(reads)) times[`${name}, ${asked}`] = await measure(table, read)
+  for (const [name, list] of Object.entries(lists)) {
+    await fill(list)
+    for (const [asked, read] of Object.entries(list.reads))
+      times[`${name}, ${asked}`] = await measure(list.table, read)
   }
   return times
 }
