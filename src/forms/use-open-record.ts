@@ -50,7 +50,7 @@ export interface Opening<Opened extends OpenedRecord> {
   shownAgain?: () => unknown
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
-  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf'>
+  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne'>
 }
 
 export function useOpenRecord<Opened extends OpenedRecord>(
@@ -69,7 +69,11 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     useResidentChange(form, {
       name,
       ...whose,
-      beginFor: async (person) => begin(await beginFor(person)),
+      async beginFor(person, typed) {
+        const found = await beginFor(person)
+        const { record, origins = {} } = found
+        await begin(typed ? { ...found, begun: { record: { ...record, ...typed }, origins } } : found)
+      },
       learned(values) {
         // That a stored record gets another resident is a change.
         if (!known.value || isStored.value) return

@@ -42,3 +42,22 @@ it('adds what is known of a resident who is named late, and keeps what was measu
   expect(form.record).toMatchObject({ height: '162', weight: '70', divisionId: 'g1' })
   expect(learned).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
 })
+
+it.each<[named: string, before: object, answers: string[]]>([
+  ['first', { residentName: '', certNumId: '' }, []],
+  ['in place of another', LI, ['same']],
+])('goes on with the one record that a resident has who is named %s', async (_, before, answers) => {
+  const { feedback } = installTestPlatform()
+  feedback.answers = answers
+  const record = { ...before, height: '', foundOn: '2026-05-06' }
+  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const beginFor = vi.fn()
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '专档', about: ['infoNum'], hasOne: () => true, beginFor }),
+  )!
+  change.remember('typed')
+  form.fill({ ...WANG, height: '162' })
+  expect(await change.settleResident()).toBe(false)
+  const { infoNum, ...named } = WANG
+  expect(beginFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
+})

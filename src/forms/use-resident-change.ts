@@ -30,8 +30,10 @@ export interface ResidentChange {
   needsNumber?: boolean
   /** What the device can say of somebody by itself. */
   knownOf?: (certNumId: string) => Promise<FormRecord>
-  /** Puts a new record of this resident into the form. */
-  beginFor: (person: Person) => Promise<void>
+  /** Whether the resident has such a record already, and can have no second one: the doctor goes on with it. */
+  hasOne?: (certNumId: string) => boolean
+  /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
+  beginFor: (person: Person, typed?: FormRecord) => Promise<void>
   /** The device has put this into the form. It is no change of the doctor's. */
   learned?: (values: FormRecord) => void
 }
@@ -83,7 +85,7 @@ function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: O
 
 export function useResidentChange(
   form: Form,
-  { name, about = [], needsNumber, knownOf, beginFor, learned }: ResidentChange,
+  { name, about = [], needsNumber, knownOf, hasOne, beginFor, learned }: ResidentChange,
 ) {
   const who = ['residentName', 'certNumId', ...about]
   const pick = (isWanted: (key: string) => boolean): FormRecord =>
@@ -103,6 +105,16 @@ export function useResidentChange(
     origin = from
   }
 
+  const edited = () => changesOf(begun, content())
+
+  /** Answers whether there was one. */
+  async function goOnWithOwn(named: Person): Promise<boolean> {
+    if (origin === 'stored' || !hasOne?.(named.certNumId)) return false
+    await beginFor(named, edited())
+    $toast(`${named.residentName || named.certNumId}已有${name}，请在原来的${name}上修改`)
+    return true
+  }
+
   /** What was written before the resident had a name stays. */
   async function describe({ certNumId }: Person): Promise<void> {
     if (!certNumId) return
@@ -110,8 +122,8 @@ export function useResidentChange(
       console.warn('读取居民资料失败', errorText(error))
       return {}
     })
-    const edited = changesOf(begun, content())
-    const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in edited)))
+    const written = edited()
+    const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in written)))
     form.fill(values, fromArchive(form.table, values).origins)
     begun = { ...begun, ...values }
     learned?.({ ...person(), ...values })
@@ -120,11 +132,14 @@ export function useResidentChange(
   async function settle(): Promise<boolean> {
     const [before, named] = [personIn(owner), personIn(form.record)]
     if (needsNumber && !named.certNumId) return true
-    if (!before.certNumId) await describe(named)
+    if (!before.certNumId) {
+      if (await goOnWithOwn(named)) return false
+      await describe(named)
+    }
     if (isSomebodyElse(before, named)) {
       const now = await identified(named)
       form.state.undecided = true
-      const asks = origin === 'stored' || Object.keys(changesOf(begun, content())).length > 0
+      const asks = origin === 'stored' || Object.keys(edited()).length > 0
       const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
       if (answer === 'cancel') {
         form.fill(owner)
@@ -134,7 +149,7 @@ export function useResidentChange(
         await beginFor(now)
         $toast(`已换成${now.residentName || now.certNumId}的${name}`)
       }
-      if (answer !== 'same') return false
+      if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
       await describe(now)
     }

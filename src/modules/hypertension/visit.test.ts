@@ -464,11 +464,11 @@ describe('an open visit', () => {
       { ...ZHANG, systolicPress: '130', checkoutSrc: '1', uploadStatus: '2' },
     ])
 
-    platform.storage.set('gxyMindList', [{ ...archives()[0], checkoutSrc: '3', familyHistroy: '父亲' }])
+    const byHand = { checkoutSrc: '3', familyHistroy: '父亲', createName: '李国栋', createPer: '' }
+    platform.storage.set('gxyMindList', [{ ...archives()[0], ...byHand }])
+    useAppStore().userInfo = { doctorInfo: { name: '陈医生', doctorNo: 'D1' } }
     visit.record.systolicPress = '135'
     await visit.save()
-    expect(archives()).toMatchObject([
-      { ...ZHANG, systolicPress: '135', checkoutSrc: '3', familyHistroy: '父亲' },
-    ])
+    expect(archives()).toMatchObject([{ ...ZHANG, systolicPress: '135', ...byHand }])
   })
 })

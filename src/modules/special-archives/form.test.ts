@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { installTestPlatform } from '@/platform/testing'
 import type { Resident } from '@/widgets/residents'
-import { copdArchive } from './form'
+import { copdArchive, hypertensionArchive } from './form'
+import { saveArchive } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
 
@@ -17,4 +19,17 @@ it.each<[typed: string, text: string, left: FormRecord]>([
   expect(form.record).toMatchObject(LI)
   form.set(field, key, text, 'input')
   expect(form.record).toMatchObject(left)
+})
+
+it('takes from a new archive only what the doctor has written when the resident got one meanwhile', () => {
+  installTestPlatform()
+  const { blank, opening } = hypertensionArchive
+  const begin = (name: string, doctorNo: string, written: FormRecord) => {
+    const shown = { ...blank, ...opening({ name, doctorNo }) }
+    return saveArchive(hypertensionArchive, { read: shown, shown, now: { ...shown, ...LI, ...written } })
+  }
+  const first = { createPer: 'D2', createName: '李国栋', documentDate: '2024-05-06', height: '160' }
+  begin('李国栋', 'D2', first)
+  const { record } = begin('周明慧', 'D1', { weight: '60' })
+  expect(record).toMatchObject({ ...first, weight: '60', respDocId: 'D2' })
 })

@@ -45,6 +45,15 @@ function findKnown({ kind }: SpecialArchiveForm, number: string): SpecialArchive
   }
 }
 
+/** A list that can't be read says so when the archive is saved. */
+export function hasArchive(archive: SpecialArchiveForm, certNumId: string): boolean {
+  try {
+    return findKnown(archive, certNumId) !== undefined
+  } catch {
+    return false
+  }
+}
+
 /** A second one for the resident would take the place of the first. */
 export async function openArchive(archive: SpecialArchiveForm, query: PageQuery): Promise<OpenedRecord> {
   const person = { residentName: text(query.residentName), certNumId: text(query.certNumId) }

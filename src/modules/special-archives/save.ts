@@ -1,5 +1,5 @@
 import { formatTime } from '@/common/dates'
-import { isBlank, text } from '@/common/values'
+import { text } from '@/common/values'
 import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database/special-archives'
 import { recordKinds } from '@/records/kinds'
 import { Refusal } from '@/records/refusal'
@@ -7,14 +7,12 @@ import { type Edit, joinEdit, type StoredEdit } from '@/records/store-record'
 import type { SpecialArchiveForm } from './form'
 
 /** The list holds only what waits for its upload, so an archive is stored also when nothing was changed. */
-export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, { id, ...edit }: Edit): StoredEdit {
+export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, edit: Edit): StoredEdit {
   const { storedAs } = recordKinds[kind]
   const certNumId = text(edit.now.certNumId).trim()
   try {
-    const known = findSpecialArchive(storedAs, certNumId) ?? {}
-    // The resident may have got an archive since the page was opened: what it knows more stays.
-    const written = Object.fromEntries(Object.entries(edit.now).filter(([, value]) => !isBlank(value)))
-    const joined = id === undefined ? { ...edit.now, ...known, ...written } : joinEdit(edit, known)
+    // The resident may have got an archive since the page was opened, which knows more than this one began with.
+    const joined = joinEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
     const record = {
       ...joined,
       ...(notesCreation && !joined.createTime && { createTime: formatTime(Date.now()) }),

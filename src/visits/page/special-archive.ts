@@ -10,6 +10,7 @@ import {
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
+import { texts } from '@/records/blank'
 import { recordKinds } from '@/records/kinds'
 import type { VisitKind } from '../kind'
 
@@ -33,6 +34,8 @@ export async function openSpecialArchive(
     createTime: formatTime(Date.now()),
     createPer: doctorNo,
     ...archive.opening(diagnosed || today(), { name: doctorInfo?.name ?? '', doctorNo }),
+    // One that was written by hand may name whoever has opened it without the number.
+    ...(existing && texts('createPer', 'createName')),
   }
   const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
   upsertSpecialArchiveStorageEntry(storedAs, {
