@@ -59,6 +59,18 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await top(page).getByRole('button', { name: '新建签约' }).tap()
   const contract = popup(page, '新建签约')
   await expect(contract.getByRole('switch', { name: '是否签约 周小宝' })).not.toBeChecked()
+  // The telephone number goes with the team, and the names of the classes with the services.
+  const team = contract.getByRole('group', { name: '签约团队', exact: true }).getByRole('combobox')
+  const former = await team.inputValue()
+  await team.tap()
+  await contract.getByRole('option').filter({ hasNotText: former }).first().tap()
+  const telephone = contract.getByRole('group', { name: '签约团队联系电话' }).getByRole('textbox')
+  const signingTeamTele = await telephone.inputValue()
+  await contract.getByRole('button', { name: `打开签约服务 ${head}` }).tap()
+  const services = popup(page, '服务项目明细')
+  await services.getByRole('button', { name: '重新选择' }).tap()
+  await services.getByRole('checkbox', { name: '产后访视' }).tap()
+  await services.getByRole('button', { name: '确认' }).tap()
   await contract.getByRole('button', { name: '签约', exact: true }).tap()
 
   // Signed with a finger, once.
@@ -85,7 +97,12 @@ test('a household gets a member, the member a visit, and everybody a contract', 
     host,
     `SELECT familyMembers, data FROM familyFile WHERE familyMembers LIKE '%周小宝@41%'`,
   )
-  expect(JSON.parse(stored!.data).contractFormList[0]).toMatchObject({ signingStatus: '2', modStat: '2' })
+  const [signed] = JSON.parse(stored!.data).contractFormList
+  expect(signed).toMatchObject({ signingStatus: '2', modStat: '2', signingTeamTele })
+  const line = signed.contractItemList.find(
+    ({ residentName }: { residentName: string }) => residentName === head,
+  )
+  expect(line).toMatchObject({ signFlag: 'y', popClassName: expect.stringContaining('孕产妇') })
 })
 
 test.describe('without visits on the device', () => {

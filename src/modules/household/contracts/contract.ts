@@ -39,19 +39,33 @@ export const withoutMember = (contracts: readonly FamilyContract[], member: Fami
     return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
   })
 
+/** Whose line each one is. Nobody has the line of a namesake. */
+export function ownersOf(
+  lines: readonly ContractLine[],
+  members: readonly FamilyMember[],
+): Map<ContractLine, FamilyMember> {
+  const owners = new Map<ContractLine, FamilyMember>()
+  for (const member of members) {
+    const own = lineOf(
+      member,
+      lines.filter((line) => !owners.has(line)),
+    )
+    if (own) owners.set(own, member)
+  }
+  return owners
+}
+
 /** The lines that are there, for the members as they are now, and new ones for members without a line. */
 function linesFor(
   { familyMemberList }: Household,
   lines: readonly ContractLine[],
   archives: MemberArchives,
 ): ContractLine[] {
+  const owners = [...ownersOf(lines, familyMemberList)]
   const renewed = new Map<ContractLine, ContractLine>()
   const added: ContractLine[] = []
   for (const member of familyMemberList) {
-    const known = lineOf(
-      member,
-      lines.filter((line) => !renewed.has(line)),
-    )
+    const known = owners.find(([, owner]) => owner === member)?.[0]
     const popClass = mergeFamilySigningMemberPopClassWithProfile(
       known?.popClass ?? '',
       archives.archiveOf(member)?.specPopClass,
