@@ -49,7 +49,6 @@ export const contractForm = (page: {
           label: '身份证号',
           key: 'certNumId',
           by: 'certNumId',
-          typedIsNew: true,
           placeholder: '请输入身份证号',
           marked: true,
           settle: (_form, found) =>
