@@ -1,11 +1,9 @@
 /** What the forms of urine tests and ECG records have in common: whose examination it is. */
 import type { Card, Form, FormTable } from '@/forms/types'
-import type { ExamListKey } from '@/records/exam-entries'
 import type { StoredRecord } from '@/records/stored'
 
 export interface ExamForm {
   kind: 'urineTest' | 'ecgRecord'
-  examsIn: ExamListKey
   /** What was found. */
   cards: readonly Card[]
   blank: StoredRecord

@@ -10,6 +10,20 @@ export const urineTest = {
   listTitle: '尿检列表',
   menu: 'checkups',
   upload: async () => (await import('./upload')).urineUpload,
+  serverNames: {
+    taken: {
+      leu: 'urnLeukocyte',
+      nit: 'urNtrit',
+      ubg: 'urobilngen',
+      urineRtProtein: 'urPrtn',
+      ph: 'urPh',
+      urinRtOccbd: 'urOccBld',
+      sg: 'urSpecGrv',
+      urinRtKetonbd: 'urKtnBdy',
+      bil: 'urBllrbn',
+      urinRtSugar: 'urGls',
+    },
+  },
 } as const satisfies RecordKind
 
 export const ecgRecord = {

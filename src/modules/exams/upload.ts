@@ -3,7 +3,6 @@ import { isBlank, text } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
 import { toldByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-import { SERVER_NAMES } from './urine/values'
 
 /** The server knows an examination by its number, so one that was taken is found again when it comes twice. */
 const byExam: Omit<UploadKind, 'send'> = {
@@ -18,10 +17,6 @@ const byExam: Omit<UploadKind, 'send'> = {
 export const urineUpload: UploadKind = {
   ...byExam,
   send: uploadHealthCheckAuxData('newUrineCheckList'),
-  toItem: (record) => ({
-    ...record,
-    ...Object.fromEntries(Object.entries(SERVER_NAMES).map(([key, name]) => [name, record[key] ?? ''])),
-  }),
 }
 
 const PICTURE = 'data:image/jpg;base64,'

@@ -29,7 +29,6 @@ function follow(form: Form, diagnosis: unknown): void {
 
 export const ecgForm: ExamForm = {
   kind: 'ecgRecord',
-  examsIn: 'pushDatasEcgs',
   blank: {
     autoDescr: '',
     ecg: '',

@@ -19,7 +19,6 @@ const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => 
 
 export const urineForm: ExamForm = {
   kind: 'urineTest',
-  examsIn: 'pushDatasOther',
   blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
   cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
 }
