@@ -1,6 +1,6 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
 import { pressureRanges } from '@/forms/measured/blood-pressure'
-import type { CheckupKey } from './keys'
+import type { CheckupKey } from './cards'
 import { keysOfArm, vital } from './sections/general-condition'
 
 const rules: Partial<Record<CheckupKey, Rules[string]>> = {

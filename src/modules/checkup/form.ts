@@ -1,7 +1,7 @@
 /** The health check-up: whom it is about, and a tab for each part of the examination. */
 import { residentBoxes } from '@/forms/resident-boxes'
 import type { FormTable } from '@/forms/types'
-import type { CheckupKey } from './keys'
+import type { CheckupKey } from './cards'
 import { evaluation } from './sections/evaluation'
 import { examination } from './sections/examination'
 import { generalCondition } from './sections/general-condition'

@@ -4,7 +4,7 @@ import { text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
-import { DAMAGED } from './keys'
+import { DAMAGED } from './cards'
 import { fromRow } from './open'
 import { checkupSections } from './record'
 

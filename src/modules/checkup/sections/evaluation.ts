@@ -1,6 +1,6 @@
 import { options } from '@/dictionary/options/option'
 import { codesOf } from '@/forms/conditions'
-import { type CheckupCard, type CheckupField, cardsOf } from '../keys'
+import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
 
 const section = 'healthEvaluation'
 

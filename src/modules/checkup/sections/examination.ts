@@ -1,6 +1,6 @@
 import type { OptionListName } from '@/dictionary'
 import type { ChoiceField } from '@/forms/types'
-import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../keys'
+import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../cards'
 
 const organ = 'peData.peOrgan'
 const lungs = 'peData.peLungs'

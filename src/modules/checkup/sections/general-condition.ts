@@ -2,7 +2,7 @@ import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import { fillFrom } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { type CheckupCard, cardsOf } from '../keys'
+import { type CheckupCard, cardsOf } from '../cards'
 
 export const vital = 'comData.comCheck'
 export const pressure = 'comData.comBloodPressure'

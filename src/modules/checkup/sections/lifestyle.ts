@@ -1,6 +1,6 @@
 import type { OptionListName } from '@/dictionary'
 import type { Rule } from '@/forms/types'
-import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../keys'
+import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../cards'
 
 const NEVER = '1'
 const NO_EXERCISE = '4'

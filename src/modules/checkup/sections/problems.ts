@@ -1,6 +1,6 @@
 import type { OptionListName } from '@/dictionary'
 import { codesOf } from '@/forms/conditions'
-import { type CheckupCard, cardsOf } from '../keys'
+import { type CheckupCard, cardsOf } from '../cards'
 import type { Checkup } from '../record'
 
 type Key = keyof Checkup['healthy'] & string

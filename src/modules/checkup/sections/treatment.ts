@@ -1,6 +1,6 @@
 import { copyOptions, type OptionItem } from '@/dictionary'
 import type { Card, FormRecord, FormTable } from '@/forms/types'
-import { type CheckupCard, cardsOf } from '../keys'
+import { type CheckupCard, cardsOf } from '../cards'
 import { blankDrug, blankVaccination } from '../record'
 
 export interface TreatmentBlock {
