@@ -1,9 +1,8 @@
 import type { Page } from '@playwright/test'
 import { expect, phone, test } from './support/app'
-import { openList } from './support/lists'
-import { top } from './support/page'
+import { openList, rows, search } from './support/lists'
+import { idNumberIn, save, top } from './support/page'
 
-const rows = (page: Page) => top(page).locator('tbody tr')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
 
 const choose = async (page: Page, filter: string, choice: string) => {
@@ -26,11 +25,11 @@ test.describe('on a phone', () => {
 
     // The doctor goes on where he was, although what he saved last comes first in the list.
     const row = rows(page).nth(9)
-    const [certNumId = ''] = /\d{17}[\dX]/.exec(await row.innerText()) ?? []
+    const certNumId = await idNumberIn(row)
     await row.getByRole('button', { name: '编辑' }).tap()
     const phoneNumber = top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox')
     await phoneNumber.fill('13800138000')
-    await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+    await save(page)
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
     await page.getByRole('button', { name: '返回列表' }).tap()
     await expect(row).toContainText('未上传')
@@ -41,9 +40,7 @@ test.describe('on a phone', () => {
     await button(page, '批量上传').tap()
     await expect(row).toContainText('已上传')
 
-    await top(page).getByPlaceholder('姓名或身份证').fill(certNumId.slice(6))
-    await page.keyboard.press('Enter')
-    await expect(rows(page)).toHaveCount(1)
+    await search(page, certNumId.slice(6))
     await rows(page).getByRole('button', { name: '更多操作' }).tap()
     await page.getByRole('menuitem', { name: '删除' }).tap()
     const question = page.getByRole('dialog', { name: '警告' })

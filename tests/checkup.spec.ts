@@ -1,5 +1,6 @@
 import { expect, openApp, phone, test } from './support/app'
-import { field, top } from './support/page'
+import { field, save, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 test.use(phone)
 
@@ -24,17 +25,17 @@ test('one resident is examined after the other, and each check-up reaches the se
   }
 
   const first = await examine(0, '17')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await expect(field(page, '身高').getByRole('alert')).toHaveText('身高要在80-220之间')
   await field(page, '身高').getByRole('textbox').fill('170')
   await expect(field(page, '体质指数(BMI)').getByRole('textbox')).toHaveValue('22.49')
   const tabs = top(page).getByRole('radiogroup', { name: '体检内容' }).getByRole('radio')
   await tabs.last().tap()
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
 
   // Nothing of the first one is left for the second, not even half a double tap.
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await expect(tabs.first()).toBeInViewport({ ratio: 1 })
   await expect(field(page, '体温').getByRole('textbox')).toHaveValue('')
   const second = await examine(1, '160')
@@ -49,9 +50,9 @@ test('one resident is examined after the other, and each check-up reaches the se
   // Who is in a hurry types the name and saves. Two residents bear this one.
   const certNumId = await number.inputValue()
   for (const text of ['', second]) await field(page, '居民姓名').getByRole('combobox').fill(text)
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await page.getByRole('button', { name: `${second} ${certNumId}` }).tap()
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('')
 
   await page.getByRole('button', { name: '体检列表' }).tap()
@@ -60,12 +61,11 @@ test('one resident is examined after the other, and each check-up reaches the se
   await rows.nth(1).getByRole('button', { name: /^编辑/ }).tap()
   await expect(field(page, '身高').getByRole('textbox')).toHaveValue('170')
   await field(page, '脉率').getByRole('textbox').fill('72')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await top(page).getByRole('checkbox', { name: '全选' }).tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await expect(rows.filter({ hasText: '已上传' })).toHaveCount(2)
-  const reply = await page.request.get(`${sample.url}/__records?kind=checkup`)
-  const stored: { comData: { comCheck: { height: string } } }[] = await reply.json()
+  const stored = await recordsOn<{ comData: { comCheck: { height: string } } }>(sample, 'checkup')
   expect(stored.map(({ comData }) => comData.comCheck.height).sort()).toEqual(['160', '170'])
 })
 

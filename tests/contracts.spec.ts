@@ -1,5 +1,5 @@
 import { expect, openApp, phone, test } from './support/app'
-import { top } from './support/page'
+import { save, top } from './support/page'
 
 test.use(phone)
 
@@ -17,12 +17,12 @@ test('a resident’s next contract begins with the last one, and leaves it as it
   const year = new Date().getFullYear()
   await expect(field('到期日期')).toContainText(String(year + 3))
   await field('甲方确认').getByRole('textbox').fill('')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await expect(field('甲方确认').getByRole('alert')).toHaveText('甲方确认不能为空')
   await top(page).getByRole('button', { name: '选上次' }).tap()
   await expect(page.getByRole('status').filter({ hasText: '暂无上次选择的医生' })).toBeVisible()
   await field('甲方确认').getByRole('textbox').fill('王医生')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
 
   // Back in the list the new contract stands above the old one, and goes to the server by itself.
   await expect(rows.first()).toContainText('未上传')

@@ -3,6 +3,7 @@ import { expect, test } from './support/app'
 import { bluetooth, emulateDevice } from './support/bluetooth'
 import { openList } from './support/lists'
 import { field, rowOf, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 test.use(bluetooth)
 
@@ -104,8 +105,7 @@ test('patients are asked between their regular visits, several times a day if ne
   await button(page, '批量上传').tap()
   await expect(top(page).getByText('已上传', { exact: true })).toHaveCount(3)
   await expect(rowOf(page, second)).toContainText('已上传')
-  const response = await page.request.get(`${sample.url}/__records?kind=copdActive`)
-  const visits: { hospDay: string }[] = await response.json()
+  const visits = await recordsOn<{ hospDay: string }>(sample, 'copdActive')
   expect(visits.toSorted((a, b) => Number(b.hospDay) - Number(a.hospDay))).toMatchObject([
     {
       residentName: first,

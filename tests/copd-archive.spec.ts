@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
 import { field, rowOf, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 const button = (page: Page, name: string) => top(page).getByRole('button', { name })
 
@@ -38,8 +39,7 @@ test('special archives for COPD are written, corrected and uploaded', async ({ p
   for (const name of [first, second]) await rowOf(page, name).getByRole('checkbox').tap()
   await button(page, '批量上传').tap()
   await expect(top(page)).toContainText('共 0 份专档')
-  const response = await page.request.get(`${sample.url}/__records?kind=copdArchive`)
-  expect(await response.json()).toMatchObject([
+  expect(await recordsOn(sample, 'copdArchive')).toMatchObject([
     { qzjg: '县人民医院', father_history: '9', father_other_family_history: '尘肺' },
     { qzjg: '', father_history: '' },
   ])

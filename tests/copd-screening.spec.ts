@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
 import { rowOf, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 const field = (page: Page, name: string | RegExp) => top(page).getByRole('group', { name })
 const textIn = (page: Page, name: string) => field(page, name).getByRole('textbox')
@@ -61,8 +62,7 @@ test('two residents are screened for COPD, and the questionnaires reach the serv
   for (const name of [first, second]) await rowOf(page, name).getByRole('checkbox').tap()
   await button(page, '批量上传').tap()
   for (const name of [first, second]) await expect(rowOf(page, name)).toContainText('已上传')
-  const response = await page.request.get(`${sample.url}/__records?kind=copdScreening`)
-  expect(await response.json()).toMatchObject([
+  expect(await recordsOn(sample, 'copdScreening')).toMatchObject([
     { question1: '11', question2: '', question3: '7', question4: '0', question7: '3', bmi: '17.3' },
     { question4: '5' },
   ])

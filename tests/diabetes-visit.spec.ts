@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
-import { toast, top } from './support/page'
+import { idNumberIn, toast, top } from './support/page'
 
 const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
@@ -12,7 +12,7 @@ test('one examination makes both visits of a resident with two diseases', async 
   await openList(page, '高血压随访')
 
   const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today }).first()
-  const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
+  const certNumId = await idNumberIn(row)
   await row.getByRole('button', { name: '新建' }).tap()
   const pressure = boxes(page, '血压(mmHg)')
   await pressure.first().fill('142')

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
 import { field, toast, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const choose = (page: Page, name: string, text: string) =>
@@ -47,8 +48,7 @@ test('a visit is recorded, uploaded at once, and made into one for a disease', a
   await button(page, '上传').tap()
   await page.getByRole('dialog').getByRole('button', { name: '是', exact: true }).tap()
   await toast(page, '上传成功')
-  const response = await page.request.get(`${sample.url}/__records?kind=general&certNumId=${certNumId}`)
-  const visits: object[] = await response.json()
+  const visits = await recordsOn(sample, 'general', certNumId)
   expect(visits.at(-1)).toMatchObject({ systolicPressure: '126', smoke: '1' })
 
   const row = top(page).getByRole('row').filter({ hasText: certNumId })

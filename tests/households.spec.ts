@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
-import { logIn, synchronise } from './support/login'
-import { toast, top } from './support/page'
+import { logIn, logOut, synchronise } from './support/login'
+import { save, toast, top } from './support/page'
+import { disturb, recordsOn } from './support/sample'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
 
@@ -19,12 +20,9 @@ interface Household {
   familyMemberList: Person[]
 }
 
-const onServer = async <Found>(page: Page, { url }: Sample, query: string): Promise<Found[]> =>
-  (await page.request.get(`${url}/__records?${query}`)).json()
-
 /** Somebody with hypertension alone, who doesn't live alone. Some heads have two households. */
-async function findPatient(page: Page, sample: Sample): Promise<{ household: Household; patient: Person }> {
-  const households = await onServer<Household>(page, sample, 'kind=family')
+async function findPatient(sample: Sample): Promise<{ household: Household; patient: Person }> {
+  const households = await recordsOn<Household>(sample, 'family')
   const heads = households.map(({ headCertNum }) => headCertNum)
   for (const household of households) {
     const people = household.familyMemberList
@@ -45,7 +43,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       sample,
     }) => {
       test.slow()
-      const { household, patient } = await findPatient(page, sample)
+      const { household, patient } = await findPatient(sample)
       const { headCertNum, familyMemberList } = household
       await openApp(page)
       await page.getByRole('button', { name: '家医签约', exact: true }).tap()
@@ -67,7 +65,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       const pressure = top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
       await pressure.first().fill('142')
       await pressure.last().fill('88')
-      await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+      await save(page)
       // Saved, the visit leads back to the others of the household.
       await popup(page, '选择随访成员').getByRole('button', { name: '返回主页列表' }).tap()
 
@@ -82,9 +80,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       await top(page).getByRole('button', { name: '重置' }).first().tap()
 
       // A colleague has taken somebody out of the household meanwhile.
-      await page.request.post(`${sample.url}/__control`, {
-        data: { path: 'appUploadFamform', answer: 'fewer', times: 1 },
-      })
+      await disturb(sample, { path: 'appUploadFamform', answer: 'fewer', times: 1 })
       await expect(row).toContainText('随访-已上传')
       await row.getByRole('checkbox').tap()
       await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
@@ -98,14 +94,9 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
       await expect(row).toContainText('家庭档案-已上传')
 
-      await page.locator('header').getByRole('button', { name: '更多操作' }).tap()
-      await page.getByText('退出登录').tap()
+      await logOut(page)
       await synchronise(page, sample, KINDS)
-      const visits = await onServer<{ id: string }>(
-        page,
-        sample,
-        `kind=hypertension&certNumId=${patient.certNumId}`,
-      )
+      const visits = await recordsOn(sample, 'hypertension', patient.certNumId)
       const [stored] = await readDatabase(
         page,
         host,
@@ -129,8 +120,8 @@ test('a household that was only looked at gets the baby whom a colleague has add
   page,
   sample,
 }) => {
-  const households = await onServer<Household>(page, sample, 'kind=family')
-  const { headCertNum, familyMemberList } = (await findPatient(page, sample)).household
+  const households = await recordsOn<Household>(sample, 'family')
+  const { headCertNum, familyMemberList } = (await findPatient(sample)).household
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
   const row = top(page).getByRole('row').filter({ hasText: headCertNum })
@@ -150,11 +141,8 @@ test('a household that was only looked at gets the baby whom a colleague has add
   const data = households.map((one) =>
     one.headCertNum === headCertNum ? { ...one, familyMemberList: [...familyMemberList, baby] } : one,
   )
-  await page.request.post(`${sample.url}/__control`, {
-    data: { path: 'famContractFormData', answer: 'reply', body: { code: 200, data } },
-  })
-  await page.locator('header').getByRole('button', { name: '更多操作' }).tap()
-  await page.getByText('退出登录').tap()
+  await disturb(sample, { path: 'famContractFormData', answer: 'reply', body: { code: 200, data } })
+  await logOut(page)
   await synchronise(page, sample, ['家庭档案'])
   await logIn(page, sample)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()

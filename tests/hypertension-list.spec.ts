@@ -1,9 +1,9 @@
 import type { Locator, Page } from '@playwright/test'
 import { expect, phone, test } from './support/app'
-import { openList } from './support/lists'
+import { openList, rows, search } from './support/lists'
 import { top } from './support/page'
+import { disturb } from './support/sample'
 
-const rows = (page: Page) => top(page).locator('tbody tr')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
 const popup = (page: Page, name: string) => page.getByRole('dialog', { name })
 const nameOf = async (page: Page, row = 0) => rows(page).nth(row).locator('strong').innerText()
@@ -25,9 +25,7 @@ test('finds visits by name, quarter and next date, page by page', async ({ page 
   await expect(top(page)).toContainText(`2 / ${Math.ceil(all / 20)}`)
   await expect(rows(page).first()).not.toContainText(first)
 
-  await page.getByPlaceholder('姓名或身份证').fill(first)
-  await page.keyboard.press('Enter')
-  await expect(rows(page)).toHaveCount(1)
+  await search(page, first)
   await expect(rows(page)).toContainText(first)
   await button(page, '重置').tap()
   await expectTotal(page, all)
@@ -73,7 +71,6 @@ test('deletes a visit after a question', async ({ page }) => {
 
 test('a late answer never shows under another resident', async ({ page, sample }) => {
   const path = 'download/check'
-  const disturb = (rule: object) => page.request.post(`${sample.url}/__control`, { data: { path, ...rule } })
   const info = popup(page, '体检,中医药信息')
   const ask = async (row: number) => {
     await button(page, '更多操作').nth(row).tap()
@@ -81,11 +78,11 @@ test('a late answer never shows under another resident', async ({ page, sample }
     await expect(info).toBeVisible()
   }
   await openVisits(page)
-  await disturb({ answer: 'late', ms: 1_000, times: 1 })
+  await disturb(sample, { path, answer: 'late', ms: 1_000, times: 1 })
   const answered = page.waitForResponse((response) => decodeURIComponent(response.url()).includes(path))
   await ask(1)
   await info.getByRole('button', { name: '关闭' }).tap()
-  await disturb({ answer: 'reply', body: { code: 200, data: [] } })
+  await disturb(sample, { path, answer: 'reply', body: { code: 200, data: [] } })
   await ask(2)
   await answered
   await expect(info.getByText('最近体检')).not.toContainText(/\d/)

@@ -2,10 +2,10 @@ import type { Page } from '@playwright/test'
 import { expect, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
-import { field, toast, top } from './support/page'
+import { field, idNumberIn, save, toast, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
-const save = (page: Page) => top(page).getByRole('button', { name: '保存', exact: true }).tap()
 
 const openVisits = (page: Page) => openList(page, '高血压随访')
 
@@ -148,13 +148,12 @@ test('a copy of an old visit adds to the one of today what was entered, and says
 test('nobody gets the values of the resident whose visit was open before', async ({ page, sample }) => {
   await openVisits(page)
   const other = top(page).getByRole('row').nth(4)
-  const [certNumId] = /\d{17}[\dX]/.exec(await other.innerText())!
+  const certNumId = await idNumberIn(other)
   await startVisit(page)
   const weight = field(page, '体重(KG)').getByRole('textbox').first()
   await expect(weight).not.toHaveValue('')
 
-  const response = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
-  const visits: { followupDate: string; weight: string }[] = await response.json()
+  const visits = await recordsOn<{ followupDate: string; weight: string }>(sample, 'hypertension', certNumId)
   const last = visits.sort((a, b) => a.followupDate.localeCompare(b.followupDate)).at(-1)!
   await field(page, '身份证号').getByRole('combobox').fill(certNumId)
   await top(page).getByRole('option').filter({ hasText: certNumId }).tap()
@@ -166,9 +165,7 @@ test('what was typed before the right resident was found is kept only when the d
   page,
 }) => {
   await openVisits(page)
-  const numbers = await Promise.all(
-    [1, 2].map(async (row) => /\d{17}[\dX]/.exec(await top(page).getByRole('row').nth(row).innerText())![0]),
-  )
+  const numbers = await Promise.all([1, 2].map((row) => idNumberIn(top(page).getByRole('row').nth(row))))
   await top(page).getByRole('button', { name: '随访' }).last().tap()
   const number = field(page, '身份证号').getByRole('combobox')
   const name = async (certNumId: string) => {

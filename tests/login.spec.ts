@@ -1,6 +1,8 @@
+import type { Kind } from '../sample/records'
 import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, runSync, syncForm, synchronise } from './support/login'
+import { disturb, recordsOn } from './support/sample'
 
 test.use(newDevice)
 
@@ -12,10 +14,7 @@ test('synchronises, goes on without a network, logs in, and has every record', a
   host,
   sample,
 }) => {
-  const held = async (kind: string) => {
-    const reply = await page.request.get(`${sample.url}/__records?kind=${kind}`)
-    return (await reply.json()).length
-  }
+  const held = async (kind: Kind) => (await recordsOn(sample, kind)).length
   const visits = (await held('hypertension')) + (await held('diabetes'))
   const expected = {
     archives: await held('archive'),
@@ -33,8 +32,7 @@ test('synchronises, goes on without a network, logs in, and has every record', a
   await expect(syncForm(page).getByPlaceholder('密码')).toHaveValue(sample.password)
 
   // The download breaks off, and the next one goes on from there.
-  const broken = { path: 'followUpData', page: 4, answer: 'drop', times: 3 }
-  await page.request.post(`${sample.url}/__control`, { data: broken })
+  await disturb(sample, { path: 'followUpData', page: 4, answer: 'drop', times: 3 })
   await runSync(page, sample)
   await expect(syncForm(page).getByRole('listitem').filter({ hasText: '未完成' })).toContainText([
     '随访未完成网络请求失败',
@@ -57,8 +55,7 @@ test.describe('on a phone', () => {
 
   test('stays with a download when the back key is pressed', async ({ page, sample }) => {
     await openApp(page)
-    const late = { path: 'baseInfoData', page: 1, answer: 'late', ms: 1500 }
-    await page.request.post(`${sample.url}/__control`, { data: late })
+    await disturb(sample, { path: 'baseInfoData', page: 1, answer: 'late', ms: 1500 })
     const run = runSync(page, sample, ['个人档案'])
     await expect(page.getByRole('dialog', { name: '同步进度' })).toBeVisible()
     for (let press = 0; press < 2; press++) await page.goBack()
@@ -84,9 +81,7 @@ test.describe('on a phone', () => {
     await reasonIsShown('这个服务器地址不在允许的范围内')
     await address.fill(sample.url)
 
-    await page.request.post(`${sample.url}/__control`, {
-      data: { path: 'user/list', answer: 'rubbish', times: 1 },
-    })
+    await disturb(sample, { path: 'user/list', answer: 'rubbish', times: 1 })
     await run()
     await reasonIsShown('服务器的答复无法识别，请核对服务器地址')
 

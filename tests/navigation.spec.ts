@@ -6,6 +6,7 @@ import { startHost } from '../server/host'
 import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { goToList, openList } from './support/lists'
 import { logIn, synchronise } from './support/login'
+import { idNumberIn } from './support/page'
 
 const shown = (page: Page) => page.locator('main:visible')
 const cards = (page: Page) => shown(page).locator('.module')
@@ -71,7 +72,7 @@ test('the header knows whom the open record is about, and leads back to it', asy
 
   // A visit that was begun for one resident becomes that of another.
   const rows = shown(page).getByRole('row')
-  const [other = ''] = /\d{17}[\dX]/.exec(await rows.filter({ hasText: '糖' }).first().innerText()) ?? []
+  const other = await idNumberIn(rows.filter({ hasText: '糖' }).first())
   await rows.filter({ hasNotText: other }).nth(1).getByRole('button', { name: '新建' }).tap()
   await expect(page).toHaveTitle('新建高血压随访 - Wendril')
   const field = (name: string) => shown(page).getByRole('group', { name, exact: true })

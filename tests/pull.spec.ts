@@ -2,6 +2,7 @@ import { expect, newDevice, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
 import { toast } from './support/page'
+import { recordsOn } from './support/sample'
 
 // The visits that are fetched here must not be there already.
 test.use(newDevice)
@@ -20,8 +21,8 @@ test("takes over one resident's records and a day's check-ups from the list of a
 
   await list.getByRole('button', { name: '拉取数据' }).tap()
   await toast(page, '请输入正确的身份证')
-  const visits = await page.request.get(`${sample.url}/__records?kind=hypertension`)
-  const [{ certNumId }] = await visits.json()
+  const [visit] = await recordsOn<{ certNumId: string }>(sample, 'hypertension')
+  const { certNumId } = visit!
   await list.getByRole('searchbox').fill(certNumId)
   await list.getByRole('button', { name: '拉取数据' }).tap()
   const resident = page.getByRole('dialog', { name: '拉取数据' })

@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
-import { goToList, openList } from './support/lists'
-import { field, top } from './support/page'
+import { goToList, openList, rows } from './support/lists'
+import { field, idNumberIn, save, top } from './support/page'
+import { disturb } from './support/sample'
 
 test.use(phone)
 
@@ -17,13 +18,12 @@ test('a deleted visit comes back, and the journal has nothing to add', async ({ 
   await top(page).getByRole('button', { name: '返回' }).tap()
 
   await goToList(page, '高血压随访')
-  const rows = top(page).locator('tbody tr')
-  await expect(rows).toHaveCount(20)
+  await expect(rows(page)).toHaveCount(20)
   await top(page).getByRole('button', { name: '查看历史' }).tap()
   const total = top(page).getByText('总人数')
   await expect(total).not.toHaveText('总人数：50 人')
   const before = await total.innerText()
-  await rows.first().getByRole('button', { name: '更多操作' }).tap()
+  await rows(page).first().getByRole('button', { name: '更多操作' }).tap()
   await page.getByText('删除', { exact: true }).tap()
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).tap()
   await expect(total).not.toHaveText(before)
@@ -74,11 +74,11 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
 }) => {
   test.slow()
   await openList(page, '个人档案')
-  const [certNumId] = /\d{17}[\dX]/.exec(await top(page).getByRole('row').nth(1).innerText())!
+  const certNumId = await idNumberIn(rows(page).first())
   const archives = top(page).getByRole('row').filter({ hasText: certNumId })
   await archives.getByRole('button', { name: '编辑' }).tap()
   await top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox').fill('13800138000')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await expect(top(page).locator('[inert]')).toHaveCount(0)
   await page.getByRole('button', { name: '返回列表' }).tap()
 
@@ -86,14 +86,13 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await page.getByText('新建档案').tap()
   await top(page).getByRole('group', { name: '居民姓名' }).getByRole('combobox').fill(certNumId)
   await page.getByRole('option').filter({ hasText: certNumId }).tap()
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await page.getByRole('button', { name: '仍要另存一份' }).tap()
   await expect(top(page).locator('[inert]')).toHaveCount(0)
   await page.getByRole('button', { name: '返回列表' }).tap()
   await expect(archives).toHaveCount(2)
 
-  const late = { path: 'uploadBaseInfo', answer: 'late', ms: 12_000 }
-  await page.request.post(`${sample.url}/__control`, { data: late })
+  await disturb(sample, { path: 'uploadBaseInfo', answer: 'late', ms: 12_000 })
   await archives.last().getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await page.getByRole('button', { name: '首页' }).tap()

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto'
 import type { Page } from '@playwright/test'
+import type { Rule } from '../sample/faults'
 import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
-import { synchronise } from './support/login'
-import { rowOf, toast, top } from './support/page'
+import { logOut, synchronise } from './support/login'
+import { idNumberIn, rowOf, save, toast, top } from './support/page'
+import { disturb, recordsOn } from './support/sample'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
 const dayBefore = (days: number) =>
@@ -21,12 +23,12 @@ async function visitSomebody(page: Page): Promise<string> {
     .filter({ hasNotText: today })
     .filter({ hasNotText: yesterday })
     .nth(1)
-  const [certNumId] = /\d{17}[\dX]/.exec(await row.innerText())!
+  const certNumId = await idNumberIn(row)
   await row.getByRole('button', { name: '新建' }).tap()
   const pressure = top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox')
   await pressure.first().fill('142')
   await pressure.last().fill('88')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await toast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
   await expect(rowOf(page, certNumId)).toContainText('未上传')
@@ -38,10 +40,9 @@ async function upload(page: Page, ...certNumIds: string[]): Promise<void> {
   await top(page).getByRole('button', { name: '批量上传' }).tap()
 }
 
-const disturb = (page: Page, sample: Sample, ...rules: object[]) =>
-  page.request.post(`${sample.url}/__control`, {
-    data: rules.map((rule) => ({ path: 'appUploadHyptensFollowUp', times: 1, ...rule })),
-  })
+/** The next upload of visits. */
+const disturbUpload = (sample: Sample, ...rules: Omit<Rule, 'path'>[]) =>
+  disturb(sample, ...rules.map((rule) => ({ path: 'appUploadHyptensFollowUp', times: 1, ...rule })))
 
 test('a visit reaches the server once, however often the connection breaks', async ({
   page,
@@ -58,7 +59,7 @@ test('a visit reaches the server once, however often the connection breaks', asy
   // The next failure has the same words.
   await expect(page.getByRole('status').filter({ hasText: '网络请求失败' })).toBeHidden()
   await host.start()
-  await disturb(page, sample, { answer: 'lose' })
+  await disturbUpload(sample, { answer: 'lose' })
   await upload(page, certNumId)
   await toast(page, '网络请求失败')
   await expect(rowOf(page, certNumId)).toContainText('未上传')
@@ -66,17 +67,15 @@ test('a visit reaches the server once, however often the connection breaks', asy
   await toast(page, '成功：1条，失败：0条')
   await expect(rowOf(page, certNumId)).toContainText('已上传')
 
-  await page.locator('header').getByRole('button', { name: '更多操作' }).tap()
-  await page.getByText('退出登录').tap()
+  await logOut(page)
   await synchronise(page, sample, KINDS)
-  const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
-  const onServer = (await reply.json()).map((visit: { id: string }) => visit.id)
+  const onServer = await recordsOn<{ id: string }>(sample, 'hypertension', certNumId)
   const onDevice = await readDatabase<{ itemId: string }>(
     page,
     host,
     `SELECT itemId FROM followUp WHERE type = 1 AND certNumId = '${certNumId}'`,
   )
-  expect(onDevice.map(({ itemId }) => itemId).sort()).toEqual(onServer.sort())
+  expect(onDevice.map(({ itemId }) => itemId).sort()).toEqual(onServer.map(({ id }) => id).sort())
 })
 
 test('each visit gets its own answer, whatever their order', async ({ page, sample }) => {
@@ -84,8 +83,7 @@ test('each visit gets its own answer, whatever their order', async ({ page, samp
   await openVisits(page)
   const accepted = await visitSomebody(page)
   const refused = await visitSomebody(page)
-  await disturb(
-    page,
+  await disturbUpload(
     sample,
     { answer: 'shuffle' },
     { answer: 'refuse', certNumId: refused, msg: '居民已迁出' },
@@ -113,21 +111,18 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
   sample,
 }) => {
   test.slow()
-  const visitsOf = async (certNumId: string): Promise<Record<string, string>[]> => {
-    const reply = await page.request.get(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
-    return reply.json()
-  }
+  const visitsOf = (certNumId: string) => recordsOn(sample, 'hypertension', certNumId)
   await openVisits(page)
 
   const corrected = await visitSomebody(page)
   const before = await visitsOf(corrected)
-  await disturb(page, sample, { answer: 'lose' })
+  await disturbUpload(sample, { answer: 'lose' })
   await upload(page, corrected)
   await toast(page, '网络请求失败')
   await rowOf(page, corrected).getByRole('button', { name: '编辑' }).tap()
   await top(page).getByLabel('随访日期', { exact: true }).last().fill(yesterday)
   await top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox').first().fill('138')
-  await top(page).getByRole('button', { name: '保存', exact: true }).tap()
+  await save(page)
   await toast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
   await upload(page, corrected)
@@ -142,7 +137,7 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
   await page.request.post(`${sample.url}/korvel-sys/upload/follow/appUploadHyptensFollowUp`, {
     data: { account: sample.account, pwd, deviceId: 'another', followUpList: [colleagues] },
   })
-  await disturb(page, sample, { answer: 'drop' })
+  await disturbUpload(sample, { answer: 'drop' })
   await upload(page, visited)
   await toast(page, '网络请求失败')
   await upload(page, visited)
@@ -158,7 +153,7 @@ test('all that waits is sent from the list of archives, and who was refused is n
   await openVisits(page)
   await visitSomebody(page)
   const refused = await visitSomebody(page)
-  await disturb(page, sample, { answer: 'refuse', certNumId: refused, msg: '居民已迁出' })
+  await disturbUpload(sample, { answer: 'refuse', certNumId: refused, msg: '居民已迁出' })
   await page.getByRole('button', { name: '个人档案', exact: true }).tap()
   await page.getByRole('button', { name: '一键上传' }).tap()
   const popup = page.getByRole('dialog', { name: '一键上传' })
@@ -175,8 +170,7 @@ test('a doctor decides about people whom the server lacks in a household', async
   test.slow()
   await openApp(page)
   await page.getByRole('button', { name: '家医签约', exact: true }).tap()
-  const reply = await page.request.get(`${sample.url}/__records?kind=family`)
-  const families: { headCertNum: string; familyMemberList: object[] }[] = await reply.json()
+  const families = await recordsOn<{ headCertNum: string; familyMemberList: object[] }>(sample, 'family')
   const large = families.filter(({ familyMemberList }) => familyMemberList.length > 1)
   const heads = new RegExp(large.map(({ headCertNum }) => headCertNum).join('|'))
   const row = top(page).getByRole('row').filter({ hasText: heads }).first()
@@ -184,7 +178,7 @@ test('a doctor decides about people whom the server lacks in a household', async
   const household = large.find(({ headCertNum }) => headCertNum === head)!
   const shrunk = { ...household, familyMemberList: household.familyMemberList.slice(0, 1) }
   const body = { code: 200, data: [{ code: '0', data: shrunk }] }
-  await disturb(page, sample, { path: 'appUploadFamform', answer: 'reply', body })
+  await disturb(sample, { path: 'appUploadFamform', answer: 'reply', body, times: 1 })
   await row.getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '家庭档案上传' }).tap()
   const question = page.getByRole('dialog', { name: '数据差异需要您确认' })

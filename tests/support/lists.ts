@@ -1,5 +1,15 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { expect, openApp } from './app'
+import { top } from './page'
+
+export const rows = (page: Page): Locator => top(page).locator('tbody tr')
+
+/** Leaves one row in a list of residents. */
+export async function search(page: Page, text: string): Promise<void> {
+  await top(page).getByPlaceholder('姓名或身份证').fill(text)
+  await page.keyboard.press('Enter')
+  await expect(rows(page)).toHaveCount(1)
+}
 
 /** From the home page to one of the lists of residents, by its name in the menu. */
 export async function goToList(page: Page, name: string): Promise<void> {

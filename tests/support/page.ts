@@ -7,9 +7,19 @@ export const top = (page: Page): Locator => page.locator('main').last()
 export const field = (page: Page, name: string): Locator =>
   top(page).getByRole('group', { name, exact: true })
 
+/** Taps the button for it, and doesn't wait for what comes of that. */
+export const save = (page: Page): Promise<void> =>
+  top(page).getByRole('button', { name: '保存', exact: true }).tap()
+
 /** The row of a list with this text, or several. */
 export const rowOf = (page: Page, text: string): Locator =>
   top(page).getByRole('row').filter({ hasText: text })
+
+/** Of the resident whom the row is about. */
+export async function idNumberIn(row: Locator): Promise<string> {
+  const [idNumber] = /\d{17}[\dX]/.exec(await row.innerText())!
+  return idNumber
+}
 
 /** Waits until the application says this. */
 export const toast = (page: Page, text: string): Promise<void> =>
