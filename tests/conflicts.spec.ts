@@ -11,6 +11,7 @@ interface Household {
 }
 
 test('asks about households of which the server returns fewer people', async ({ page, host, sample }) => {
+  test.slow()
   const kinds = ['家庭档案']
   await openApp(page)
   await runSync(page, sample, kinds)

@@ -1,7 +1,7 @@
-import { cp, readFile, writeFile } from 'node:fs/promises'
+import { cp, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
-import { compressFiles } from '../scripts/compress'
+import { encodings } from '../server/files'
 import { startHost } from '../server/host'
 import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { goToList, openList } from './support/lists'
@@ -135,11 +135,13 @@ test('a newer version is offered at the start and takes the place of the stored 
 
   const folder = testInfo.outputPath('newer')
   await cp('dist', folder, { recursive: true })
-  const rewrite = async (file: string, from: RegExp, to: string) =>
-    writeFile(join(folder, file), (await readFile(join(folder, file), 'utf8')).replace(from, to))
+  const rewrite = async (file: string, from: RegExp, to: string) => {
+    const path = join(folder, file)
+    await writeFile(path, (await readFile(path, 'utf8')).replace(from, to))
+    for (const { ending } of encodings) await rm(path + ending)
+  }
   await rewrite('index.html', /<body>/, '<body class="newer">')
   await rewrite('sw.js', /(url:"index.html",revision:")\w+/, '$1newer')
-  await compressFiles(folder)
   const port = Number(new URL(host.url).port)
   const newer = await startHost({ folder, port, allowedOrigins: [], version: 3_000_000_000 })
 
