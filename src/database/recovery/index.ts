@@ -11,7 +11,16 @@ import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
-import { FORM_LOST, fillRow, findRow, insertRow, isRestorable, type Outcome, readRecord } from './lost-rows'
+import {
+  FORM_LOST,
+  fillRow,
+  findBrokenForms,
+  findRow,
+  insertRow,
+  isRestorable,
+  type Outcome,
+  readRecord,
+} from './lost-rows'
 import { hasSpecialArchive, isSpecialArchive, restoreSpecialArchive } from './lost-special-archives'
 
 export { aggregateByRecord, FORM_LOST, type JournaledRecord }
@@ -57,7 +66,9 @@ async function isMissing(record: JournaledRecord): Promise<boolean> {
   try {
     if (isSpecialArchive(record)) return !hasSpecialArchive(record)
     const lost = await readRecord({ sqlModel }, record)
-    return !!lost && isRestorable(lost) && (await findRow({ sqlModel }, lost)) === undefined
+    if (!lost || !isRestorable(lost)) return false
+    const key = await findRow({ sqlModel }, lost)
+    return key === undefined || (await findBrokenForms({ sqlModel }, lost, key)).length > 0
   } catch (error) {
     console.warn(`无法核对「${record.table}」的记录 ${record.recordId}`, error)
     return false

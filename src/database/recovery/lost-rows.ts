@@ -1,11 +1,13 @@
 /** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
 import { timeToDay } from '@/common/dates'
+import { safeParse } from '@/common/text'
 import { isBlank } from '@/common/values'
-import { keyOf } from '../business-tables'
+import { findBusinessTable, keyOf } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
+import { isOnlyTurnedBack, isUnsent } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
 import { essentialsOf, marksOf, ownerColumnOf } from './marks'
 
@@ -90,16 +92,54 @@ export async function findRow(
   return undefined
 }
 
-/** Overwrites nothing that is there. */
-export async function fillRow(tx: Tx, key: number, { table, values }: LostRow): Promise<Outcome> {
-  const isRow = `${keyOf(table)} = ?`
+/** The columns of a stored row of which a condition holds. */
+async function columnsWhere(
+  { sqlModel }: Reads,
+  { table, values }: LostRow,
+  key: number,
+  condition: (column: string) => string,
+): Promise<string[]> {
   const known = Object.keys(values).filter((column) => !isBlank(values[column]))
-  const flags = known.map((column) => `ifnull(${column}, '') = '' AS ${column}`)
-  const [isOpen = {}] = await tx.sqlModel(`SELECT ${flags.join()} FROM ${quote(table)} WHERE ${isRow}`, [key])
-  const open = known.filter((column) => isOpen[column])
-  if (!open.length) return { status: 'noop', reason: '已存在且无缺失字段' }
-  await tx.editRow(table, key, Object.fromEntries(open.map((column) => [column, values[column]])))
-  return { status: 'patched', reason: `补全 ${open.length} 个字段` }
+  const flags = known.map((column) => `${condition(column)} AS ${column}`)
+  const [holds = {}] = await sqlModel(
+    `SELECT ${flags.join()} FROM ${quote(table)} WHERE ${keyOf(table)} = ?`,
+    [key],
+  )
+  return known.filter((column) => holds[column])
+}
+
+/**
+ * Stored forms that a damage has hit in the middle: no page opens them any more, and the journal has them whole. What
+ * was sent comes back with the next synchronisation.
+ */
+export async function findBrokenForms(reads: Reads, lost: LostRow, key: number): Promise<string[]> {
+  const entry = findBusinessTable(lost.table)
+  if (!entry) return []
+  const isWaiting = `${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)}`
+  const broken = await columnsWhere(
+    reads,
+    lost,
+    key,
+    (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${isWaiting})`,
+  )
+  return broken.filter((column) => safeParse(lost.values[column], null))
+}
+
+/** Overwrites nothing that can be read. */
+export async function fillRow(tx: Tx, key: number, lost: LostRow): Promise<Outcome> {
+  const { table, values, missing } = lost
+  const broken = await findBrokenForms(tx, lost, key)
+  const open = await columnsWhere(tx, lost, key, (column) => `ifnull(${column}, '') = ''`)
+  const filled = [...broken, ...open]
+  if (!filled.length) return { status: 'noop', reason: '已存在且无缺失字段' }
+  const reason = broken.length > 0 && missing
+  await tx.editRow(table, key, {
+    ...Object.fromEntries(filled.map((column) => [column, values[column]])),
+    ...(reason && { reason }),
+  })
+  return reason
+    ? { status: 'incomplete', reason }
+    : { status: 'patched', reason: `补全 ${filled.length} 个字段` }
 }
 
 /** Stands in for a form that was lost. A page can open it, so that the doctor can fill it in again. */

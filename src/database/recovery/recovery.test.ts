@@ -52,15 +52,17 @@ it('brings back exactly what was lost', async () => {
 
   await close()
   await platform.sqlite.open('korvel', 'earlier copy')
+  await runQueuedSqliteWriteStatement('UPDATE followUp SET data = substr(data, 1, 9) WHERE id = 2')
   const missing = await findMissingSnapshotRecords()
   expect(missing.map(({ table, recordId }) => table + recordId)).toEqual([
+    'followUp2',
     'followUp3',
     'followUp8',
     'followUp9',
     'profile4',
   ])
   const version = getDataVersion()
-  expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 3, skipped: 5, failed: 0 })
+  expect(await restoreFromLogs()).toMatchObject({ total: 8, recovered: 4, skipped: 4, failed: 0 })
   expect(getDataVersion()).toBe(version + 1)
   expect(await findModel('followUp')).toEqual(visits)
   expect(await findModel('profile')).toEqual(archives)
@@ -123,6 +125,20 @@ it.each<Case>([
     stored: [{ id: 1, ...visit, nextFlupDate: '' }],
     result: { status: 'patched', reason: '补全 1 个字段' },
     rows: [{ id: 1, residentName: '张三', nextFlupDate: 5 }],
+  },
+  {
+    what: 'a form that was damaged before it was sent',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 1, ...visit, uploadStatus: '未上传', data: '{"systolicPress":"15\0\0' }],
+    result: { status: 'patched' },
+    rows: [{ id: 1, ...visit }],
+  },
+  {
+    what: 'no earlier form over one that the server has',
+    journaled: [{ id: 1, ...visit }],
+    stored: [{ id: 1, ...visit, uploadStatus: '已上传', data: '{"systolicPress":"15' }],
+    result: nothingToDo,
+    rows: [{ id: 1, data: '{"systolicPress":"15' }],
   },
   {
     what: 'no failure that is over',
