@@ -110,7 +110,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       if (!Object.keys(typed).length) page.captureSnapshot()
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
-      $toast(error instanceof Refusal ? error.message : `保存失败：${translateError(error)}`)
+      $toast(error instanceof Refusal ? error.message : `保存失败:${translateError(error)}`)
       return false
     }
     const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }

@@ -88,12 +88,8 @@ export function useVisitPage(kind: VisitKind) {
   }
 
   async function save(edit: FormEdit): Promise<SavedVisit> {
-    try {
-      saved = await saveVisit(kind, form, edit, isFirst)
-      return saved
-    } catch (cause) {
-      throw cause instanceof Refusal ? cause : new Refusal(`保存失败:${translateError(cause)}`, { cause })
-    }
+    saved = await saveVisit(kind, form, edit, isFirst)
+    return saved
   }
 
   const visit = useResidentRecord<OpenedVisit>({
