@@ -2,6 +2,7 @@
  * The services that a contract promises. Packages are made for classes of the population, so the classes of a resident
  * say what is offered, and what is chosen widens the classes.
  */
+import { onceEach } from '@/common/values'
 import { getServiceData } from '@/config/cache'
 import type { ServiceItem, ServicePackages } from '@/config/types'
 import { partten } from '@/dictionary'
@@ -25,8 +26,10 @@ const packages = (): ServicePackages[] => getServiceData().ccspList ?? []
 const itemsOf = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
   hdoctorSerItemList.map(({ serNo, servItemName }) => ({ serNo: String(serNo ?? ''), servItemName }))
 
-const onceEach = (items: readonly ServiceItem[]): ServiceItem[] =>
-  items.filter(({ serNo }, i) => serNo && items.findIndex((other) => other.serNo === serNo) === i)
+const withoutDoubles = (items: readonly ServiceItem[]): ServiceItem[] => {
+  const numberOf = ({ serNo }: ServiceItem) => serNo
+  return onceEach(items.filter(numberOf), numberOf)
+}
 
 /** The items that people of a class are offered; a package for everybody counts for nobody in particular. */
 const itemsForClass = (code: string): ServiceItem[] =>
@@ -73,7 +76,7 @@ export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown):
 /** What a resident is offered: first what is for everybody, then what is for each of their classes. */
 export const offeredItems = (classes: unknown): ServiceItem[] => {
   const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
-  return classes ? onceEach([GENERAL, ...codes].flatMap(itemsForClass)) : []
+  return classes ? withoutDoubles([GENERAL, ...codes].flatMap(itemsForClass)) : []
 }
 
 /** Every package by itself. */
@@ -92,7 +95,7 @@ export function packagesFor(classes: unknown, chosen: readonly string[]): Servic
   return [GENERAL, ...codes.filter((code) => code !== GENERAL)]
     .map((code) => ({
       name: partten.spopClassMap[code] || (code === GENERAL ? '通用服务包' : '未知人群服务包'),
-      items: onceEach(itemsForClass(code)),
+      items: withoutDoubles(itemsForClass(code)),
     }))
     .filter(({ items }) => items.length)
 }

@@ -4,7 +4,7 @@
  * here is journaled like the records in tables, so that it outlives a damaged storage, too.
  */
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
-import { isBlank } from '@/common/values'
+import { isBlank, onceEach } from '@/common/values'
 import { platform } from '@/platform'
 import { logDataOp } from './journal'
 
@@ -43,13 +43,8 @@ const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
 /** One a resident: of several the newest counts. */
-export function readSpecialArchives(key: SpecialArchiveKey): SpecialArchiveEntry[] {
-  const known = new Set<string>()
-  return rowsOf(key).filter(({ certNumId }) => {
-    const number = idNumberKey(certNumId)
-    return !number || (!known.has(number) && known.add(number))
-  })
-}
+export const readSpecialArchives = (key: SpecialArchiveKey): SpecialArchiveEntry[] =>
+  onceEach(rowsOf(key), (entry) => idNumberKey(entry.certNumId) || entry)
 
 /** Changes the list as it is now. Whoever answers nothing takes an archive out, for good. */
 export function changeSpecialArchives(

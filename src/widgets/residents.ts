@@ -1,6 +1,7 @@
 /** Finds residents by their archives on this device. */
 import { idNumberKey } from '@/common/id-card'
 import { nameAsPattern } from '@/common/text'
+import { onceEach } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
@@ -18,15 +19,8 @@ export interface Resident extends ArchiveRow {
 const MOST_SUGGESTIONS = 20
 
 /** Of archives with the same ID number the newest counts. Those without one are different people. */
-function onePerIdNumber(rows: ArchiveRow[]): ArchiveRow[] {
-  const seen = new Set<string>()
-  return rows.filter(({ certNumId }) => {
-    const number = idNumberKey(certNumId)
-    if (number && seen.has(number)) return false
-    seen.add(number)
-    return true
-  })
-}
+const onePerIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
+  onceEach(rows, (row) => idNumberKey(row.certNumId) || row)
 
 /** The archives themselves, which may hold photographs, are read only for the rows that are answered. */
 async function readArchives(condition: string, text: string): Promise<Resident[]> {
