@@ -21,6 +21,8 @@ export interface OpenedRecord {
   read?: FormRecord
   /** What the doctor had begun to write over it. */
   begun?: Carried
+  /** Values of another record lie over it. A save stores them, though nobody has typed anything. */
+  isConverted?: true
   /** It begins with values of the resident's earlier records. */
   isCopied?: boolean
   /** On which it was begun, where the form doesn't ask for that. */
@@ -90,7 +92,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
 
   /** Puts a record into the form. Nothing can be changed until it is there. */
   async function begin(found: Opened): Promise<void> {
-    const { id, record, read = record, origins, begun, isCopied } = found
+    const { id, record, read = record, origins, begun, isConverted, isCopied } = found
     form.state.locked = true
     form.state.editing = id !== undefined
     // A new record has whom it was begun for; in a stored one the name alone may be corrected.
@@ -101,7 +103,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     form.load(record, origins)
     await on.opened?.(found)
     await nextTick()
-    goOnWith({ id, read, shown: { ...form.record } }, isCopied)
+    const shown = isConverted && id !== undefined ? read : { ...form.record }
+    goOnWith({ id, read, shown }, isCopied)
     captureSnapshot()
     if (begun) {
       // Over the record as it was opened, so that it counts as changed.

@@ -170,6 +170,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(visit.isEditing.value).toBe(isEditing)
   })
 
+  it('stores what a visit of another kind has brought, though nothing was typed', async () => {
+    const visit = await open(glucoseVisit({ followupDate: '2024-02-01' }))
+    await visit.save()
+    expect((await rows())[1]!.form.weight).toBe('66')
+  })
+
   it('makes a row of its own for a copy, and changes that one from then on', async () => {
     const visit = await open({ type: 'create', id: 2 })
     Object.assign(visit.record, { systolicPress: '142', diastolicPress: '88' })

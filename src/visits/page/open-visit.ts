@@ -17,8 +17,6 @@ import { joinVisit, listsOf } from './second-visit'
 export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind, whose save opens the special archive. */
   isFirst: boolean
-  /** Values of another kind were laid over a visit of this kind. */
-  isConverted?: true
 }
 
 type Opening = (kind: VisitKind, query: PageQuery, around: Surroundings) => Promise<OpenedVisit>
