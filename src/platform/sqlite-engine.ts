@@ -1,11 +1,42 @@
 /** Statements on one SQLite connection, the same in the browser's worker and in Node's memory. */
-import type { Database, Sqlite3Static, sqlite3_io_methods, WasmPointer } from '@sqlite.org/sqlite-wasm'
+import type {
+  Database,
+  PreparedStatement,
+  Sqlite3Static,
+  sqlite3_io_methods,
+  WasmPointer,
+} from '@sqlite.org/sqlite-wasm'
 import type { Row, SqlInput, SqlOutput } from './index'
 
 /** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
 export function toBind(value: SqlInput | Uint8Array) {
   if (value === undefined) return null
+  if (typeof value === 'boolean') return Number(value)
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
+}
+
+const encoder = new TextEncoder()
+const LONGEST_LETTER = 3
+
+/** Written straight into SQLite's memory. The package copies a text twice on its way, and forms are long. */
+function bindText(
+  { capi, oo1, wasm }: Sqlite3Static,
+  statement: PreparedStatement,
+  place: number,
+  text: string,
+): void {
+  const room = text.length * LONGEST_LETTER
+  const memory = wasm.alloc(room || 1)
+  const { written } = encoder.encodeInto(text, wasm.heap8u().subarray(Number(memory), Number(memory) + room))
+  const code = capi.sqlite3_bind_text(statement.pointer!, place, memory, written, capi.SQLITE_WASM_DEALLOC)
+  oo1.DB.checkRc(null, code)
+}
+
+function bindAll(sqlite3: Sqlite3Static, statement: PreparedStatement, values: readonly SqlInput[]): void {
+  values.forEach((value, position) => {
+    if (typeof value === 'string') bindText(sqlite3, statement, position + 1, value)
+    else statement.bind(position + 1, toBind(value))
+  })
 }
 
 function fromColumn(value: unknown): SqlOutput {
@@ -34,6 +65,7 @@ export function queryRows(db: Database, sql: string, values: readonly SqlInput[]
  * what triggers do besides doesn't count.
  */
 export function runStatement(
+  sqlite3: Sqlite3Static,
   db: Database,
   sql: string,
   valueLists: readonly (readonly SqlInput[])[] = [[]],
@@ -43,7 +75,7 @@ export function runStatement(
     const statement = db.prepare(sql)
     try {
       for (const values of valueLists) {
-        if (values.length) statement.bind(values.map(toBind))
+        bindAll(sqlite3, statement, values)
         const before = db.changes(true)
         while (statement.step());
         statement.reset()

@@ -58,15 +58,15 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
     },
     query: async <T = Row>(name: string, sql: string, values = []) =>
       queryRows(database(name), sql, values) as T[],
-    run: async (name, sql, values = []) => runStatement(database(name), sql, [values]),
-    runMany: async (name, sql, valueLists) => runStatement(database(name), sql, valueLists),
+    run: async (name, sql, values = []) => runStatement(sqlite3, database(name), sql, [values]),
+    runMany: async (name, sql, valueLists) => runStatement(sqlite3, database(name), sql, valueLists),
     exists: async (path) => files.has(path),
     async copy(from, to) {
       if (!files.has(from)) throw new Error(`${from} is missing`)
       files.delete(to)
       const db = new sqlite3.oo1.DB(fileName(from))
       try {
-        runStatement(db, 'VACUUM INTO ?', [[fileName(to)]])
+        runStatement(sqlite3, db, 'VACUUM INTO ?', [[fileName(to)]])
       } finally {
         db.close()
       }

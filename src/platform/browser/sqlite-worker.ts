@@ -147,8 +147,9 @@ const service: SqliteService = {
   },
   query: async <T>(name: string, sql: string, values: Parameters<SqliteService['query']>[2]) =>
     queryRows(connected(name), sql, values) as T[],
-  run: async (name, sql, values = []) => runStatement(connected(name), sql, [values]),
-  runMany: async (name, sql, valueLists) => runStatement(connected(name), sql, valueLists),
+  run: async (name, sql, values = []) => runStatement((await ready).sqlite3, connected(name), sql, [values]),
+  runMany: async (name, sql, valueLists) =>
+    runStatement((await ready).sqlite3, connected(name), sql, valueLists),
   async exists(path) {
     const { pool } = await ready
     return pool.getFileNames().includes(fileName(path))
@@ -156,10 +157,11 @@ const service: SqliteService = {
   async copy(fromPath, toPath) {
     await mustExist(fromPath)
     await service.remove(toPath)
+    const { sqlite3 } = await ready
     const open = openedFrom(fromPath)
     const db = open ?? (await connect(fromPath))
     try {
-      runStatement(db, 'VACUUM INTO ?', [[fileName(toPath)]])
+      runStatement(sqlite3, db, 'VACUUM INTO ?', [[fileName(toPath)]])
     } catch (error) {
       await service.remove(toPath)
       throw error
