@@ -6,15 +6,7 @@ import type { SetOptions } from '@/config/types'
 import { findPage } from '@/navigation/registry'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { MenuName } from '@/records/record-kind'
-import type { MenuEntry, MenuModule } from '@/store/menu'
-
-/** The address of each module, under which the server allows or forbids it. */
-export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
-  checkups: '/jktj',
-  constitutions: '/medicine',
-  followUps: '/followvisit',
-  contracts: '/householdsign',
-}
+import { type MenuEntry, type MenuModule, MODULE_IDS } from '@/store/menu'
 
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 

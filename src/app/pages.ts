@@ -11,7 +11,7 @@ import {
 } from '@/navigation/registry'
 import type { PageLoader } from '@/platform'
 import { type KindsLoading, recordKinds } from '@/records/kinds'
-import { MODULE_IDS } from './menus'
+import { MODULE_IDS } from '@/store/menu'
 
 interface WithPages {
   showPage: PageLoader

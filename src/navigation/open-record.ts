@@ -5,10 +5,9 @@
 import { shallowReactive } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { type OpenPage, platform } from '@/platform'
+import { MODULE_IDS } from '@/store/menu'
 import { getDetailTitle } from './detail-title'
 import { findPage } from './registry'
-
-const DEFAULT_MODULE = '/followvisit'
 
 interface Shown {
   certNum?: string
@@ -67,7 +66,7 @@ export function openRecord(): OpenRecord | undefined {
     page,
     certNum: shown.certNum ?? '',
     detailTitle: getDetailTitle(page.route, { type: shown.type ?? String(page.query.type ?? '') }),
-    moduleId: findPage(page.route)?.module ?? shown.moduleId ?? DEFAULT_MODULE,
+    moduleId: findPage(page.route)?.module ?? shown.moduleId ?? MODULE_IDS.followUps,
   }
 }
 

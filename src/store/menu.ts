@@ -1,4 +1,5 @@
 import { kindsWith, recordKinds } from '@/records/kinds'
+import type { MenuName } from '@/records/record-kind'
 import type { MenuPermission } from './permissions'
 
 /** An entry of a module's menu: a list page and the page that shows one resident's record of that kind. */
@@ -26,13 +27,20 @@ export interface MenuModule {
   pageList: MenuEntry[]
 }
 
+/** The address of each module, under which the server allows or forbids it. */
+export const MODULE_IDS: Readonly<Record<MenuName, string>> = {
+  checkups: '/jktj',
+  constitutions: '/medicine',
+  followUps: '/followvisit',
+  contracts: '/householdsign',
+}
+
 /** Servers leave out the slash before an address. */
 const bareAddress = (address: string): string => address.replace(/^\//, '')
 
 /** Modules and lists for accounts whose server says nothing about them. */
 const OPEN_BY_DEFAULT = new Set([
-  'followvisit',
-  'householdsign',
+  ...[MODULE_IDS.followUps, MODULE_IDS.contracts].map(bareAddress),
   ...kindsWith('isOpenByDefault', 'list').map((name) => bareAddress(recordKinds[name].list)),
 ])
 
