@@ -91,6 +91,14 @@ it('waits for its upload again only when what the server lists has changed', asy
   expect(record).toMatchObject({ id: '1234567890123456789', houseNum: 'H9', fuelType: '3' })
   expect(record.handeTime).toBe('2030-01-01 00:00:01')
 
+  // Who only looks at a refused one leaves the reason in sight.
+  await editRow('familyFile', id, { uploadStatus: '上传失败', reason: '日期有误' })
+  await save(sent)
+  expect(await stored()).toMatchObject({ uploadStatus: '上传失败', reason: '日期有误' })
+  await save({ ...sent, fuelType: '4' })
+  expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
+
+  await editRow('familyFile', id, { uploadStatus: '已上传' })
   await save({ ...sent, familyPhone: '139' })
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
 

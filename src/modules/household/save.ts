@@ -9,7 +9,7 @@ import {
   readHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
-import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, isEdited, type StoredRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 
 /**
@@ -53,15 +53,18 @@ function signed(household: Household): Household {
   }
 }
 
-function columns(record: StoredRecord, row?: TableRow<'familyFile'>) {
+const columnsOf = (edit: Edit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
   const household = signed(record as Household)
   const summary = {
     ...Object.fromEntries(SUMMARY.map((column) => [column, household[column] ?? ''])),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
   } as Record<(typeof SUMMARY)[number], unknown>
+  // What was refused is no longer what is here.
+  const isCorrected = row?.uploadStatus === '上传失败' && isEdited(edit)
   const isSame =
     row !== undefined &&
     row.reason !== FORM_LOST &&
+    !isCorrected &&
     SUMMARY.every((column) => row[column] === summary[column])
   return {
     ...summary,
@@ -75,4 +78,4 @@ function columns(record: StoredRecord, row?: TableRow<'familyFile'>) {
 }
 
 export const saveHousehold = (edit: Edit): Promise<StoredRow> =>
-  storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns, gone: GONE })
+  storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns: columnsOf(edit), gone: GONE })
