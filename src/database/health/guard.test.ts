@@ -50,6 +50,7 @@ it('takes an answer that comes right after the device has slept', async () => {
 it.each([
   [' vacuum', 20_000],
   ['PRAGMA quick_check;', 20_000],
+  ["CREATE INDEX IF NOT EXISTS 'a' ON 'b' (c)", 20_000],
   ['SELECT 1', 0],
 ])('lets %j run with a limit of %i ms', async (sql, timeoutMs) => {
   const result = guardedQuery(answerAfter(3_600_000), timeoutMs)(sql)

@@ -13,7 +13,7 @@ const DEFAULT_TIMEOUT_MS = 20_000
 /** A timer that runs later than this one comes from a device that slept, or from a thread that was busy. */
 const LATE_MS = 1_000
 /** These take as long as the file is large. */
-const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA)\b/i
+const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA|CREATE INDEX)\b/i
 const CORRUPTION_ERROR_PATTERN = /malformed|not\s+a\s+database|disk\s+(io|i\/o|image)/i
 const DB_CORRUPTION_MARKER_KEY = '__db_corruption_detected__'
 const MAX_SAMPLES = 5
