@@ -140,7 +140,9 @@ export function openPages(file: RawFile, usualSize = 8_192) {
         const [length, id] = [numbers.next(), numbers.next()]
         return { id, values: readValues(readRecord(view, numbers.at, length)) }
       }
-      return cells.flatMap((cell) => ifReadable(() => readRow(cell)) ?? [])
+      const rows = cells.flatMap((cell) => ifReadable(() => readRow(cell)) ?? [])
+      // Where a damaged page has nothing but zeros, they read like rows without columns.
+      return rows.filter(({ values }) => values.length > 0)
     },
     /** Pages that were given back and still hold what was deleted. */
     unused(): Set<number> {

@@ -126,6 +126,13 @@ it.each([
   ['a page of rows', losePage("name = 't' AND pagetype = 'leaf'"), 1_990],
   ['a page that leads to a part of a table', losePage("name = 't' AND pagetype = 'internal'"), 2_000],
   ['the page at which a table begins', losePage("name = 't' AND path = '/'"), 2_000],
+  [
+    'how many rows a page has',
+    `UPDATE sqlite_dbpage SET data = CAST(substr(data, 1, 3) || x'0020' || substr(data, 6) AS BLOB) WHERE pgno = (
+       SELECT pageno FROM dbstat WHERE name = 't' AND pagetype = 'leaf' ORDER BY unused DESC LIMIT 1
+     )`,
+    2_000,
+  ],
   ['the page at which everything begins', losePage('pageno = 1'), 2_000],
   ['a letter of a definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
 ])('loses nothing that is intact with %s', async (_, damage, least) => {
