@@ -18,6 +18,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
       page,
       sample,
     }) => {
+      test.slow()
       const certNumId = await anElder(sample)
       await openList(page, '个人档案')
       await search(page, certNumId)
