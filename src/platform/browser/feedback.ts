@@ -7,10 +7,13 @@ interface Waiting {
   title: string
 }
 
-export type OpenDialog =
+type Dialog =
   | { kind: 'question'; question: Question; answer(confirmed: boolean): void }
   | { kind: 'choice'; title: string; items: string[]; answer(position: number): void }
   | { kind: 'decision'; decision: Decision; answer(answer: string): void }
+
+/** Its number tells it from the next one, which may look the same. */
+export type OpenDialog = Dialog & { number: number }
 
 export const currentToast = shallowRef<ToastOptions>()
 export const waitingBoxes = reactive<Waiting[]>([])
@@ -32,7 +35,9 @@ function dismissShownDialog(): void {
   else shown?.answer('cancel')
 }
 
-function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDialog): Promise<Answer> {
+let asked = 0
+
+function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
   // A message must not cover the choice.
   closeToast()
   return new Promise((resolve) => {
@@ -44,7 +49,7 @@ function openDialog<Answer>(build: (answer: (value: Answer) => void) => OpenDial
       resolve(value)
     })
     const removeLayer = addLayer(dismissShownDialog)
-    dialogs.push(dialog)
+    dialogs.push({ ...dialog, number: ++asked })
   })
 }
 
