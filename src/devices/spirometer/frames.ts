@@ -144,6 +144,9 @@ export function readRecord(bytes: Uint8Array): CopdLungFunctionRecord | undefine
 export const hasValues = (record: CopdLungFunctionRecord) =>
   Object.entries(NOTHING).some(([key, nothing]) => nothing === null && record[key as keyof Measured] !== null)
 
+/** What the spirometer tells when it connects may be its last test. Vital signs, which name no protocol, are new. */
+export const mayBeOld = ({ protocol, isNewTest }: CopdLungFunctionRecord) => Boolean(protocol) && !isNewTest
+
 const VITAL_SIGNS = [
   ['heartRate', '心率数据缺失'],
   ['spO2', '血氧数据缺失'],
