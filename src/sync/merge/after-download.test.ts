@@ -99,3 +99,21 @@ it.each([
     expect(rows.map(({ id }) => id)).toEqual(deleted ?? [])
   },
 )
+
+it('takes only the edits of a household that the server gave up over to the other one of its head', async () => {
+  const theirs = { fuelType: '2', remark: '2' }
+  await addModel('familyFile', [
+    {
+      ...{ ...uploaded, id: 1, itemId: '8', headCertNum: 'A' },
+      data: household('王', { fuelType: '1', remark: '1' }),
+    },
+    {
+      ...{ id: 2, uploadStatus: '未上传', itemId: '9', headCertNum: 'A' },
+      ...{ serverData: household('王', theirs), data: household('王', { ...theirs, remark: '3' }) },
+    },
+  ])
+  expect(await prepareSyncDedupe(familyFile, (itemId) => itemId === '9')).toEqual([])
+  const [kept] = await sqlModel('SELECT id, itemId, data FROM familyFile WHERE is_deleted IS NOT 1')
+  expect(kept).toMatchObject({ id: 2, itemId: '8' })
+  expect(JSON.parse(String(kept!.data))).toMatchObject({ fuelType: '1', remark: '3' })
+})

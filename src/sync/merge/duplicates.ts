@@ -10,9 +10,10 @@ import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
 import { joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
-import { describeMembers } from './households'
+import { describeMembers, withoutLostMembers } from './households'
 import type { IsGone } from './seen'
 import type { SyncedTable } from './types'
 
@@ -23,6 +24,9 @@ export interface HouseholdRow {
   itemId: string | null
   uploadStatus: string | null
   data: string | null
+  serverData?: string | null
+  reason?: string | null
+  digest?: number | null
   /** 1 when the server has all of it. */
   isSent?: number
 }
@@ -42,10 +46,21 @@ function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
 }
 
 /** The household that stays, as the next download would make it of what the server has. */
-function joinHouseholds({ id, data }: HouseholdRow, known: HouseholdRow) {
+function joinHouseholds(row: HouseholdRow, known: HouseholdRow) {
   const theirs = readRecord(known.data) ?? {}
-  const joined = joinRecords(readRecord(data) ?? {}, theirs)
-  return { id, ...toColumns('familyFile', joined), itemId: known.itemId, serverData: known.data }
+  const before = readRecord(row.serverData)
+  const earlier = before && withoutLostMembers(before, theirs)
+  const joined = joinRecords(readRecord(row.data) ?? {}, theirs, [earlier])
+  const isSent = isSame(joined, theirs)
+  return {
+    id: row.id,
+    ...toColumns('familyFile', isSent ? theirs : joined),
+    itemId: known.itemId,
+    uploadStatus: isSent ? '已上传' : row.uploadStatus,
+    reason: isSent ? '' : row.reason,
+    serverData: isSent ? null : known.data,
+    digest: isSent ? known.digest : null,
+  }
 }
 
 /** Rows with one server identifier are one household, and so are those of one head. */
@@ -113,7 +128,7 @@ const softDeleteDuplicateFamilyFileRows = (
       GROUP BY ${key} HAVING count(*) > 1
     )`
     const rows = await tx.sqlModel<HouseholdRow>(
-      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data,
+      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data, serverData, reason, digest,
          NOT ${isUnsent(entry)} OR ${isOnlyTurnedBack(entry)} AS isSent
        FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
