@@ -84,7 +84,9 @@ function createOffers(form: Form) {
     const [key] = Object.keys(record)
     const isKnown = Object.entries(record).every(([key, value]) => form.record[key] === value)
     const { devType, measuredAt } = reading
-    if (!key || isKnown || (isOffered() && measuredAt && measuredAt < offered!.measuredAt)) return
+    // Some forms keep a value that they don't ask for. There is nothing beside which it could stand.
+    if (!key || isKnown || !form.shownKeys().includes(key)) return
+    if (isOffered() && measuredAt && measuredAt < offered!.measuredAt) return
     if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
     const text = `${sayReading(devType, measuredAt)} ${describeValues(reading)}`
     form.offers[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
