@@ -91,6 +91,13 @@ export function fillFrom(form: Form, sources: readonly string[], values: FormRec
   form.fill(values, origins)
 }
 
+/** What follows from these values as if the doctor had typed them and gone on: an index never stays with another weight. */
+export function conclude(form: Form, keys: readonly string[]): void {
+  for (const field of new Set(keys.map((key) => fieldWith(form.table, key)?.field))) {
+    if (field) form.blur(field, undefined)
+  }
+}
+
 /** What was typed, chosen or measured in a form since it was opened, also when it says the same as before. */
 export function enteredIn({ table, record, origins }: Form, opened: Carried): FormRecord {
   const isEntered = (key: string) => {

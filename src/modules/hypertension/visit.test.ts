@@ -123,9 +123,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     ],
     [
       'a diabetes visit on another day',
-      glucoseVisit({ followupDate: '2024-02-02', bloodPressure: '150' }),
+      glucoseVisit({ followupDate: '2024-02-02', bloodPressure: '150', height: '165' }),
       false,
-      { followupDate: '2024-02-02', nextFlupDate: '2024-05-02', systolicPress: '150', weight: '66' },
+      {
+        ...{ followupDate: '2024-02-02', nextFlupDate: '2024-05-02' },
+        ...{ systolicPress: '150', weight: '66', bodyMassIndex: '24.24' },
+      },
     ],
     [
       'what a general visit has just measured',

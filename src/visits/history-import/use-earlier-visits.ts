@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { today } from '@/common/dates'
 import { text } from '@/common/values'
-import { type Carried, carryOver } from '@/forms/natures'
+import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { importSource } from '../import-sources'
 import { type VisitName, visitNames } from '../kind'
@@ -86,6 +86,7 @@ export function useEarlierVisits(
     const day = text(form.record.followupDate) || today()
     // A date that is taken over on purpose is filled in, too.
     form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', day).origins)
+    conclude(form, Object.keys(data))
     return count
   }
 

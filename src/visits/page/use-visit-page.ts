@@ -3,6 +3,7 @@ import { computed, watch } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { type Rules, required } from '@/forms/checks'
+import { conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
@@ -79,7 +80,10 @@ export function useVisitPage(kind: VisitKind) {
 
   async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
     isFirst = found.isFirst
-    if (isConverted) kind.afterConversion?.(form)
+    if (isConverted) {
+      conclude(form, Object.keys(form.record))
+      kind.afterConversion?.(form)
+    }
     // A stored visit keeps its next date; that of a new one can depend on its class.
     const isPlanned = id === undefined && kind.plansByClass && form.settings().isAutoAddVisit
     const renew = kind.plansByClass ? renewNextDate : proposeNextDate
