@@ -10,7 +10,7 @@ import {
   sanitizeFamilySigningSelectedServiceNumbers,
   toggleGroup,
 } from './service-items'
-import { contractDoctors, doctorsOfTeam } from './teams'
+import { contractDoctors, doctorsOfTeam, isTeamGone } from './teams'
 
 const services = (popClass: string, ...numbers: string[]) => ({
   popClass,
@@ -89,4 +89,10 @@ it('lists each doctor once, those of the team first', () => {
   ])
   expect(doctorsOfTeam(everybody, 'B').map(({ key }) => key)).toEqual(['12'])
   expect(doctorsOfTeam(everybody, 'C')).toHaveLength(4)
+})
+
+it('takes a team for gone only where the device knows any', () => {
+  expect(isTeamGone('T2')).toBe(false)
+  setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队' }] })
+  expect(['T1', 'T2', ''].map(isTeamGone)).toEqual([false, true, false])
 })

@@ -8,6 +8,10 @@ const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
 export const teamWithNumber = (teamNo: unknown): DoctorTeam | undefined =>
   teamNo ? doctorTeams().find((team) => String(team.teamNo) === String(teamNo)) : undefined
 
+/** It was there once. Nobody signs anew with it. */
+export const isTeamGone = (teamNo: unknown): boolean =>
+  !!teamNo && doctorTeams().length > 0 && !teamWithNumber(teamNo)
+
 export const teamOptions = (): OptionItem[] =>
   doctorTeams().map(({ teamNo, teamName }) => ({ value: String(teamNo), text: teamName }))
 
