@@ -33,6 +33,8 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
   const form = isUnchanged ? answered : readRecord(row.data)
   const joined = form && joinRecords(form, answered, [sent.form])
   const confirmed = kind.confirmed?.(answered) ?? answered
+  // What was removed here since it was sent is still there, whether that is confirmed or not.
+  const hasAll = isSame(joined, confirmed) && isSame(joined, answered)
   const { id, data, serverData, reason, uploadStatus, ...columns } = row
   return {
     id,
@@ -44,7 +46,7 @@ function mergeAnswer(kind: UploadKind, row: StoredRow, { result, sent }: Answer)
     ),
     reason: isUnchanged ? (isRefused ? extractUploadFailMsg(result) : '') : reason,
     uploadStatus: isUnchanged ? (isRefused ? '上传失败' : '已上传') : uploadStatus,
-    serverData: isRefused ? serverData : isSame(joined, confirmed) ? null : JSON.stringify(confirmed),
+    serverData: isRefused ? serverData : hasAll ? null : JSON.stringify(confirmed),
     data: joined ? JSON.stringify(joined) : data,
   }
 }

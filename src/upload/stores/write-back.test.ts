@@ -1,5 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
-import { addModel, connect, initTable, sqlModel } from '@/database/connection'
+import { businessTables } from '@/database/business-tables'
+import { addModel, connect, editRow, initTable, sqlModel } from '@/database/connection'
+import { isUnsent } from '@/database/unsent'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
@@ -103,6 +105,21 @@ it('keeps a known identifier when a refusal brings none', async () => {
   await writeBack('hypertension', [{ code: '1', failMsg: '居民已迁出', data: { id: '' } }], [sent], byKey)
   expect(await sqlModel('SELECT itemId, uploadStatus, reason, data FROM followUp')).toEqual([
     { itemId: 5, uploadStatus: '上传失败', reason: '居民已迁出', data: sent.row.data },
+  ])
+})
+
+it('still has to send that a contract was taken out while it was under way', async () => {
+  const before = { headCertNum: certNumId, contractFormList: [] }
+  const sent = await store(
+    'familyFile',
+    1,
+    { ...before, contractFormList: [signed] },
+    { uploadStatus: '已上传' },
+  )
+  await editRow('familyFile', 1, { data: JSON.stringify(before), serverData: JSON.stringify(before) })
+  await writeBack('household', [{ data: { ...answer, contractFormList: [signed] } }], [sent], byKey)
+  expect(await sqlModel(`SELECT ${isUnsent(businessTables.familyFile)} AS waits FROM familyFile`)).toEqual([
+    { waits: 1 },
   ])
 })
 
