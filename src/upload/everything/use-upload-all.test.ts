@@ -92,6 +92,12 @@ it('ends with a kind that the server does not take, and keeps what was counted b
   expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis'])
   expect(uploadAllInfo).toMatchObject({ profile: { success: 1 }, hypertension: { total: 2, success: 0 } })
   expect([loading.value, device.feedback.toasts]).toEqual([false, ['系统维护中']])
+
+  // A colleague may have corrected on the server what was sent before the interruption.
+  await control({ reset: true })
+  device.requests.length = 0
+  await uploadAll()
+  expect(sentPaths()).toEqual(['appUploadHyptensFirsVis', 'appUploadHyptensFollowUp', 'appUploadCopdProfile'])
 })
 
 it('names who was refused, and why', async () => {

@@ -44,6 +44,12 @@ export function useUploadAll() {
     for (const { kind } of OFFERED) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
+  /** After an interruption the next run goes on from here: a second time would undo a colleague's correction. */
+  function leaveOut(kind: OfferedKind): void {
+    uploadAllData.value = { ...uploadAllData.value, [kind]: [] }
+    uploadAllInfo[kind].total = 0
+  }
+
   /** Answers false when the server gave no results: the kinds after this one wait for the next time. */
   async function uploadOne(
     kind: OfferedKind,
@@ -80,6 +86,7 @@ export function useUploadAll() {
         })
         if (!isAnswered) return
         before += uploadAllData.value[kind].length
+        leaveOut(kind)
       }
       if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) $toast('有部分上传失败')
       await search()
