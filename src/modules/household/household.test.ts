@@ -7,7 +7,7 @@ import { installTestPlatform } from '@/platform/testing'
 import type { FamilyContract, Household } from '@/records/household'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
-import { faultOfLines, newContract, withoutMember } from './contracts/contract'
+import { faultOfLines, newContract, ownersOf, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -71,6 +71,14 @@ it('leaves each member their own line, namesakes and corrected names included', 
   ])
   const [left] = withoutMember([earlier], WANG)
   expect(left!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+
+  // One whose archive wasn't uploaded yet has no number.
+  const unfiled = { ...WANG, infoNum: '' }
+  const both = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(unfiled, '3'))
+  const owners = ownersOf(both.contractItemList, [unfiled, YOUNG_WANG])
+  expect(both.contractItemList.map((one) => owners.get(one))).toEqual([YOUNG_WANG, unfiled])
+  expect(withoutMember([both], unfiled)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+
   expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })

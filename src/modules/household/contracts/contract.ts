@@ -18,18 +18,18 @@ import type { MemberArchives } from '../members/archives'
 
 const midnight = (day: string) => day && `${day} 00:00:00`
 
+const isNumbered = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
+  Boolean(infoNum) && text(line.infoNum) === text(infoNum)
+
 /**
  * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
- * share; by the name where there is none.
+ * share; by the name where there is none, as for somebody whose archive was never uploaded.
  */
 function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
-  const byNumber = member.infoNum && lines.find(({ infoNum }) => text(infoNum) === text(member.infoNum))
-  return (
-    byNumber ||
-    lines.find(
-      ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
-    )
+  const named = lines.filter(
+    ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
   )
+  return lines.find((line) => isNumbered(member, line)) ?? named.find(({ infoNum }) => !infoNum) ?? named[0]
 }
 
 /** Without the lines of a member who has left. */
@@ -45,7 +45,8 @@ export function ownersOf(
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
   const owners = new Map<ContractLine, FamilyMember>()
-  for (const member of members) {
+  const isKnown = (member: FamilyMember) => lines.some((line) => isNumbered(member, line))
+  for (const member of [...members.filter(isKnown), ...members.filter((member) => !isKnown(member))]) {
     const own = lineOf(
       member,
       lines.filter((line) => !owners.has(line)),
