@@ -48,7 +48,7 @@ function resolve(
     target: places,
     sourceData,
     form,
-    opened: { record: { copdSymptoms: '1' }, origins },
+    opened: { record, origins },
   })
 }
 
@@ -156,6 +156,21 @@ it('offers what the form shows, ticks nothing that was measured, and keeps what 
   const everything = items.map(({ keys }) => keys[0]!)
   expect(buildImportData(items, everything).data).toMatchObject({ cat: 12, cat1: '2', fev1: 1.4 })
   expect(buildImportData(items, everything).data).not.toHaveProperty('spText')
+})
+
+it.each([
+  ['another disease', 'diabetes', false],
+  ['an earlier visit', 'hypertension', true],
+] as const)('replaces drugs unasked by those of %s: %s', (_, source, ticked) => {
+  const drugs = {
+    diabetes: 'diabatesFollowUpCurdrugstatList',
+    hypertension: 'hyptensFollowUpCurdrugstatList',
+  }
+  const earlier = { [drugs[source]]: [{ drugName: '格列美脲' }] }
+  const copied = { [drugs.hypertension]: [{ drugName: '氨氯地平' }] }
+  const origins = { [drugs.hypertension]: { text: '', day: '2024-03-05' } }
+  const items = resolve([source, 'hypertension'], earlier, copied, origins)
+  expect(items).toMatchObject([{ label: '用药用量', overwrite: true, ticked }])
 })
 
 it('hands out copies of what is ticked', () => {

@@ -85,13 +85,16 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isKept = value.keys.some(hasOwn)
+        const overwrite = !isKept && value.keys.some((key) => !isEmptyFor.import(record[key]))
+        // The drugs for one disease take the place of those for another only when the doctor wants that.
+        const isOtherList = source !== target && value.keys.some((key) => Array.isArray(record[key]))
         return {
           ...value,
           group: title,
           preview: previewOf(form, value.keys, value.data),
-          overwrite: !isKept && value.keys.some((key) => !isEmptyFor.import(record[key])),
+          overwrite,
           isKept,
-          ticked: !isKept && !value.keys.some(isOfOneDay),
+          ticked: !isKept && !value.keys.some(isOfOneDay) && !(overwrite && isOtherList),
         }
       })
   })
