@@ -39,7 +39,7 @@ export const dietaryForm: FormTable = {
       title: '基本信息',
       fields: [
         { ...nameBox!, label: '居民姓名' },
-        { ...numberBox!, label: '身份证号' },
+        { ...numberBox!, label: '身份证号', placeholder: '请输入身份证' },
         { kind: 'date', label: '随访日期', key: 'visitDate', marked: true, nature: 'own' },
         {
           kind: 'text',

@@ -1,5 +1,6 @@
 /** Reads and deletes dietary follow-ups for their list. */
 import { timeToDay } from '@/common/dates'
+import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
@@ -58,9 +59,9 @@ export function formatTcmData(stored: unknown): string {
   const items = careItems(stored).map((item) => {
     const { content, foodName, name, dose, times, amount, unit, frequency } = item
     const label = [content, foodName, name].find((one) => text(one).trim())
-    const much = dose || (amount ? `${amount}${unitName(unit)}` : '')
-    const often = times || (frequency ? `/ ${frequency}` : '')
-    return [label, much, often].filter(Boolean).join(' ')
+    const much = !dose && amount && `${amount}${unitName(unit)}`
+    const often = !times && frequency && `/ ${frequency}`
+    return [label, dose, times, much, often].filter(Boolean).join(' ')
   })
   return items.filter(Boolean).join('；') || '-'
 }
@@ -76,7 +77,7 @@ export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<voi
     $toast('删除成功')
   } catch (error) {
     console.error('删除失败', error)
-    $toast('删除失败')
+    $toast(`删除失败: ${translateError(error)}`)
   }
   platform.events.emit('refresh', { refresh: true })
 }

@@ -64,7 +64,7 @@ function fromRow(row: DietaryRow): FormRecord {
     remark,
     tcmData: careItems(row.tcmData).map((item) => ({
       ...item,
-      content: item.content || item.name || item.store_name || '',
+      content: item.content || item.name || item.store_name || item.foodName || '',
       count: Number(item.count) || 1,
     })),
   }

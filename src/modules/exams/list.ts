@@ -3,7 +3,6 @@
 import { hasName } from '@/common/text'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
-import { partten } from '@/dictionary'
 import ExamCell from '@/lists/cells/ExamCell.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import type { ListConfig, ListRow } from '@/lists/types'
@@ -15,6 +14,7 @@ import { removePicture } from '@/records/exam-pictures'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { uploadKind } from '@/upload/upload'
+import { VERDICTS } from './upload'
 
 export interface ExamRow extends ListRow {
   id: string
@@ -40,7 +40,7 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
     return {
       id: text(entry.barcodeNum),
       barcodeNum: text(entry.barcodeNum),
-      result: partten.yanliList.find(({ value }) => value === text(record.electrocardiogramResult))?.text,
+      result: VERDICTS[text(record.electrocardiogramResult)],
       residentName: text(record.residentName),
       certNumId: text(record.certNumId),
       examDate: text(entry.examDate).slice(0, 10),

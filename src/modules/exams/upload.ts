@@ -20,7 +20,7 @@ export const urineUpload: UploadKind = {
 }
 
 const PICTURE = 'data:image/jpg;base64,'
-const VERDICTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
+export const VERDICTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
 
 export const ecgUpload: UploadKind = {
   ...byExam,

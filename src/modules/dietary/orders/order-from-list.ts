@@ -11,9 +11,10 @@ import { boundDoctors, platformNumber } from './doctors'
 import { cartOf } from './payload'
 import { placeOrders, tellPlaced } from './place'
 
+const SKIPPED = '没有需要处理的记录 (可能已跳过已推送记录)'
 const WORDS = {
-  doctor: { none: '没有需要处理的记录 (可能已跳过已推送记录)', done: '批量下单成功' },
-  villager: { none: '所选记录无有效商品', done: '村民支付下单成功' },
+  doctor: { unsold: SKIPPED, done: '批量下单成功' },
+  villager: { unsold: '所选记录无有效商品', done: '村民支付下单成功' },
 } as const
 
 /** Nothing when the doctor thinks better of it. */
@@ -73,13 +74,15 @@ async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
   const ids = (await choose(type, chosen))?.map(({ id }) => id)
   if (!ids) return false
   const found = await findModel<DietaryRow>(TABLE, `id ${IN_LIST}`, [ids])
-  const wanted = (await withoutOrdered(found, doctors.map(String)))?.filter((row) => cartOf(row).length)
+  const sold = found.filter((row) => cartOf(row).length)
+  if (!sold.length) return say(WORDS[type].unsold)
+  const wanted = await withoutOrdered(sold, doctors.map(String))
   if (!wanted) return false
   const doubtful = inDoubt(wanted)
   const answer = doubtful.length ? await askAgain(doubtful, doubtful.length < wanted.length) : 'skip'
   if (answer === 'cancel') return false
   const rows = answer === 'again' ? wanted : wanted.filter((row) => !doubtful.includes(row))
-  if (!rows.length) return say(WORDS[type].none)
+  if (!rows.length) return say(SKIPPED)
 
   const idsOf = (some: readonly DietaryRow[]) => some.map(({ id }) => id)
   const outcome = await placeOrders({ type, ids: idsOf(rows), doctors, again: idsOf(doubtful) })

@@ -45,7 +45,8 @@ function toProduct({ id, store_name, description, image, unique_code, cate_name,
   const html = text(description)
   const diseaseType = disease.diseaseType || NO_TYPE
   const diseaseName = (html && valueAfter('疾病名称', html)) || text(disease.diseaseName)
-  const words = [diseaseType, diseaseName, store_name, plainText(html, ' '), id].join(' ').toLowerCase()
+  const named = [diseaseType, disease.diseaseName, diseaseName, store_name]
+  const words = [...named, plainText(html, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
     unique_code: text(unique_code),

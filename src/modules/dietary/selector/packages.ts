@@ -14,14 +14,12 @@ export const toPart = (product: Product): Part => {
   return { name: content, id, unique_code, diseaseType, diseaseName, memo, count: 1 }
 }
 
-/** With one more of a part, or one less. Nothing is left of a part at 0. */
-export function countPart(parts: readonly Part[], part: Part, difference: 1 | -1): Part[] {
-  const known = parts.find(({ name }) => name === part.name)
-  if (!known) return difference > 0 ? [...parts, { ...part, count: 1 }] : [...parts]
-  return parts
-    .map((one) => (one === known ? { ...one, count: one.count + difference } : one))
-    .filter(({ count }) => count > 0)
-}
+/**
+ * With one more of a part, or one less. A part at 0 stays in sight: one that the platform doesn't sell alone could not be
+ * found again.
+ */
+export const countPart = (parts: readonly Part[], name: string, difference: 1 | -1): Part[] =>
+  parts.map((part) => (part.name === name ? { ...part, count: Math.max(0, part.count + difference) } : part))
 
 /** "决明子茶x2+山楂荷叶茶" has two of the first. */
 export function partsOf({ content, composition }: Product, products: readonly Product[]): Part[] {
@@ -39,15 +37,20 @@ export function partsOf({ content, composition }: Product, products: readonly Pr
   return [...parts.values()]
 }
 
-export const nameOf = (parts: readonly Part[]): string =>
+const withCounts = (parts: readonly Part[]): string =>
   parts.map(({ name, count }) => (count > 1 ? `${name}x${count}` : name)).join('+')
 
-/** Lives as long as the form: what is stored are its parts. */
-export function newPackage(parts: readonly Part[], from: Partial<Product>): Product {
-  const content = nameOf(parts)
+/** Two of one product are a package, too. */
+const oneByOne = (parts: readonly Part[]): string =>
+  parts.flatMap(({ name, count }) => Array<string>(count).fill(name)).join('+')
+
+/** A changed one, or one from nothing. It lives as long as the form: what is stored are its parts. */
+export function newPackage(counted: readonly Part[], from: Partial<Product>): Product {
+  const parts = counted.filter(({ count }) => count > 0)
+  const content = from.id ? withCounts(parts) : oneByOne(parts)
   return {
     unique_code: '',
-    cate_name: '自建套餐',
+    cate_name: '',
     diseaseType: '自建',
     diseaseName: '',
     image: '',
@@ -55,7 +58,7 @@ export function newPackage(parts: readonly Part[], from: Partial<Product>): Prod
     ...from,
     id: `${OWN}${generateLocalRowId()}`,
     content,
-    words: `${from.words ?? '自建套餐'} ${content}`.toLowerCase(),
+    words: `${from.words ?? from.cate_name ?? ''} ${content}`.toLowerCase(),
     composition: parts,
   }
 }

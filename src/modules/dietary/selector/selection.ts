@@ -32,19 +32,25 @@ export const takeOne = (chosen: readonly Chosen[], item: Named): Chosen[] =>
 export const without = (chosen: readonly Chosen[], item: Named): Chosen[] =>
   chosen.filter((one) => !isSameItem(one, item))
 
-function toCareItem(item: Chosen | (Part & Partial<Chosen>), count: number): CareItem {
-  const { id, name, content, unique_code, diseaseType, diseaseName, unit, price } = item
+function toCareItem(item: Partial<Chosen>, count: number): CareItem {
+  const { id, name, content, diseaseType, diseaseName, unit, price } = item
+  const { unique_code, unique, dose, times, amount, frequency } = item
   return {
     id,
     name: text(name || content),
     content: text(content || name),
     count,
-    unique_code: text(unique_code),
+    unique_code: text(unique_code || unique),
     diseaseType: text(diseaseType),
     diseaseName: text(diseaseName),
     unit: unit || 'g',
     memo: aboutProduct(item).memo,
-    ...(price !== undefined && { price }),
+    price,
+    // What earlier versions noted of a food stays, though nobody is asked for it any more.
+    dose,
+    times,
+    amount,
+    frequency,
   }
 }
 

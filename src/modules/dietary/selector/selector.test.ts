@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { findProducts, type Product, aboutProduct as read } from './catalogue'
-import { countPart, nameOf, newPackage, partsOf, toPart } from './packages'
+import { countPart, isPackage, newPackage, partsOf, toPart } from './packages'
 import { addOne, takeOne, toStored } from './selection'
 
 const product = (id: number, content: string, description = ''): Product => ({
@@ -28,9 +28,11 @@ it('reads a package by its name, changes it, and stores its parts together with 
     [2, 1],
     [undefined, 1],
   ])
-  const changed = countPart(countPart(parts, toPart(rice!), 1), { name: '无名', count: 1 }, -1)
-  expect(nameOf(changed)).toBe('决明子茶x2+薏米粉 Ax2')
-  const own = newPackage(changed, both!)
+  const without = countPart(countPart(parts, '薏米粉 A', 1), '无名', -1)
+  // It can be brought back.
+  expect(without.map(({ count }) => count)).toEqual([2, 2, 0])
+  const own = newPackage(without, both!)
+  expect(own.content).toBe('决明子茶x2+薏米粉 Ax2')
   const chosen = addOne(addOne(addOne([], tea!), own), own)
   expect(toStored(chosen).map(({ id, count }) => [id, count])).toEqual([
     [1, 5],
@@ -38,6 +40,9 @@ it('reads a package by its name, changes it, and stores its parts together with 
   ])
   expect(takeOne(takeOne(chosen, own), own)[1]?.count).toBe(1)
 })
+
+it('lets two of one product be a package of the doctor’s own', () =>
+  expect(isPackage(newPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
 
 it('keeps parts without a number apart by their names', () => {
   const parts = [

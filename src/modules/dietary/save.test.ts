@@ -1,0 +1,30 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it } from 'vitest'
+import { addModel, findModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { installTestPlatform } from '@/platform/testing'
+import { formatTcmData } from './list-rows'
+import { openFollowUp } from './open'
+import { cartOf } from './orders/payload'
+import { type DietaryRow, TABLE } from './record'
+import { saveFollowUp } from './save'
+
+it('leaves the foods of a follow-up from an earlier version as they were when another field is corrected', async () => {
+  setActivePinia(createPinia())
+  installTestPlatform()
+  await prepareDatabase()
+  const tcmData = JSON.stringify([
+    { foodName: '山药', amount: 50, unit: '4', frequency: '每日2次' },
+    { foodName: '薏米', dose: '一把' },
+    { id: 501, store_name: '决明子茶', unique: 'u501', count: 2 },
+  ])
+  await addModel(TABLE, { id: 1, residentName: '李秀英', certNumId: '11010519491231002X', tcmData })
+  const stored = async () => (await findModel<DietaryRow>(TABLE, 'id = 1'))[0]!
+  const before = await stored()
+  const { record } = await openFollowUp({ type: 'edit', id: '1' })
+  await saveFollowUp({ id: 1, read: record, shown: record, now: { ...record, remark: '少盐' } })
+  const after = await stored()
+  expect(after.data).toContain('少盐')
+  expect(formatTcmData(after.tcmData)).toBe('山药 50克(g) / 每日2次；薏米 一把；决明子茶')
+  expect(cartOf(after)).toEqual(cartOf(before))
+})
