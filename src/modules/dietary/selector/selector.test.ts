@@ -60,6 +60,7 @@ it.each([
     '<p>症状</p><p>头晕</p><p style="a">剂量 </p>\n<p>10<b>克</b></p>',
     { symptom: '头晕', dose: '10克', times: '', memo: expect.any(String) },
   ],
+  ['<p>次症</p><p>无其他症状</p><p>备注</p><p>温服</p>', { symptom: '', dose: '', times: '', memo: '温服' }],
   ['<div>健脾&nbsp;<b>祛湿</b></div>', { symptom: '', dose: '', times: '', memo: '健脾 祛湿' }],
   ['', { symptom: '', dose: '', times: '', memo: '' }],
 ])('understands a description like %s', (html, told) => expect(read(product(1, 'x', html))).toEqual(told))

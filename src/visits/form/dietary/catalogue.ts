@@ -29,7 +29,8 @@ export const plainText = (html: string, betweenTags = '') =>
 
 /** Descriptions are pages: a bold label closes its paragraph, and the next paragraph is the value. */
 export function valueAfter(label: string, html: string): string {
-  const [, value = ''] = new RegExp(`${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
+  const [, value = ''] =
+    new RegExp(`>\\s*${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
   return plainText(value)
 }
 
