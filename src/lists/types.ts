@@ -114,6 +114,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   filterStorageKey?: string
   controls: readonly FilterControl[]
   load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>
+  /** 20 when left out. */
+  pageSize?: number
   /** Rows that may no longer be right don't stay when they can't be read anew. */
   emptiesOnFailure?: boolean
   /** What the list holds, counted: "总人数：12 人" unless it says otherwise. */

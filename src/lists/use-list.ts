@@ -8,7 +8,7 @@ import { keepPlaces } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
 import type { FilterControl, Filters, FurtherUpload, ListConfig, ListPage, ListRow } from './types'
 
-const PAGE_SIZE = 20
+const USUAL_PAGE_SIZE = 20
 /** A second tap this soon after an upload must not cover what became of it. */
 const DOUBLE_TAP_MS = 1_000
 
@@ -27,7 +27,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   config: ListConfig<Row, Chosen>,
   { askInputter = async () => ({}), showTop }: ListHost = {},
 ) {
-  const { filters, filterStorageKey, controls, ticks, upload } = config
+  const { filters, filterStorageKey, controls, ticks, upload, pageSize = USUAL_PAGE_SIZE } = config
   const formData = shallowRef(loadCache(filters, filterStorageKey))
   const listData = shallowRef<readonly Row[]>([])
   const totalRowCount = ref(0)
@@ -44,7 +44,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   let shownPage = 0
 
   const isTickable = (row: Row) => ticks?.accepts?.(row) ?? true
-  const readPage = (number: number) => config.load(formData.value, { number, size: PAGE_SIZE })
+  const readPage = (number: number) => config.load(formData.value, { number, size: pageSize })
 
   /** Who has left the page for the first one keeps his place. */
   async function readInPlace(shown: readonly Row[]): Promise<ListPage<Row>> {
@@ -168,7 +168,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     listData,
     totalRowCount,
     pageCurrent,
-    pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / PAGE_SIZE))),
+    pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / pageSize))),
     loading,
     hasFailed,
     activeFilterCount,

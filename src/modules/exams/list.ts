@@ -81,6 +81,8 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
         listed: found.length,
       }
     },
+    // A village is examined in a morning, and ticked for the upload at once.
+    pageSize: 200,
     countText: (total) => `共 ${total} 份${name}`,
     columns: [
       { title: '姓名', cell: ResidentCell, card: 'left' },
