@@ -26,7 +26,7 @@ export type Condition<K extends string = string> =
   | { any: readonly Condition<K>[] }
 
 /** What follows from something the doctor did in a field. Loading a record runs no rules. */
-export type Rule = (form: Form, value: unknown) => void
+export type Rule = (form: Form, value: unknown, before?: unknown) => void
 
 /**
  * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which

@@ -89,14 +89,15 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       }
     },
     set(field, key, value, event) {
-      const isSame = record[key] === value
+      const before = record[key]
+      const isSame = before === value
       // A choice that is made again is true of today.
       if (!isSame || event === 'change') delete origins[key]
       if (isSame) return
       record[key] = value
       delete errors[key]
       delete offers[key]
-      field.on?.[event]?.(form, value)
+      field.on?.[event]?.(form, value, before)
     },
     blur: (field, value) => field.on?.blur?.(form, value),
     warn(key, warning) {

@@ -5,7 +5,7 @@ import { createApp, effectScope } from 'vue'
 import { today } from '@/common/dates'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
 import { takePressureReadings } from '@/forms/measured/device-readings'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
 import { guardOf } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
@@ -256,6 +256,17 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
         hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
       },
     })
+  })
+
+  it('leaves a visit its dates when another one is entered later for the same day', async () => {
+    const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
+    await addVisit(3, { ...lastVisit, ...dates })
+    const { form, save } = await open({ type: 'create', id: 2 })
+    form.set(fieldWith(form.table, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
+    expect(form.record).toMatchObject({ nextFlupDate: '2024-06-01', checkDate: '2024-03-01' })
+    form.fill({ systolicPress: '142', diastolicPress: '88' })
+    await save()
+    expect((await rows()).at(-1)).toMatchObject({ id: 3, form: { ...dates, systolicPress: '142' } })
   })
 
   it('takes the place on the server of a visit of that day that was deleted', async () => {

@@ -1,7 +1,7 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { INTERMITTENT, OTHER, REGULAR } from './codes'
-import { appendNextDate, renewNextDate } from './dates'
+import { appendNextDate, moveVisit } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
@@ -13,7 +13,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     key: 'followupDate',
     nature: 'own',
     marked: true,
-    on: { change: renewNextDate },
+    on: { change: moveVisit },
   },
   {
     kind: 'choice',

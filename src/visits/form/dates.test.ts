@@ -1,4 +1,7 @@
 import { expect, it } from 'vitest'
+import type { FormRecord } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { visitFields } from './common-fields'
 import { getAppendFollowUpDate } from './dates'
 
 it.each([
@@ -9,4 +12,25 @@ it.each([
 ])('puts the next follow-up as late as the setting %j says', (followUpNextDateInterval, next) => {
   expect(getAppendFollowUpDate('2024-02-28', { followUpNextDateInterval })).toBe(next)
   expect(getAppendFollowUpDate('', { followUpNextDateInterval })).toBe('')
+})
+
+it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
+  ['goes back with a new visit', {}, ['2024-03-01'], '2024-03-01'],
+  ['follows when the doctor corrects that', {}, ['2024-03-01', '2024-03-04'], '2024-03-04'],
+  ['stays with a stored visit', { editing: true }, ['2024-03-01'], '2024-03-08'],
+])('the day of the examinations %s', (_, state, days, examined) => {
+  const table = { cards: [{ title: '', fields: visitFields }] }
+  const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
+  const form = useForm({ table, record, state, settings: () => ({}) })
+  for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
+  expect(form.record.checkDate).toBe(examined)
+})
+
+it('leaves a value that came along from an earlier visit its day', () => {
+  const table = { cards: [{ title: '', fields: visitFields }] }
+  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const origins = { checkDate: { text: '2月20日', day: '2024-02-20' } }
+  form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
+  form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')
+  expect(form.record.checkDate).toBe('2024-02-20')
 })

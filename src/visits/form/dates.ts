@@ -54,3 +54,15 @@ export const renewNextDate: Rule = (form, value) => {
   const renew = isAdditional ? appendNextDate : proposeNextDate
   renew(form, value)
 }
+
+/**
+ * After the doctor has changed the date. A new visit begins with today's, also for its examinations, and many are
+ * entered days later.
+ */
+export const moveVisit: Rule = (form, value, before) => {
+  const { record, origins, state } = form
+  const examined = text(record.checkDate)
+  const isOfVisit = !isOn(state.editing) && examined && !origins.checkDate
+  if (isOfVisit && value && (examined === before || examined > text(value))) form.fill({ checkDate: value })
+  renewNextDate(form, value)
+}

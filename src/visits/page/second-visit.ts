@@ -4,6 +4,7 @@ import { getMissingFields } from '@/forms/checks'
 import { type Carried, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
+import { usualNextDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -33,6 +34,12 @@ function measuredTogether({ table, record }: Form, entered: FormRecord): FormRec
   return { ...Object.fromEntries(keys.map((key) => [key, record[key]])), ...entered }
 }
 
+/** Without the dates that the form has proposed when the doctor chose the visit's day. */
+function withoutProposals(entered: FormRecord, { followupDate }: FormRecord): FormRecord {
+  const proposed: FormRecord = { checkDate: followupDate, nextFlupDate: usualNextDate(followupDate) }
+  return Object.fromEntries(Object.entries(entered).filter(([key, value]) => value !== proposed[key]))
+}
+
 /**
  * The stored visit with what was entered in the form of a second one. The values with which that was opened are from an
  * earlier day, and only fill a gap that no visit may have.
@@ -43,10 +50,11 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
+  const entered = withoutProposals(enteredIn(form, opened), now)
   const record: FormRecord = {
     ...Object.fromEntries(blank),
     ...stored,
-    ...Object.fromEntries(given(measuredTogether(form, enteredIn(form, opened)))),
+    ...Object.fromEntries(given(measuredTogether(form, entered))),
   }
   const joined = { ...form, record }
   const missing = getMissingFields(joined, kind.rules(joined))
