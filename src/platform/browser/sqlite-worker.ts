@@ -12,6 +12,8 @@ const FILES = 10
 const RELEASE_MS = 10_000
 /** Room for the indexes of 200,000 visits. */
 const CACHE_KB = 65_536
+/** A form fits into one. Databases made with smaller pages get these when they are compacted. */
+const PAGE_SIZE = 32_768
 
 const fileName = (path: string) => `/${path}`
 
@@ -114,7 +116,9 @@ async function connect(path: string): Promise<Database> {
   const db = await openFile(path)
   try {
     // Nobody else has the file open, so nothing need be read again, and the journal can stay in its place.
-    db.exec(`PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`)
+    db.exec(
+      `PRAGMA page_size = ${PAGE_SIZE}; PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`,
+    )
     return db
   } catch (error) {
     db.close()
