@@ -4,6 +4,8 @@ import { sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { villageDoctors } from '../orders/doctors'
+import { readCatalogue } from '../selector/catalogue'
 import { syncTcmCategories, syncTcmProducts } from './synchronise'
 
 const ROOT = { id: 1, cate_name: '随访药食同源', pid: 0 }
@@ -61,4 +63,11 @@ it.each([
     ],
     [{ id: 5, store_name: '茶', cate_id: 3, price: 12.5 }],
   ])
+})
+
+it('can be read by a page that opens before the database', async () => {
+  installTestPlatform()
+  const isPrepared = prepareDatabase()
+  expect(await Promise.all([readCatalogue(), villageDoctors()])).toEqual([[], []])
+  await isPrepared
 })

@@ -1,6 +1,7 @@
 /** What can be recommended: the platform's products, with what their descriptions say. */
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
+import { waitForPreparation } from '@/database/readiness'
 import type { TableRow } from '@/database/schema'
 import { plainText, valueAfter } from '@/visits/form/dietary/catalogue'
 
@@ -60,13 +61,15 @@ function toProduct({ id, store_name, description, image, unique_code, cate_name,
   }
 }
 
-export const readCatalogue = async (): Promise<Product[]> =>
-  (
-    await sqlModel<Row>(
-      `SELECT product.id, store_name, description, image, unique_code, product.cate_name, diseaseType, diseaseName
-       FROM tcm_product AS product LEFT JOIN tcm_category AS category ON cate_id = category.id`,
-    )
-  ).map(toProduct)
+/** The page may be opened before the database is. */
+export async function readCatalogue(): Promise<Product[]> {
+  await waitForPreparation()
+  const rows = await sqlModel<Row>(
+    `SELECT product.id, store_name, description, image, unique_code, product.cate_name, diseaseType, diseaseName
+     FROM tcm_product AS product LEFT JOIN tcm_category AS category ON cate_id = category.id`,
+  )
+  return rows.map(toProduct)
+}
 
 /** What its description says, for the one that the doctor looks at. A stored one has its memo alone. */
 export function aboutProduct({ description, memo }: { description?: string; memo?: string }) {
