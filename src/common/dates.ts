@@ -86,7 +86,7 @@ function readWritten(text: string): { day: string; clock?: string } | undefined 
   const [month = '', date = '', rest = ''] = parts.filter((part) => part !== undefined)
   const day = `${year}-${month.padStart(2, '0')}-${date.padStart(2, '0')}`
   const begins = Date.parse(day)
-  if (Number.isNaN(begins) || timeToDay(begins, 'utc') !== day) return undefined
+  if (new Date(begins).getUTCDate() !== Number(date)) return undefined
   return { day, clock: CLOCK.exec(rest)?.[0] }
 }
 

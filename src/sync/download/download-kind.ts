@@ -32,13 +32,14 @@ export interface KindResult {
 }
 
 interface Content {
-  /** The records of each list of a page. */
-  lists: ServerRecord[][]
-  /** What stands among them and is no record. */
-  unreadable: number
+  /** Made while earlier pages are still being stored. */
+  rows: Promise<ServerRow[]>
+  /** How many there were to make rows of. */
+  received: number
 }
 
-function readPage({ subject, lists }: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
+function readPage(kind: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
+  const { subject, lists } = kind
   const members = isRecord(payload) ? payload : undefined
   const received = lists.map(({ name, mayBeMissing }): unknown[] => {
     const list = name ? members?.[name] : payload
@@ -49,8 +50,11 @@ function readPage({ subject, lists }: DownloadKind, payload: unknown): { content
   const records = received.map((list, i) =>
     list.filter(isRecord).map((record) => fromServer(lists[i]!.kind, record)),
   )
+  const rows = toRows(kind, records)
+  // A failure counts when the page's turn has come, which it may never.
+  rows.catch(() => {})
   return {
-    content: { lists: records, unreadable: received.flat().length - records.flat().length },
+    content: { rows, received: received.flat().length },
     isLast: received.every((list) => list.length < PAGE_SIZE),
   }
 }
@@ -60,6 +64,7 @@ async function toRows(
   { lists, fromArchives }: DownloadKind,
   records: ServerRecord[][],
 ): Promise<ServerRow[]> {
+  await waitForSqliteReady()
   const archiveOf = fromArchives
     ? await findLocalArchives(records.flat().map(({ certNumId }) => certNumId))
     : () => undefined
@@ -117,17 +122,15 @@ export async function downloadKind(
   }
 
   async function store(pages: readonly Page<Content>[]) {
-    await waitForSqliteReady()
     const rows: ServerRow[][] = []
     let isRepeated = false
     for (const { number, total, content, isLast } of pages) {
-      const { lists } = content
-      const page = await toRows(kind, lists)
-      const unreadable = content.unreadable + lists.flat().length - page.length
-      const count = page.length + unreadable
+      const { received } = content
+      const page = await content.rows
+      const unreadable = received - page.length
       progress.pages = total
-      progress.downloaded += count
-      if (count) progress.current = Math.max(progress.current, number)
+      progress.downloaded += received
+      if (received) progress.current = Math.max(progress.current, number)
       if (unreadable) {
         progress.saveFail += unreadable
         progress.failMsg ||= '服务器返回了空记录，已跳过'
