@@ -186,6 +186,23 @@ it('knows a contract again whose upload was not answered, once the device is syn
   expect(await onServer('contract')).toHaveLength(1)
 })
 
+it('tells a household that waits the number of an archive which it is older than', async () => {
+  const people = [who, { residentName: '李强', infoNum: 'L1' }]
+  const contractFormList = [{ contractItemList: [{ residentName: who.residentName }, people[1]] }]
+  const data = JSON.stringify({ familyMemberList: people, contractFormList })
+  await addModel('familyFile', { id: 5, ...head, data })
+  await addModel('profile', { id: 1, ...who, data: JSON.stringify(who) })
+  await uploadKind('profile', [{ id: 1 }])
+
+  const [{ infoNum } = {}] = await onServer('archive')
+  const [row] = await findModel('familyFile')
+  const numbers = [{ infoNum }, { infoNum: 'L1' }]
+  expect(readRecord(row!.data)).toMatchObject({
+    familyMemberList: numbers,
+    contractFormList: [{ contractItemList: numbers }],
+  })
+})
+
 it('sends only the newest of several archives of one resident', async () => {
   const archives = [9, 5, 9].map((lastTime, i) => ({
     id: i + 1,

@@ -1,13 +1,18 @@
 import { uploadProfile } from '@/api/endpoints'
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
-import { IS_HEAD } from '@/records/household'
+import { IS_HEAD, readHousehold } from '@/records/household'
 import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
 import { getItemData } from '@/upload/answers/results'
@@ -52,14 +57,46 @@ async function takeHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): 
   await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family) })
 }
 
+/**
+ * Whoever joined a household before the server had numbered their archive gets the number there, too, as long as the
+ * household waits for its upload. Contracts tell people by this number, and until then by the name.
+ */
+async function numberMember(tx: Tx, { certNumId, residentName }: StoredRecord, infoNum: unknown) {
+  const rows = await tx.sqlModel<{ id: number; data: string }>(
+    `SELECT id, data FROM familyFile WHERE id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})
+     AND ${isUnsent(businessTables.familyFile)} AND ${notDeletedCondition()}`,
+    [certNumId],
+  )
+  const numbered = <Row extends StoredRecord>(list: readonly Row[], isTheirs: (row: Row) => boolean) => {
+    const [own, ...namesakes] = list.filter((row) => !row.infoNum && isTheirs(row))
+    return list.map((row) => (row === own && !namesakes.length ? { ...row, infoNum } : row))
+  }
+  for (const { id, data } of rows) {
+    const household = readHousehold(data)
+    if (!household) continue
+    const { familyMemberList, contractFormList } = household
+    const changed = {
+      ...household,
+      familyMemberList: numbered(familyMemberList, (member) => isSameIdNumber(member.certNumId, certNumId)),
+      contractFormList: contractFormList.map((contract) => ({
+        ...contract,
+        contractItemList: numbered(contract.contractItemList, (line) => line.residentName === residentName),
+      })),
+    }
+    if (!isSame(changed, household)) await tx.editRow('familyFile', id, { data: JSON.stringify(changed) })
+  }
+}
+
 /** One after the other: two residents of a household bring the same one. */
 async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
   for (const { result, sent } of answers) {
-    const { family: received } = getItemData(result)
+    const { family: received, infoNum } = getItemData(result)
     const family = isRecord(received) ? fromServer('household', received) : {}
-    if (!family.houseNum) continue
     try {
-      await runInTransaction((tx) => takeHousehold(tx, sent.form.certNumId, family))
+      await runInTransaction(async (tx) => {
+        if (family.houseNum) await takeHousehold(tx, sent.form.certNumId, family)
+        if (infoNum) await numberMember(tx, sent.form, infoNum)
+      })
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }
