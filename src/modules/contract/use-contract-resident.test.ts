@@ -6,7 +6,7 @@ import { useContractResident } from './use-contract-resident'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
 const OTHER = '110119197003150158'
-const details = { phone: '139', contractorId: 'C1', infoNum: 'L1' }
+const details = { phone: '139', contractorId: 'C1', infoNum: 'L1', partybName: LI.residentName }
 const none = { phone: '', contractorId: '', infoNum: '' }
 
 function openContract(record: object) {
@@ -19,7 +19,7 @@ function openContract(record: object) {
 
 it.each([
   ['another number', 'typedNumber', OTHER, { residentName: LI.residentName, ...none }],
-  ['another name', 'typedName', '王伟', { certNumId: '', ...none }],
+  ['another name', 'typedName', '王伟', { certNumId: '', partybName: '', ...none }],
   ['the same number', 'typedNumber', LI.certNumId.toLowerCase(), details],
   ['the same name', 'typedName', `${LI.residentName} `, details],
 ] as const)('after %s was typed over a known resident', (_, typed, text, left) => {

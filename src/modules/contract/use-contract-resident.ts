@@ -51,7 +51,7 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
     },
 
     typedName(name: string): void {
-      if (name.trim() !== known.residentName) forget({ certNumId: '' })
+      if (name.trim() !== known.residentName) forget({ certNumId: '', partybName: '' })
     },
 
     typedNumber(certNumId: string): void {
