@@ -4,11 +4,12 @@ import { scrollToError } from '@/common/scroll'
 export async function showFirstError(page: ParentNode | undefined): Promise<void> {
   // While it saves, the page takes no focus.
   await new Promise((resolve) => setTimeout(resolve))
-  await scrollToError(page, '.wrong')
   const field = page?.querySelector('.wrong')
   const typed = '.box:is(input, textarea):not([readonly])'
   const boxes = [...(field?.querySelectorAll<HTMLInputElement>(typed) ?? [])]
   const chosen = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
   const box = boxes.find(({ value }) => !value) ?? boxes[0] ?? chosen
   box?.focus({ preventScroll: true })
+  // Last: a box that opens its list scrolls to that, and the field would stay above the page.
+  await scrollToError(page, '.wrong')
 }
