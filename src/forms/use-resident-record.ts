@@ -93,9 +93,12 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     await showFirstError(root.value)
   }
 
+  /** Answers whether the record is about whom it names, also right after somebody else was typed. */
+  const settled = async (): Promise<boolean> =>
+    (await page.settled()) && (!settle || (await settle())) && open.settleResident()
+
   async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
-    if (!open.opened.value || !(await page.settled())) return false
-    if ((settle && !(await settle())) || !(await open.settleResident())) return false
+    if (!open.opened.value || !(await settled())) return false
     if (!isComplete(keys) || (confirm && !(await confirm()))) return false
     const now = { ...form.record }
     let message: string
@@ -150,6 +153,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   return {
     ...page,
     ...open,
+    settled,
     root,
     tab,
     saveAndBegin,

@@ -475,6 +475,15 @@ describe('an open visit', () => {
     expect(platform.storage.get('gxyMindList')).toBeUndefined()
   })
 
+  it('opens no special archive with the values of the resident before', async () => {
+    const visit = await open({ type: 'edit', id: 1 })
+    visit.form.fill({ certNumId: ZHANG.certNumId })
+    feedback.answers = ['cancel']
+    await visit.createArchive?.()
+    expect(platform.storage.get('gxyMindList')).toBeUndefined()
+    expect(visit.record.certNumId).toBe(LI.certNumId)
+  })
+
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {
     const visit = await open({ type: 'create', ...ZHANG })
     visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })

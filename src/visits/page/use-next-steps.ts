@@ -13,8 +13,8 @@ export function useNextSteps(
   kind: VisitKind,
   form: Form,
   openId: Ref<number | undefined>,
-  /** Goes to a page that takes the place of this one. */
-  leave: (exit: () => void) => Promise<void>,
+  /** Of the page: whether it is certain whose visit this is, and the way to a page that takes its place. */
+  { settled, leave }: { settled: () => Promise<boolean>; leave: (exit: () => void) => Promise<void> },
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
@@ -24,6 +24,7 @@ export function useNextSteps(
   const createArchive =
     archive &&
     (async () => {
+      if (!(await settled())) return
       if (!certNumId()) return $toast('请先确认个人信息')
       try {
         await openSpecialArchive(archive, form.record, app.userInfo)
@@ -36,6 +37,7 @@ export function useNextSteps(
 
   /** Hands the form to the page of another kind, which makes a visit of its own from it. */
   async function switchFormData(): Promise<void> {
+    if (!(await settled())) return
     const chosen = await chooseOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
     if (!chosen) return
     const goOn = () => {
@@ -47,7 +49,8 @@ export function useNextSteps(
     void leave(goOn)
   }
 
-  function newVisit(): void {
+  async function newVisit(): Promise<void> {
+    if (!(await settled())) return
     const { residentName } = form.record
     const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: openId.value }
     void leave(

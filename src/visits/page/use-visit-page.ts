@@ -152,7 +152,9 @@ export function useVisitPage(kind: VisitKind) {
     save: saveAndGoOn,
     /** Answers whether the visit is stored, and stays on the page in any case. */
     saveFormData: visit.saveFormData,
-    goBeside: tabs.goBeside,
-    ...useNextSteps(kind, form, openId, visit.leave),
+    async goBeside(address: string) {
+      if (await visit.settled()) await tabs.goBeside(address)
+    },
+    ...useNextSteps(kind, form, openId, visit),
   }
 }
