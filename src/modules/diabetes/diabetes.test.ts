@@ -1,9 +1,10 @@
 import { beforeEach, expect, it } from 'vitest'
+import { nextTick } from 'vue'
 import { type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { stapleFoodTarget } from '@/visits/form/staple-food'
+import { followStapleFood, stapleFoodTarget } from '@/visits/form/staple-food'
 import { rememberSigns } from '@/visits/last-signs'
 import { copyOf } from '@/visits/page/new-visit'
 import { diabetesForm } from './form'
@@ -59,6 +60,28 @@ it('begins with the weight of an old visit that was just corrected as with one o
   const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
   rememberSigns({ record, origins: {} })
   expect(diabetesVisit.measuredLately?.('A')?.day).toBe('2024-05-01')
+})
+
+it.each([
+  ['1', { visitEffect: '1', treatment: '1' }],
+  ['2', { visitEffect: '', noVisitReason: '', treatment: '1' }],
+])('begins after a visit with the outcome %s with %j', (visitEffect, begun) => {
+  const record = { visitEffect, noVisitReason: '3', treatment: '1' }
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  expect(copyOf(diabetesVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
+})
+
+it('keeps the target that a doctor has chosen while a weight is typed again', async () => {
+  const record = { height: '140', currentWeight: '45', targtStapleFood: '200' }
+  const form = useForm({ table: diabetesForm, record, settings: () => ({}) })
+  followStapleFood(form)
+  const targets = []
+  for (const currentWeight of ['4', '45', '', '3', '30']) {
+    form.fill({ currentWeight })
+    await nextTick()
+    targets.push(form.record.targtStapleFood)
+  }
+  expect(targets).toEqual(['100', '200', '200', '100', '100'])
 })
 
 it('keeps an old long-term glucose and its day together until it is measured anew', () => {

@@ -16,14 +16,19 @@ export function stapleFoodTarget(height: unknown, weight: unknown): number | und
 }
 
 /**
- * A target that the doctor chose stays until height or weight call for another one. A record that is being loaded or
- * only looked at keeps its own.
+ * A target that the doctor chose stays until height or weight call for another one. "45" is first a weight of 4: once it
+ * is typed, nothing of that remains. A record that is being loaded or only looked at keeps its own.
  */
 export function followStapleFood(form: Form): void {
+  /** What stood there when height and weight called for this. */
+  const chosen = new Map<number | undefined, unknown>()
   watch(
     [() => stapleFoodTarget(form.record.height, form.record.currentWeight), () => form.state.locked],
-    ([target, isLocked], [, wasLocked]) => {
-      if (target && !isLocked && !wasLocked) form.fill({ targtStapleFood: String(target) })
+    ([target, isLocked], [before, wasLocked]) => {
+      if (isLocked || wasLocked) return chosen.clear()
+      chosen.set(before, form.record.targtStapleFood)
+      const known = chosen.get(target) ?? target
+      if (known !== undefined) form.fill({ targtStapleFood: String(known) })
     },
   )
 }
