@@ -1,4 +1,5 @@
 /** Reads the rows of a table for an upload, and brings the server's answers into them. */
+import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { type BusinessTable, ofType } from '@/database/business-tables'
@@ -12,6 +13,7 @@ import { runInTransaction } from '@/database/write-queue'
 import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
+import { isOfAnother } from '@/sync/merge/keys'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, FailedRow, RecordStore, StoredRow, UploadKind } from '../types'
 import { countRows } from './count-rows'
@@ -70,21 +72,27 @@ export async function findSharing(
   )
 }
 
+/** Whose number was corrected elsewhere is still the same person, here too. */
+function latestNumber({ certNumId, data, serverData }: StoredRow, latest?: StoredRow): unknown {
+  const [form, known, theirs] = [data, serverData ?? data, latest?.data].map(readRecord)
+  const isCorrectedHere = !isSameIdNumber(form?.certNumId, known?.certNumId)
+  return !form || !theirs || isCorrectedHere || isOfAnother(form, theirs) ? certNumId : theirs.certNumId
+}
+
 /** The server keeps one record a resident. It is the one that was taken last, so earlier ones lose its identifier. */
 async function releaseIdentifiers(tx: Tx, table: string, taken: readonly StoredRow[]): Promise<void> {
   const former = await tx.sqlModel<StoredRow>(
-    `SELECT id, data FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
+    `SELECT id, itemId, certNumId, data, serverData FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
     [taken.map(({ itemId }) => itemId), taken.map(({ id }) => id)],
   )
-  const released = former.map(({ id, data }) => {
-    const form = readRecord(data)
-    return {
-      id: Number(id),
-      itemId: null,
-      serverData: null,
-      data: form ? JSON.stringify({ ...form, id: '', versionNo: '' }) : data,
-    }
+  const released = former.map((row) => {
+    const form = readRecord(row.data)
+    const latest = taken.find(({ itemId }) => String(itemId) === String(row.itemId))
+    const certNumId = latestNumber(row, latest)
+    const data = form ? JSON.stringify({ ...form, certNumId, id: '', versionNo: '' }) : row.data
+    return { id: Number(row.id), itemId: null, serverData: null, certNumId, data }
   })
+  for (const { id, certNumId } of released) journal.appendOp(table, 'update', { id, certNumId })
   await updateUnjournaled(table, released, tx)
 }
 

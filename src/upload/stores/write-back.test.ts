@@ -148,6 +148,21 @@ it.each([
   expect(await sqlModel('SELECT houseNum, headCertNum, uploadStatus FROM familyFile')).toEqual(expected)
 })
 
+it.each([
+  ['follows a number that was corrected elsewhere', certNumId, '330106197011230030'],
+  ['keeps a number that was corrected here', '330106195203080029', certNumId],
+])('an archive whose place on the server another one took %s', async (_what, known, expected) => {
+  const { id } = answer
+  const form = { certNumId, residentName: '王秀英', phoneNum: '1' }
+  const serverData = JSON.stringify({ ...form, id, certNumId: known })
+  await store('profile', 2, { ...form, id }, { certNumId, itemId: id, serverData })
+  const sent = await store('profile', 1, { ...form, certNumId: '330106197011230030' })
+  await writeBack('profile', [{ code: '0', data: answer }], [sent], byKey)
+  expect(await sqlModel('SELECT certNumId, itemId FROM profile WHERE id = 2')).toEqual([
+    { certNumId: expected, itemId: null },
+  ])
+})
+
 it('takes accepted special archives out of their list, unless they were changed meanwhile', async () => {
   const archives = ['A', 'B', 'C'].map((certNumId) => ({ certNumId, uploadStatus: '2' }))
   const [accepted, changed, refused] = archives
