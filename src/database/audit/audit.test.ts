@@ -22,6 +22,7 @@ beforeEach(async () => {
   await connect()
   await initTable('system_config')
   await initTable('profile')
+  await initTable('systemErrorLog')
   await initAuditLogSystem()
 })
 
@@ -119,8 +120,11 @@ async function fill(count: number, daysAgo: number) {
 it('once a day, some seconds after the start, deletes old entries', async () => {
   await fill(5_001, 31)
   await fill(2, 29)
+  const errors = [31, 29].map((days) => ({ create_time: new Date(Date.now() - days * DAY).toISOString() }))
+  await addModel('systemErrorLog', errors)
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(2)
+  expect(await findModel('systemErrorLog')).toMatchObject([errors[1]!])
 
   await fill(1, 31)
   await initAuditLogSystem()

@@ -32,12 +32,15 @@ export async function estimateTableSize(): Promise<number> {
   return size?.bytes ?? 0
 }
 
+/** The log of errors holds its times as texts. */
 async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
   if (retentionDays <= 0) return
+  const cutoff = Date.now() - retentionDays * DAY_MS
+  await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
   const rounds = untilShort(DELETE_BATCH, () =>
     executeSql(
       'DELETE FROM audit_log WHERE id IN (SELECT id FROM audit_log WHERE create_time < ? ORDER BY id LIMIT ?)',
-      [Date.now() - retentionDays * DAY_MS, DELETE_BATCH],
+      [cutoff, DELETE_BATCH],
     ),
   )
   for await (const deleted of rounds) result.deletedByTime += deleted
