@@ -6,6 +6,8 @@ export interface Step {
   state: 'waiting' | 'running' | 'done' | 'failed'
   /** What came of it, in the doctor's words. */
   text: string
+  /** What the doctor should know although it is done. */
+  note?: string
 }
 
 /** One kind of records. */

@@ -160,6 +160,7 @@ it('tries a page three times, and goes on from there the next time', async () =>
 
   await run({ dataType: ['4'] })
   expect(pagesAsked()).toEqual([4, 5])
+  expect(syncProgress.records).toMatchObject([{ state: 'done', note: expect.stringContaining('再同步一次') }])
   expect(await visits()).toEqual(all)
 
   // It goes on neither from the other server nor when the pages are another day's.

@@ -22,6 +22,8 @@ import type { ServerRecord } from './to-rows'
 /** A server may leave out records after it has counted its pages, but not for ever. */
 const MOST_EMPTY_PAGES = 10
 
+const RESUMED = '这次接着上次中断的地方下载。服务器上更早下载的记录如有更正，再同步一次就能取得。'
+
 const MIXED_UP = '服务器给两位居民的记录用了同一个编号，只保存了第一条，请联系服务器管理员'
 
 export interface KindResult {
@@ -149,12 +151,13 @@ export async function downloadKind(
   }
 
   try {
-    await downloadPages(server, {
+    const isResumed = await downloadPages(server, {
       kind: entry.table,
       path,
       read: (payload) => readPage(kind, payload),
       store,
     })
+    if (isResumed) progress.note = RESUMED
   } catch (error) {
     progress.state = 'failed'
     progress.text = explainFailure(error)

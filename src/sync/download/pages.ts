@@ -74,11 +74,13 @@ interface Coming<Content> {
   page?: Page<Content>
 }
 
-export async function downloadPages<Content>(server: Server, download: Download<Content>): Promise<void> {
+/** Answers whether it went on where an earlier one had stopped. */
+export async function downloadPages<Content>(server: Server, download: Download<Content>): Promise<boolean> {
   const { kind, path, read, store } = download
   const { account, posturl, addressKey } = server
   let next = firstPage(kind, server)
-  if (next === 1) clearResumeCursor(kind)
+  const isResumed = next > 1
+  if (!isResumed) clearResumeCursor(kind)
   /** Some downloads tell how many pages they have; the others end with a page that isn't full. */
   let total: number | undefined
 
@@ -137,4 +139,5 @@ export async function downloadPages<Content>(server: Server, download: Download<
     if (coming.length && areSaved) saveResumeCursor(kind, { current, account, posturl, addressKey })
   }
   clearResumeCursor(kind)
+  return isResumed
 }
