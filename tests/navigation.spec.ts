@@ -124,6 +124,14 @@ test('whoever supports the doctors sees what the device holds, but no password',
   await viewer.getByPlaceholder('搜索 Key...').fill('USERinfolist')
   await viewer.getByRole('button', { name: /^userInfoList/ }).tap()
   await expect(viewer).toContainText('"password": "***"')
+  await viewer.getByRole('button', { name: '关闭' }).tap()
+
+  await shown(page).getByRole('button', { name: '配置数据' }).tap()
+  const config = page.getByRole('dialog', { name: '配置数据' })
+  await expect(config).toContainText('"account": "demo"')
+  await expect(config).not.toContainText('passwordMd5')
+  await config.getByRole('button', { name: '复制' }).tap()
+  await expect(page.getByRole('status').filter({ hasText: '已复制到剪贴板' })).toBeVisible()
 })
 
 test('a newer version is offered at the start and takes the place of the stored one', async ({

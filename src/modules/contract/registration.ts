@@ -5,7 +5,6 @@ export const contract = {
   table: 'personSign',
   page: '/pages/demo/fang/personSign',
   showPage: () => import('./page.vue'),
-  detailTitle: '签约',
   list: '/pages/demo/followList/personSignList',
   showList: () => import('./list'),
   isOpenByDefault: true,
