@@ -1,7 +1,7 @@
 /** A visit from its opening to its row in the database, and how one visit could harm another. */
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createApp, effectScope } from 'vue'
+import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
 import { takePressureReadings } from '@/forms/measured/device-readings'
@@ -415,6 +415,22 @@ describe('an open visit', () => {
     await vi.waitFor(() =>
       expect(record).toMatchObject({ systolicPress: '151', rate: '1', followupClass: '2' }),
     )
+  })
+
+  it('keeps the next date that was agreed upon while a pressure is typed anew', async () => {
+    const followupClass = { value: true, systolicPress: 140, systolicPress1: 140 }
+    useAppStore().setOptions = { isAutoAddVisit: true, followupClass }
+    const agreed = { systolicPress: '151', followupClass: '2', nextFlupDate: '2024-02-09' }
+    await addVisit(2, { ...lastVisit, ...agreed })
+    const { form, record } = await open({ type: 'edit', id: 2 })
+    const { field } = fieldWith(form.table, 'systolicPress')!
+    const dates = []
+    for (const typed of ['1', '142', '132']) {
+      form.set(field, 'systolicPress', typed, 'input')
+      await nextTick()
+      dates.push(record.nextFlupDate)
+    }
+    expect(dates).toEqual(['2024-05-01', '2024-02-09', '2024-05-01'])
   })
 
   it('of an earlier day gets nothing that is measured today unless the doctor says so', async () => {

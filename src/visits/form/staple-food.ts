@@ -1,4 +1,4 @@
-import { watch } from 'vue'
+import { followValue } from '@/forms/follow-value'
 import type { Form } from '@/forms/types'
 
 /**
@@ -15,20 +15,11 @@ export function stapleFoodTarget(height: unknown, weight: unknown): number | und
   return grams > 0 ? grams : undefined
 }
 
-/**
- * A target that the doctor chose stays until height or weight call for another one. "45" is first a weight of 4: once it
- * is typed, nothing of that remains. A record that is being loaded or only looked at keeps its own.
- */
+/** A target that the doctor chose stays until height or weight call for another one. */
 export function followStapleFood(form: Form): void {
-  /** What stood there when height and weight called for this. */
-  const chosen = new Map<number | undefined, unknown>()
-  watch(
-    [() => stapleFoodTarget(form.record.height, form.record.currentWeight), () => form.state.locked],
-    ([target, isLocked], [before, wasLocked]) => {
-      if (isLocked || wasLocked) return chosen.clear()
-      chosen.set(before, form.record.targtStapleFood)
-      const known = chosen.get(target) ?? target
-      if (known !== undefined) form.fill({ targtStapleFood: String(known) })
-    },
-  )
+  const target = () => stapleFoodTarget(form.record.height, form.record.currentWeight)
+  followValue(form, 'targtStapleFood', {
+    from: target,
+    propose: () => target() && form.fill({ targtStapleFood: String(target()) }),
+  })
 }

@@ -1,8 +1,9 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
-import { computed, watch } from 'vue'
+import { computed } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { type Rules, required } from '@/forms/checks'
+import { followValue } from '@/forms/follow-value'
 import { conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
@@ -131,13 +132,13 @@ export function useVisitPage(kind: VisitKind) {
     if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
-  watch(
-    () => form.record.followupClass,
-    (value) => {
-      const isChosen = !form.state.locked && !visit.saving.value
-      if (isChosen && kind.plansByClass && form.settings().isAutoAddVisit) renewNextDate(form, value)
-    },
-  )
+  const planningClass = () =>
+    kind.plansByClass && form.settings().isAutoAddVisit ? form.record.followupClass : undefined
+  followValue(form, 'nextFlupDate', {
+    from: planningClass,
+    propose: () => renewNextDate(form, undefined),
+    within: () => form.record.followupDate,
+  })
 
   return {
     kind,
