@@ -57,7 +57,7 @@ function describe({ sent, result }: Answer, index: number): SyncConflict {
       `本机录入 ${countMembers(sent.form)} 名成员，服务器仅返回 ${countMembers(server)} 名。`,
       missing && `服务器缺少：${missing}。`,
       '保留本机数据：该户标记为"未上传"，重新上传即可让服务器更新为本机数据。',
-      '采用服务器数据：移除本机多出的成员（覆盖前自动留存备份，可在数据找回中查看）。',
+      '采用服务器数据：移除本机多出的成员（移除前的成员名单只留存在本机日志中）。',
     ]
       .filter(Boolean)
       .join('\n'),
