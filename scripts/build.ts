@@ -30,10 +30,16 @@ const builds = {
   },
 }
 
+/** How long each step took is of no use to whoever starts the application. */
+const rolldownOptions = { checks: { pluginTimings: false } }
+
+/** For tests, which run side by side and take what was built before them, although a source may have changed since. */
+export const folderOf = (name: keyof typeof builds): string => join(project, builds[name].output)
+
 /** Answers the folder of the finished build. */
 export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
-  const { root, sources, output, alias } = builds[name]
-  const folder = join(project, output)
+  const { root, sources, alias } = builds[name]
+  const folder = folderOf(name)
   const started = new Date()
   if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
 
@@ -45,7 +51,8 @@ export async function buildIfNeeded(name: keyof typeof builds): Promise<string> 
       root: join(project, root),
       logLevel: 'warn',
       resolve: { alias },
-      build: { outDir: fresh, emptyOutDir: true },
+      build: { outDir: fresh, emptyOutDir: true, rolldownOptions },
+      worker: { rolldownOptions },
     })
     await compressFiles(fresh)
     utimesSync(join(fresh, 'index.html'), started, started)
