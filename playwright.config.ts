@@ -1,6 +1,10 @@
 import { defineConfig } from '@playwright/test'
 import { findChromium } from './scripts/chromium'
 
+// Tests, sample server and browser have the same day, wherever they run.
+const timezoneId = 'Asia/Shanghai'
+process.env.TZ = timezoneId
+
 export default defineConfig({
   testDir: 'tests',
   globalSetup: './tests/support/build.ts',
@@ -17,7 +21,7 @@ export default defineConfig({
     viewport: { width: 1180, height: 820 },
     hasTouch: true,
     locale: 'zh-CN',
-    timezoneId: 'Asia/Shanghai',
+    timezoneId,
     screenshot: 'only-on-failure',
   },
 })

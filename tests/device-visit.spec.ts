@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { formatTime } from '../src/common/dates'
 import { expect, openApp, test } from './support/app'
 import { bluetooth, emulateDevice } from './support/bluetooth'
 import { openList } from './support/lists'
@@ -21,7 +22,7 @@ async function find(page: Page, name: string): Promise<void> {
 
 /** On a device's clock, so many minutes ago. */
 function clockBytes(minutes: number): number[] {
-  const time = new Date(Date.now() - minutes * 60_000).toLocaleString('sv', { timeZone: 'Asia/Shanghai' })
+  const time = formatTime(Date.now() - minutes * 60_000)
   const [year = 0, ...rest] = time.split(/\D/).map(Number)
   return [year % 256, year >> 8, ...rest]
 }

@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test'
+import { today } from '../src/common/dates'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
 import { idNumberIn, toast, top } from './support/page'
 
-const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const boxes = (page: Page, name: string) =>
   top(page).getByRole('group', { name, exact: true }).getByRole('textbox')
@@ -11,7 +11,7 @@ const boxes = (page: Page, name: string) =>
 test('one examination makes both visits of a resident with two diseases', async ({ page }) => {
   await openList(page, '高血压随访')
 
-  const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today }).first()
+  const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today() }).first()
   const certNumId = await idNumberIn(row)
   await row.getByRole('button', { name: '新建' }).tap()
   const pressure = boxes(page, '血压(mmHg)')

@@ -2,7 +2,7 @@ import type { Kind } from '../sample/records'
 import { expect, newDevice, openApp, phone, test, waitUntilStoredForOffline } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, runSync, syncForm, synchronise } from './support/login'
-import { disturb, recordsOn } from './support/sample'
+import { disturb, holdAnswer, recordsOn } from './support/sample'
 
 test.use(newDevice)
 
@@ -55,10 +55,11 @@ test.describe('on a phone', () => {
 
   test('stays with a download when the back key is pressed', async ({ page, sample }) => {
     await openApp(page)
-    await disturb(sample, { path: 'baseInfoData', page: 1, answer: 'late', ms: 1500 })
+    const giveAnswer = await holdAnswer(page, 'baseInfoData')
     const run = runSync(page, sample, ['个人档案'])
     await expect(page.getByRole('dialog', { name: '同步进度' })).toBeVisible()
     for (let press = 0; press < 2; press++) await page.goBack()
+    giveAnswer()
     await run
     await expect(syncForm(page).getByRole('listitem')).toHaveText('个人档案完成')
   })

@@ -1,3 +1,4 @@
+import dayjs from 'dayjs'
 import { expect, newDevice, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
@@ -32,7 +33,7 @@ test("takes over one resident's records and a day's check-ups from the list of a
 
   await list.getByRole('button', { name: '体检数据' }).tap()
   const checkups = page.getByRole('dialog', { name: '拉取体检数据' })
-  const day = (daysAgo: number) => new Date(Date.now() - daysAgo * 86_400_000).toISOString().slice(0, 10)
+  const day = (daysAgo: number) => dayjs().subtract(daysAgo, 'day').format('YYYY-MM-DD')
   await checkups.getByLabel('开始日期').fill(day(20))
   await checkups.getByLabel('结束日期').fill(day(15))
   await checkups.getByRole('button', { name: '拉取', exact: true }).tap()

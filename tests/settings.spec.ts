@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, openApp, phone, test } from './support/app'
 import { goToList, openList, rows } from './support/lists'
 import { field, idNumberIn, save, top } from './support/page'
-import { disturb } from './support/sample'
+import { holdAnswer } from './support/sample'
 
 test.use(phone)
 
@@ -70,7 +70,6 @@ test('a damaged database file that was set aside can be exported, and removed', 
 
 test('of a resident’s two archives one stays, and an answer that comes meanwhile stops the clean-up', async ({
   page,
-  sample,
 }) => {
   test.slow()
   await openList(page, '个人档案')
@@ -92,7 +91,7 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await page.getByRole('button', { name: '返回列表' }).tap()
   await expect(archives).toHaveCount(2)
 
-  await disturb(sample, { path: 'uploadBaseInfo', answer: 'late', ms: 12_000 })
+  const giveAnswer = await holdAnswer(page, 'uploadBaseInfo')
   await archives.last().getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await page.getByRole('button', { name: '首页' }).tap()
@@ -100,6 +99,7 @@ test('of a resident’s two archives one stays, and an answer that comes meanwhi
   await top(page).getByRole('button', { name: '清理重复档案' }).tap()
   const sheet = page.getByRole('dialog', { name: '清理重复档案' })
   await sheet.getByRole('radio').first().tap()
+  giveAnswer()
   await expect(page.getByRole('status').filter({ hasText: '成功：1条' })).toBeVisible()
   await sheet.getByRole('button', { name: '清理未保留的 1 份' }).tap()
   await dialog(page, '其中 1 份已上传后台').getByRole('button', { name: '确认清理' }).tap()

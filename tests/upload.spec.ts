@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { Page } from '@playwright/test'
+import dayjs from 'dayjs'
 import type { Rule } from '../sample/faults'
+import { today } from '../src/common/dates'
 import { expect, openApp, type Sample, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
@@ -9,10 +11,7 @@ import { idNumberIn, rowOf, save, toast, top } from './support/page'
 import { disturb, recordsOn } from './support/sample'
 
 const KINDS = ['系统数据', '个人档案', '随访数据']
-const dayBefore = (days: number) =>
-  new Date(Date.now() - days * 86_400_000).toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
-const today = dayBefore(0)
-const yesterday = dayBefore(1)
+const yesterday = () => dayjs().subtract(1, 'day').format('YYYY-MM-DD')
 
 const openVisits = (page: Page) => openList(page, '高血压随访')
 
@@ -20,8 +19,8 @@ const openVisits = (page: Page) => openList(page, '高血压随访')
 async function visitSomebody(page: Page): Promise<string> {
   const row = top(page)
     .getByRole('row')
-    .filter({ hasNotText: today })
-    .filter({ hasNotText: yesterday })
+    .filter({ hasNotText: today() })
+    .filter({ hasNotText: yesterday() })
     .nth(1)
   const certNumId = await idNumberIn(row)
   await row.getByRole('button', { name: '新建' }).tap()
@@ -120,7 +119,7 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
   await upload(page, corrected)
   await toast(page, '网络请求失败')
   await rowOf(page, corrected).getByRole('button', { name: '编辑' }).tap()
-  await top(page).getByLabel('随访日期', { exact: true }).last().fill(yesterday)
+  await top(page).getByLabel('随访日期', { exact: true }).last().fill(yesterday())
   await top(page).getByRole('group', { name: '血压(mmHg)' }).getByRole('textbox').first().fill('138')
   await save(page)
   await toast(page, '保存成功')
@@ -129,10 +128,10 @@ test('after a lost answer a correction finds its visit, and a colleague’s visi
   await toast(page, '成功：1条，失败：0条')
   const after = await visitsOf(corrected)
   expect(after).toHaveLength(before.length + 1)
-  expect(after.at(-1)).toMatchObject({ followupDate: yesterday, systolicPress: '138' })
+  expect(after.at(-1)).toMatchObject({ followupDate: yesterday(), systolicPress: '138' })
 
   const visited = await visitSomebody(page)
-  const colleagues = { certNumId: visited, followupDate: today, systolicPress: '120' }
+  const colleagues = { certNumId: visited, followupDate: today(), systolicPress: '120' }
   const pwd = createHash('md5').update(sample.password).digest('hex')
   await page.request.post(`${sample.url}/korvel-sys/upload/follow/appUploadHyptensFollowUp`, {
     data: { account: sample.account, pwd, deviceId: 'another', followUpList: [colleagues] },

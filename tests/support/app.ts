@@ -2,9 +2,12 @@
  * What a browser test starts from: a device on which a doctor has synchronised and logged in, or a new one. Each test
  * has a device of its own, a host of its own, which it may stop to take the network away, and a sample server of its own.
  */
+import { setTimeout } from 'node:timers/promises'
 import { test as base, expect, type Page } from '@playwright/test'
+import dayjs from 'dayjs'
 import { startSample } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
+import { today } from '../../src/common/dates'
 import { copyOf, discard, makeReadyDevice, newProfile, type ReadyDevice } from './ready-device'
 import { tapUnhurried } from './unhurried'
 
@@ -33,22 +36,31 @@ interface TestParts {
   host: TestHost
 }
 
+const LONGEST_TEST_MS = 180_000
+
+/** What a test enters it looks for under today's date, so none begins that would still run at midnight. */
+async function letTheDayEnd(): Promise<void> {
+  const left = dayjs().endOf('day').diff()
+  if (left < LONGEST_TEST_MS) await setTimeout(left + 1)
+}
+
 export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDevice> }>({
   isNew: [false, { option: true }],
   readyDevice: [
     async ({ playwright, launchOptions }, use) => {
-      let made: Promise<ReadyDevice> | undefined
-      await use(() => {
-        made ??= makeReadyDevice(playwright.chromium, launchOptions)
-        return made
-      })
-      if (made) await discard((await made).profile)
+      /** By the day: the sample server's records go up to it. */
+      const made: Record<string, Promise<ReadyDevice>> = {}
+      await use(() => (made[today()] ??= makeReadyDevice(playwright.chromium, launchOptions)))
+      for (const device of Object.values(made)) await discard((await device).profile)
     },
     { scope: 'worker', timeout: 120_000 },
   ],
   original: [
-    async ({ isNew, readyDevice }, use) => use(isNew ? undefined : await readyDevice()),
-    { timeout: 120_000 },
+    async ({ isNew, readyDevice }, use) => {
+      await letTheDayEnd()
+      await use(isNew ? undefined : await readyDevice())
+    },
+    { timeout: 120_000 + LONGEST_TEST_MS },
   ],
   sample: async ({ original }, use) => {
     const sample = await startSample({ port: original?.samplePort ?? 0 })
