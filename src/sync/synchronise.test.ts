@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { logIn, readUsers } from '@/api/login'
 import { getDictionaryMap, getSysWebUrl, invalidateBigDataCache } from '@/config/cache'
 import { addModel, sqlModel } from '@/database/connection'
@@ -8,7 +8,7 @@ import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 import { users } from '../../sample/data/staff'
-import { type Sample, startSample } from '../../sample/main'
+import { useSample } from '../../sample/testing'
 import { dropAllModel } from './empty-tables'
 import { syncProgress } from './progress'
 import { restoreSyncForm, type SyncForm } from './sync-form'
@@ -18,15 +18,10 @@ const FOLLOW_UPS = 'app/down/sys/followUpData'
 
 vi.setConfig({ testTimeout: 60_000 })
 
-let sample: Sample
+const sample = useSample()
 let device: ReturnType<typeof installTestPlatform>
 /** Requests, whose own time limit must not pass with the pauses. */
 let underWay = 0
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -46,15 +41,11 @@ beforeEach(async () => {
   invalidateBigDataCache()
   setActivePinia(createPinia())
   await prepareDatabase()
-  await fault({ reset: true })
   return () => {
     vi.useRealTimers()
     vi.restoreAllMocks()
   }
 })
-
-const fault = (rule: object) =>
-  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 /** Runs to the end without waiting for the pauses between attempts. */
 async function run(changes: Partial<SyncForm> = {}): Promise<void> {
@@ -98,13 +89,8 @@ const pagesAsked = () =>
 it('brings everything onto the device, and changes nothing the second time', async () => {
   await run()
   const first = await dump()
-  const kinds = ['archive', 'hypertension', 'diabetes', 'general', 'family', 'contract']
-  const held = await Promise.all(
-    kinds.map(async (kind) => {
-      const reply = await fetch(`${sample.url}/__records?kind=${kind}`)
-      return ((await reply.json()) as unknown[]).length
-    }),
-  )
+  const kinds = ['archive', 'hypertension', 'diabetes', 'general', 'family', 'contract'] as const
+  const held = await Promise.all(kinds.map(async (kind) => (await sample.records(kind)).length))
   const [archives, hypertension, diabetes, ...others] = held
   expect(first.map((rows) => rows.length)).toEqual([archives, hypertension! + diabetes!, ...others])
   expect(new Set(Object.values(outcomes()))).toEqual(new Set(['已同步完成']))
@@ -139,7 +125,7 @@ it('keeps what it has when the server answers without data', async () => {
   await run({ dataType: ['1'] })
   const before = { users: readUsers(), dictionaries: getDictionaryMap() }
   expect(before.users).not.toEqual([])
-  await fault({ path: 'app/down/', answer: 'reply', body: { code: 200 } })
+  await sample.disturb({ path: 'app/down/', answer: 'reply', body: { code: 200 } })
   await run({ dataType: ['1'] })
   expect({ users: readUsers(), dictionaries: getDictionaryMap() }).toEqual(before)
   expect(outcomes()).toMatchObject({ 登录用户: '服务器没有返回数据，继续使用原有的' })
@@ -153,7 +139,7 @@ it('tries a page three times, and goes on from there the next time', async () =>
   await dropAllModel()
   pagesAsked()
 
-  await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
+  await sample.disturb({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
   await run({ dataType: ['4'] })
   expect(pagesAsked()).toEqual([1, 2, 3, 4, 5, 4, 4])
   expect(outcomes()).toEqual({ 随访: '网络请求失败，请检查网络连接后重试' })
@@ -169,7 +155,7 @@ it('tries a page three times, and goes on from there the next time', async () =>
     [{}, 1],
     [{}, -2],
   ] as const) {
-    await fault({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
+    await sample.disturb({ path: FOLLOW_UPS, page: 4, answer: 'drop', times: 3 })
     await run({ dataType: ['4'] })
     pagesAsked()
     vi.setSystemTime(Date.now() + days * 86_400_000)
@@ -179,7 +165,7 @@ it('tries a page three times, and goes on from there the next time', async () =>
 })
 
 const reply = (path: string, data: unknown) =>
-  fault({ path: `app/down/${path}`, answer: 'reply', body: { code: 200, data } })
+  sample.disturb({ path: `app/down/${path}`, answer: 'reply', body: { code: 200, data } })
 
 it('ends a download that brings the same page for ever, and says so', async () => {
   const pcfList = Array.from({ length: 100 }, (_, i) => ({ certNumId: `${i}`, signaTime: '2026-05-01' }))
@@ -206,7 +192,7 @@ it('fetches the pages that are added while it runs', async () => {
     [3, 3],
   ] as const) {
     const body = { code: 200, data: page(number, pages) }
-    await fault({ path: 'sys/commonFollowUpData', page: number, answer: 'reply', body })
+    await sample.disturb({ path: 'sys/commonFollowUpData', page: number, answer: 'reply', body })
   }
   await run({ dataType: ['6'] })
   expect(await count('commonFollowUp')).toBe(300)
@@ -259,7 +245,7 @@ it('fills the grids and names of visits that came before their archives', async 
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
   // The download also breaks off, and goes on from the page that was lost. One record of each page is a `null`.
-  await fault({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
+  await sample.disturb({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const write = platform.sqlite.run
   const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
     if (sql !== 'COMMIT') return write(name, sql, values)
@@ -270,8 +256,7 @@ it('says how many records the device could not keep, and has them after the next
   expect(syncProgress.records[0]).toMatchObject({ saveFail: 102, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
-  const archives = await fetch(`${sample.url}/__records?kind=archive`)
-  expect(await count('profile')).toBe(((await archives.json()) as unknown[]).length)
+  expect(await count('profile')).toBe((await sample.records('archive')).length)
 })
 
 it('names the records with something that was never sent before it empties the tables', async () => {

@@ -1,5 +1,5 @@
 /** Each kind of record goes to the sample server, which refuses what a strict one would, and comes back. */
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, findModel } from '@/database/connection'
 import { platform } from '@/platform'
@@ -8,7 +8,8 @@ import { useAppStore } from '@/store/app'
 import type { Picks, SyncConflict } from '@/sync/conflicts/types'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
-import { type Sample, startSample } from '../../sample/main'
+import type { Kind } from '../../sample/records'
+import { useSample } from '../../sample/testing'
 import { installDeviceAt } from './testing'
 import { type UploadKindName, uploadKind } from './upload'
 
@@ -16,34 +17,25 @@ const certNumId = '330106195203080016'
 const who = { residentName: '王秀英', certNumId }
 const day = Date.parse('2026-05-06')
 
-let sample: Sample
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
+const sample = useSample()
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  await fetch(`${sample.url}/__control`, { method: 'POST', body: '{"reset":true}' })
   await installDeviceAt(sample)
   setCachedConfig('signBookData', { hosNameCode: 'H1' })
   useAppStore().setOptions = { usePlatformRegion: true }
   return () => vi.restoreAllMocks()
 })
 
-async function onServer(kind: string): Promise<StoredRecord[]> {
-  const reply = await fetch(`${sample.url}/__records?kind=${kind}&certNumId=${certNumId}`)
-  return reply.json()
-}
+const onServer = (kind: Kind) => sample.records<StoredRecord>(kind, certNumId)
 
 const members = (...names: string[]) =>
   names.map((residentName) => ({ residentName, certNumId: residentName, relationship: '02' }))
 const head = { headResidentName: who.residentName, headCertNum: certNumId, houseNum: 'H7' }
 const household = { ...head, familyMemberList: members('王秀英', '李强') }
 
-it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, server: string, StoredRecord]>([
+it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, server: Kind, StoredRecord]>([
   [
     'profile',
     'profile',
@@ -175,8 +167,7 @@ it('knows a contract again whose upload was not answered, once the device is syn
     uploadStatus: '未上传',
   }
   await addModel('personSign', { ...row, data: JSON.stringify(form) })
-  const rule = { path: 'appUploadPerform', answer: 'lose', times: 1 }
-  await fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+  await sample.disturb({ path: 'appUploadPerform', answer: 'lose', times: 1 })
   await uploadKind('contract', [row])
   expect((await uploadKind('contract', [row])).message).toContain('请先同步数据')
 
@@ -237,8 +228,7 @@ it.each([
   await addModel('familyFile', { id: 5, ...head, data: JSON.stringify(household) })
   const familyMemberList = members('王秀英')
   const body = { code: 200, data: [{ code: '0', data: { ...household, id: '77', familyMemberList } }] }
-  const rule = { path: 'appUploadFamform', answer: 'reply', body }
-  await fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
+  await sample.disturb({ path: 'appUploadFamform', answer: 'reply', body })
   let asked: SyncConflict[] = []
   const ask = async (conflicts: SyncConflict[]): Promise<Picks> => {
     asked = conflicts

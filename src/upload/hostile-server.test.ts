@@ -1,5 +1,5 @@
 /** Whatever a server makes of its answers, each record gets there once and nobody gets another's identifier. */
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
@@ -8,7 +8,8 @@ import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { examEntries } from '@/records/exam-entries'
 import { readRecord, type StoredRecord } from '@/records/stored'
-import { type Sample, startSample } from '../../sample/main'
+import type { Kind } from '../../sample/records'
+import { useSample } from '../../sample/testing'
 import { uploadOf } from './kinds'
 import { installDeviceAt } from './testing'
 import { uploadKind } from './upload'
@@ -21,20 +22,14 @@ interface Result {
 const [first, second, stranger] = ['330106195203080016', '33010619610914003X', '330106197011231231']
 const day = Date.parse('2026-05-06')
 
-let sample: Sample
+const sample = useSample()
 /** What the device hears of the results of an upload. */
 let hear: (results: Result[]) => unknown[] | Promise<unknown[]>
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   hear = (results) => results
-  await fetch(`${sample.url}/__control`, { method: 'POST', body: '{"reset":true}' })
   await installDeviceAt(sample, async (address, answer) => {
     const text = await answer()
     const reply = parseExactly(text)
@@ -44,11 +39,8 @@ beforeEach(async () => {
   return () => vi.restoreAllMocks()
 })
 
-async function onServer(kind: string): Promise<StoredRecord[]> {
-  const of = (certNumId: string) => fetch(`${sample.url}/__records?kind=${kind}&certNumId=${certNumId}`)
-  const replies = await Promise.all([first!, second!].map(of))
-  return (await Promise.all(replies.map((reply) => reply.json()))).flat()
-}
+const onServer = async (kind: Kind): Promise<StoredRecord[]> =>
+  (await Promise.all([first!, second!].map((certNumId) => sample.records(kind, certNumId)))).flat()
 
 /** Some have several of one resident and day. Each has another height. */
 const KINDS = [

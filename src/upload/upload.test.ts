@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { digestOf } from '@/api/credentials'
 import { dayToTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
@@ -9,7 +9,8 @@ import { FORM_LOST } from '@/database/recovery'
 import type { StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
-import { type Sample, startSample } from '../../sample/main'
+import type { Rule } from '../../sample/faults'
+import { useSample } from '../../sample/testing'
 import { failedUploads } from './failures'
 import { installDeviceAt } from './testing'
 import { uploadKind } from './upload'
@@ -21,7 +22,7 @@ const UPLOAD = 'appUploadHyptensFollowUp'
 const FOLLOW_UPS = '4'
 const LOST = '网络请求失败，请检查网络连接后重试'
 
-let sample: Sample
+const sample = useSample()
 let device: Awaited<ReturnType<typeof installDeviceAt>>
 /** Happens before the server has an upload. */
 let before: () => Promise<unknown>
@@ -30,11 +31,6 @@ let meanwhile: () => Promise<unknown>
 let isServerAway: boolean
 /** What the device hears of the server's answer to an upload. */
 let heard: (reply: string) => string
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -51,17 +47,10 @@ beforeEach(async () => {
     await meanwhile()
     return heard(text)
   })
-  await fault({ reset: true })
   return () => vi.restoreAllMocks()
 })
 
-const fault = (rule: object) =>
-  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
-
-async function onServer(certNumId: string): Promise<StoredRecord[]> {
-  const reply = await fetch(`${sample.url}/__records?kind=hypertension&certNumId=${certNumId}`)
-  return reply.json()
-}
+const onServer = (certNumId: string) => sample.records<StoredRecord>('hypertension', certNumId)
 
 interface Stored {
   id: number
@@ -99,7 +88,7 @@ const sent = () =>
 
 const all = (status: string) => PEOPLE.map(() => status)
 
-it.each<[string, object | undefined, string[], string]>([
+it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
   ['nothing goes wrong', undefined, all('已上传'), '成功：3条，失败：0条'],
   ['the results come in another order', { answer: 'shuffle' }, all('已上传'), '成功：3条，失败：0条'],
   [
@@ -134,7 +123,7 @@ it.each<[string, object | undefined, string[], string]>([
   ['the connection breaks after', { answer: 'lose' }, all('未上传'), LOST],
 ])('when %s, a second upload brings everything there once', async (_what, rule, expected, message) => {
   for (const certNumId of PEOPLE) await record(certNumId)
-  if (rule) await fault({ path: UPLOAD, times: 1, ...rule })
+  if (rule) await sample.disturb({ path: UPLOAD, times: 1, ...rule })
 
   expect((await upload()).message).toBe(message)
   expect(await statuses()).toEqual(expected)
@@ -212,7 +201,7 @@ it.each([
 
 it('asks for a synchronisation when nobody can tell whether a visit arrived', async () => {
   const id = await record(first)
-  await fault({ path: UPLOAD, answer: 'lose', times: 1 })
+  await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
   await upload()
   const later = await record(first, { followupDate: '2026-05-20' })
   await uploadKind('hypertension', [{ id: later }])
@@ -241,7 +230,7 @@ it('knows of a visit that was under way during a synchronisation, and whose answ
     synchronised = synchronise(form)
     await Promise.race([synchronised, new Promise((resolve) => setTimeout(resolve, 1_000))])
   }
-  await fault({ path: UPLOAD, answer: 'lose', times: 1 })
+  await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
   await uploadKind('hypertension', [{ id }])
   await synchronised
   before = async () => {}
@@ -279,7 +268,7 @@ it('names who enters a record that the server does not know yet', async () => {
 /** The device sends a visit of the resident, and the connection breaks before or after the server has it. */
 async function loseVisit(answer: 'drop' | 'lose', form: StoredRecord = {}): Promise<number> {
   const id = await record(first, { systolicPress: '142', ...form })
-  await fault({ path: UPLOAD, answer, times: 1 })
+  await sample.disturb({ path: UPLOAD, answer, times: 1 })
   await uploadKind('hypertension', [{ id }])
   return id
 }
@@ -350,7 +339,7 @@ it.each([
 ])('holds nothing back when %s', async (_what, isAway) => {
   const earlier = await record(first)
   isServerAway = isAway
-  if (!isAway) await fault({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
+  if (!isAway) await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
   expect(await uploadKind('hypertension', [{ id: earlier }])).toMatchObject({
     isAnswered: false,
     isOffline: isAway,
@@ -378,7 +367,7 @@ it('no longer says why it held a visit back when that is settled', async () => {
 it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {
   for (const certNumId of PEOPLE) await record(certNumId, { photo: `data:${'x'.repeat(2_500_000)}` })
   meanwhile = async () => {
-    await fault({ path: UPLOAD, answer: 'drop', times: 1 })
+    await sample.disturb({ path: UPLOAD, answer: 'drop', times: 1 })
   }
   expect(await upload()).toMatchObject({
     success: 1,

@@ -1,25 +1,20 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, sqlModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { installDeviceAt } from '@/upload/testing'
 import type { VisitName } from '@/visits/kind'
-import { type Sample, startSample } from '../../../sample/main'
+import { useSample } from '../../../sample/testing'
 import { householdFilters, readHouseholds } from './list-rows'
 import { visitsUpload } from './upload-visits'
 
 const [head, member] = ['330106195203080016', '33010619610914003X']
 
-let sample: Sample
+const sample = useSample()
 let device: Awaited<ReturnType<typeof installDeviceAt>>
 /** A part of the address at which the connection breaks. */
 let breaksAt: string
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -29,16 +24,12 @@ beforeEach(async () => {
     if (address.includes(breaksAt)) throw new Error('request:fail')
     return answer()
   })
-  await fault({ reset: true })
   await addModel('familyFile', {
     headCertNum: head,
     data: JSON.stringify({ familyMemberList: [{ certNumId: member }] }),
   })
   return () => vi.restoreAllMocks()
 })
-
-const fault = (rule: object) =>
-  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 const DAY = Date.UTC(2026, 4, 6)
 async function visit(kind: VisitName, certNumId: string) {
@@ -87,7 +78,12 @@ it('sends what everybody in the household still has, and only once', async () =>
 it('names who was refused, and why', async () => {
   await visit('hypertension', head)
   await visit('hypertension', member)
-  await fault({ path: 'appUploadHyptensFollowUp', answer: 'refuse', certNumId: member, msg: '居民已迁出' })
+  await sample.disturb({
+    path: 'appUploadHyptensFollowUp',
+    answer: 'refuse',
+    certNumId: member,
+    msg: '居民已迁出',
+  })
   expect(await upload()).toBe('')
   expect(device.feedback.questions.at(-1)).toMatchObject({
     title: '随访上传：成功1条，失败1条',
@@ -98,7 +94,7 @@ it('names who was refused, and why', async () => {
 it('names whose visits got an answer that nobody understands, and goes on', async () => {
   await visit('hypertension', head)
   await visit('diabetes', head)
-  await fault({ path: 'appUploadHyptensFollowUp', answer: 'rubbish' })
+  await sample.disturb({ path: 'appUploadHyptensFollowUp', answer: 'rubbish' })
   expect(await upload()).toBe('')
   expect(device.feedback.questions.at(-1)).toMatchObject({
     title: '随访上传：成功1条，失败1条',

@@ -1,27 +1,18 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { type Sample, startSample } from '../../../sample/main'
+import { useSample } from '../../../sample/testing'
 import { installDeviceAt } from '../../upload/testing'
 import { buildProfileDuplicateRowMark, collectActiveProfileDuplicateGroups } from './duplicate-archives'
 import { useDuplicateArchives } from './use-duplicate-archives'
 
 const [first, second] = ['330106195203080016', '33010619610914003X']
 
-let sample: Sample
+const sample = useSample()
 let device: Awaited<ReturnType<typeof installDeviceAt>>
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
-
-const control = (rule: object) =>
-  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  await control({ reset: true })
   device = await installDeviceAt(sample)
   return () => vi.restoreAllMocks()
 })
@@ -79,7 +70,13 @@ const sent = () => device.requests.filter(({ url }) => url.includes('uploadBaseI
 
 it('keeps the one that the server takes, and sends none after it', async () => {
   for (const id of [1, 2, 3]) await store(id, first)
-  await control({ path: 'uploadBaseInfo', answer: 'refuse', certNumId: first, msg: '姓名不符', times: 1 })
+  await sample.disturb({
+    path: 'uploadBaseInfo',
+    answer: 'refuse',
+    certNumId: first,
+    msg: '姓名不符',
+    times: 1,
+  })
   device.feedback.answers.push(true, true)
   const { groups, tests, scan, offerCleanup } = useDuplicateArchives(
     () => true,
@@ -99,7 +96,7 @@ it('keeps the one that the server takes, and sends none after it', async () => {
 
 it('says nothing of the archives when the server can’t be reached', async () => {
   for (const id of [1, 2]) await store(id, first)
-  await control({ path: 'uploadBaseInfo', answer: 'drop' })
+  await sample.disturb({ path: 'uploadBaseInfo', answer: 'drop' })
   device.feedback.answers.push(true)
   const { tests, isTesting, scan } = useDuplicateArchives(
     () => true,

@@ -1,23 +1,15 @@
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel } from '@/database/connection'
 import { platform } from '@/platform'
-import { type Sample, startSample } from '../../../sample/main'
+import { useSample } from '../../../sample/testing'
 import { failedUploads } from '../failures'
 import { installDeviceAt } from '../testing'
 import { useUploadAll } from './use-upload-all'
 
 const [first, second] = ['330106195203080016', '33010619610914003X']
 
-let sample: Sample
+const sample = useSample()
 let device: Awaited<ReturnType<typeof installDeviceAt>>
-
-beforeAll(async () => {
-  sample = await startSample({ port: 0 })
-})
-afterAll(() => sample.close())
-
-const control = (rule: object) =>
-  fetch(`${sample.url}/__control`, { method: 'POST', body: JSON.stringify(rule) })
 
 let nextId = 1
 const store = (table: string, certNumId: string | undefined, columns: object = {}, followupDate = '') => {
@@ -33,7 +25,6 @@ const store = (table: string, certNumId: string | undefined, columns: object = {
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  await control({ reset: true })
   device = await installDeviceAt(sample)
   await store('profile', first, { lastTime: 1 })
   await store('profile', first, { lastTime: 2 })
@@ -86,7 +77,7 @@ it('sends one archive a resident and every visit that waits, and counts again af
 })
 
 it('ends with a kind that the server does not take, and keeps what was counted before', async () => {
-  await control({ path: 'appUploadHyptensFirsVis', answer: 'refuse', msg: '系统维护中' })
+  await sample.disturb({ path: 'appUploadHyptensFirsVis', answer: 'refuse', msg: '系统维护中' })
   const { uploadAll, uploadAllInfo, loading } = await open()
   await uploadAll()
   expect(sentPaths()).toEqual(['uploadBaseInfo', 'appUploadHyptensFirsVis'])
@@ -94,14 +85,19 @@ it('ends with a kind that the server does not take, and keeps what was counted b
   expect([loading.value, device.feedback.toasts]).toEqual([false, ['系统维护中']])
 
   // A colleague may have corrected on the server what was sent before the interruption.
-  await control({ reset: true })
+  await sample.reset()
   device.requests.length = 0
   await uploadAll()
   expect(sentPaths()).toEqual(['appUploadHyptensFirsVis', 'appUploadHyptensFollowUp', 'appUploadCopdProfile'])
 })
 
 it('names who was refused, and why', async () => {
-  await control({ path: 'appUploadHyptensFollowUp', answer: 'refuse', certNumId: first, msg: '居民已迁出' })
+  await sample.disturb({
+    path: 'appUploadHyptensFollowUp',
+    answer: 'refuse',
+    certNumId: first,
+    msg: '居民已迁出',
+  })
   const { uploadAll, uploadAllInfo } = await open()
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
