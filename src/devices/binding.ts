@@ -1,6 +1,6 @@
 /** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
 import { platform } from '@/platform'
-import { findBoundRow, getTypeTitle, renameBoundDevice, setBoundDevice } from './bind-list'
+import { findBoundRow, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
 import { ALL_SERVICES, kinds } from './kinds'
 import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
@@ -50,9 +50,12 @@ export function disconnectDevice(devType: ConnectableType): void {
   kinds[devType].reconnect.stopForcedRetry('未连接')
 }
 
+/** It may be a colleague's. Unless it has another place, the browser forgets it, or it would stand in for the next one. */
 export function unbindDevice(devType: DeviceType): void {
+  const id = findBoundRow(devType)?.bleMac
   if (isConnectable(devType)) disconnectDevice(devType)
   setBoundDevice(devType)
+  if (id && !readBindList().some(({ bleMac }) => bleMac === id)) void platform.bluetooth.forget(id)
 }
 
 /** Call it right in a tap: a device that the browser has forgotten must be chosen again. */

@@ -112,6 +112,21 @@ it('prefers the bound device to another of its brand, and takes that one when it
   expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
 })
 
+it('takes no device in place of the bound one that the doctor has let go', async () => {
+  app.startDevices()
+  const own = central.add('b', 'YE666', monitorServices)
+  for (const device of [monitor, own]) {
+    app.unbindDevice('YUWELL-BPM')
+    central.choice = device
+    app.bindDevice((await app.findDevice('YUWELL-BPM'))!)
+    await pass(10)
+  }
+  own.switchOff()
+  await pass(60)
+  expect(central.connects.filter((id) => id === 'a')).toHaveLength(1)
+  expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('b')
+})
+
 it('gives a device that was found its place, and lets the one before go', async () => {
   const other = central.add('c', ' Bioland-BPM ', monitorServices)
   app.startDevices()
@@ -399,6 +414,10 @@ it('takes from an oximeter nothing of the finger before, and nothing that it had
   await report(98, 3)
   closePage()
   await app.openPage(['PULSE-OXIMETER'])
+  await report(98, 5)
+  oximeter.switchOff()
+  oximeter.isOn = true
+  await pass(5)
   await report(98, 5)
   await pass(4)
   await report(95, 1)

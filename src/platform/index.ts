@@ -290,6 +290,8 @@ export interface BluetoothService {
   choose(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined>
   /** The devices that can be connected without asking. Many browsers forget them when the application closes. */
   chosen(): Promise<BluetoothPeripheral[]>
+  /** From then on the device must be chosen again. */
+  forget(id: string): Promise<void>
   /**
    * Reports chosen devices each time they are heard nearby. Answers the function that stops, or nothing where the
    * browser can't hear devices; connecting is then the only way to find out whether one is there.

@@ -101,6 +101,9 @@ export function createScriptedBluetooth() {
       return central.choice
     },
     chosen: async () => devices.filter(({ isChosen }) => isChosen),
+    async forget(id) {
+      for (const device of devices) if (device.id === id) device.isChosen = false
+    },
     async hear(heard) {
       if (!central.canHear) return undefined
       central.hearing++

@@ -30,6 +30,8 @@ export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service })
 
 /** While a finger is in it, an oximeter reports at least every second. */
 const FINGER_OUT_MS = 3_000
+/** A link that was lost comes back within this time, with the same finger in it. */
+const LINK_LOST_MS = 10_000
 
 /** What a single measurement tells of itself, which may have been stored. */
 type Stored = Pick<Circumstances, 'message' | 'askedAt' | 'clock'>
@@ -50,7 +52,8 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   function take(values: OximeterValues | undefined, session: Session, stored?: Stored): void {
     if (!values || !session.isOpen()) return
     const now = Date.now()
-    if (now - heardAt > FINGER_OUT_MS) startedAt = now
+    const wasLost = session.connectedAt > heardAt
+    if (now - heardAt > (wasLost ? LINK_LOST_MS : FINGER_OUT_MS)) startedAt = now
     heardAt = now
     const times = stored
       ? findTimes(session.deviceId, { ...stored, takes: FINGER_OUT_MS })

@@ -132,6 +132,12 @@ export function createBluetooth(): BluetoothService {
 
     chosen,
 
+    async forget(id) {
+      const device = devices.get(id)
+      devices.delete(id)
+      await device?.forget?.()
+    },
+
     async hear(heard) {
       await chosen()
       const stop = new AbortController()
