@@ -35,6 +35,9 @@ export function formatDate(date: Date, pattern: string): string {
   )
 }
 
+/** A moment ahead of now was noted while the clock was wrong, and is as far away as it looks. */
+export const timeSince = (moment: number): number => Math.abs(Date.now() - moment)
+
 /** "08:05:30" in local time. */
 export const timeOfDay = (time: number): string => formatDate(new Date(time), 'HH:MM:SS')
 

@@ -1,4 +1,5 @@
 /** How far each download got, so that one that was interrupted goes on from there. */
+import { timeSince } from '@/common/dates'
 import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
@@ -26,8 +27,7 @@ function readAll(): Record<string, ResumeCursor | undefined> {
 
 export function getResumeCursor(kind: string): ResumeCursor | undefined {
   const cursor = readAll()[kind]
-  // One from the future was written while the clock was ahead.
-  return cursor && Math.abs(Date.now() - cursor.updatedAt) < VALID_MS ? cursor : undefined
+  return cursor && timeSince(cursor.updatedAt) < VALID_MS ? cursor : undefined
 }
 
 export function saveResumeCursor(kind: string, cursor: Omit<ResumeCursor, 'updatedAt'>): void {

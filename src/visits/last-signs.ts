@@ -1,5 +1,5 @@
 /** What a hypertension visit has measured, for the diabetes visit of the same resident that follows at once. */
-import { readDay, today } from '@/common/dates'
+import { readDay, timeSince, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { isRecord, text } from '@/common/values'
 import type { Form, FormRecord } from '@/forms/types'
@@ -17,7 +17,7 @@ export function rememberSigns({ record, origins }: Pick<Form, 'record' | 'origin
 
 export function recentSigns(certNumId: string): { record: FormRecord; day: string } | undefined {
   const signs = platform.storage.get(KEY)
-  const isFresh = isRecord(signs) && Date.now() - Number(signs.time ?? 0) <= FRESH_MS
+  const isFresh = isRecord(signs) && timeSince(Number(signs.time ?? 0)) <= FRESH_MS
   if (!isFresh || !isSameIdNumber(certNumId, signs.certNumId)) return undefined
   return { record: signs, day: text(signs.day) || today() }
 }

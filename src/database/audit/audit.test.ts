@@ -130,6 +130,13 @@ it('once a day, some seconds after the start, deletes old entries', async () => 
   await initAuditLogSystem()
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(3)
+
+  // That was before the clock was put right.
+  vi.setSystemTime(Date.now() - 2 * DAY)
+  await fill(1, 31)
+  await initAuditLogSystem()
+  await vi.advanceTimersByTimeAsync(5_000)
+  expect(await countEntries()).toBe(3)
 })
 
 it.each([

@@ -1,3 +1,4 @@
+import { timeSince } from '@/common/dates'
 import { getSystemConfig } from '@/database/system-config'
 import { createIndex } from '../connection'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -20,7 +21,7 @@ async function createTable(): Promise<void> {
 
 async function cleanUpOnceADay(): Promise<void> {
   const lastCleanup = Number(await getSystemConfig(LAST_CLEANUP_KEY)) || 0
-  if (Date.now() - lastCleanup > DAY_MS) await cleanupAuditLogs()
+  if (timeSince(lastCleanup) > DAY_MS) await cleanupAuditLogs()
   await cleanupAuditArchives()
 }
 

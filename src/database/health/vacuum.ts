@@ -1,4 +1,5 @@
 /** Gives the space of deleted records back to the device. */
+import { timeSince } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
@@ -99,7 +100,7 @@ export async function vacuumDatabase({
 }: VacuumOptions = {}): Promise<boolean> {
   const { storage } = platform
   const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
-  if (!force && Date.now() - lastAttempt < MIN_INTERVAL_MS) return false
+  if (!force && timeSince(lastAttempt) < MIN_INTERVAL_MS) return false
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   const bytes = await getDbFileBytes()
   if (!force && bytes > 0 && bytes < minBytes) return false

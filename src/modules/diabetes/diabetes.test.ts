@@ -48,6 +48,8 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
 it.each([
   ['A', 20, { height: '170', currentWeight: '65', currentBodMasIndx: '22.49' }],
   ['A', 31, undefined],
+  // The clock was ahead, and has been put right.
+  ['A', -31, undefined],
   ['B', 20, undefined],
 ])('begins the first visit of %s, %i minutes after one of A, with %j', (certNumId, minutes, signs) => {
   rememberSigns({ record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' }, origins: {} })
