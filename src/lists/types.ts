@@ -80,7 +80,7 @@ export interface Column {
   cell: Component
   /** Where it stands on a phone, where a row is a card: left and right share a line. */
   card?: 'left' | 'right'
-  /** Hidden until the arrow beside the title before it is tapped; never on a phone. */
+  /** Hidden until its arrow is tapped, which a phone doesn't have. */
   onDemand?: boolean
 }
 
