@@ -1,5 +1,6 @@
 import { platform } from '@/platform'
 import { errorText } from './errors'
+import { waitWhile } from './waiting'
 
 interface PictureSize {
   /** How many times smaller each side becomes; 1 at the least. */
@@ -72,7 +73,8 @@ export async function getCamera(saveToAlbum = false, size = PHOTO): Promise<stri
     const picture = await pickImage(fromCamera)
     if (!picture) return undefined
     if (fromCamera && saveToAlbum) saveUntouched(picture)
-    return await compressImage(picture, size)
+    // A save meanwhile would be one without it.
+    return await waitWhile('正在处理照片…', () => compressImage(picture, size))
   } catch (error) {
     console.error('获取照片失败', errorText(error))
     return undefined
