@@ -2,6 +2,8 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
 import type { PairField } from '@/forms/types'
 
+const HIGHEST = 220
+
 type Keys<K extends string> = readonly [systolic: K, diastolic: K]
 
 export const pressureField = <K extends string>(
@@ -12,12 +14,12 @@ export const pressureField = <K extends string>(
   label: '血压(mmHg)',
   keys,
   placeholders: ['收缩压', '舒张压'],
-  digitsFirst: 3,
+  firstUpTo: HIGHEST,
   nature: 'measured',
   ...others,
 })
 
-const upper = numberWithin(50, 220, '收缩压要在50-220')
+const upper = numberWithin(50, HIGHEST, `收缩压要在50-${HIGHEST}`)
 const lower = numberWithin(40, 160, '舒张压要在40-160')
 
 /** For a form that doesn't insist on a measurement. */
