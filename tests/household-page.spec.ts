@@ -66,11 +66,14 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await contract.getByRole('option').filter({ hasNotText: former }).first().tap()
   const telephone = contract.getByRole('group', { name: '签约团队联系电话' }).getByRole('textbox')
   const signingTeamTele = await telephone.inputValue()
-  await contract.getByRole('button', { name: `打开签约服务 ${head}` }).tap()
   const services = popup(page, '服务项目明细')
-  await services.getByRole('button', { name: '重新选择' }).tap()
-  await services.getByRole('checkbox', { name: '产后访视' }).tap()
-  await services.getByRole('button', { name: '确认' }).tap()
+  // A first choice by mistake makes nobody a child.
+  for (const service of ['儿童体检', '产后访视']) {
+    await contract.getByRole('button', { name: `打开签约服务 ${head}` }).tap()
+    await services.getByRole('button', { name: '重新选择' }).tap()
+    await services.getByRole('checkbox', { name: service }).tap()
+    await services.getByRole('button', { name: '确认' }).tap()
+  }
   await contract.getByRole('button', { name: '签约', exact: true }).tap()
 
   // Signed with a finger, once.
@@ -103,6 +106,7 @@ test('a household gets a member, the member a visit, and everybody a contract', 
     ({ residentName }: { residentName: string }) => residentName === head,
   )
   expect(line).toMatchObject({ signFlag: 'y', popClassName: expect.stringContaining('孕产妇') })
+  expect(line.popClassName).not.toContain('儿童')
 })
 
 test.describe('without visits on the device', () => {

@@ -16,15 +16,21 @@ const DETAILS = {
   ...texts('divisionId', 'residentType', 'serverPackage'),
 }
 
+const NOBODY = { residentName: '', certNumId: '', residentType: '' }
+
 /** `forgotten` hears that the form no longer holds what was known of its resident. */
 export function useContractResident(form: () => Form, forgotten = () => {}) {
   /** Whose details the form holds; nobody's while everything was typed. */
-  let known = { residentName: '', certNumId: '' }
+  let known = NOBODY
 
   /** Once a contract or a resident is in the form. */
   function remember(): void {
-    const { residentName, certNumId } = form().record
-    known = { residentName: text(residentName), certNumId: text(certNumId) }
+    const { residentName, certNumId, residentType } = form().record
+    known = {
+      residentName: text(residentName),
+      certNumId: text(certNumId),
+      residentType: text(residentType),
+    }
   }
 
   /** Nothing is forgotten that the doctor has typed for a resident whom nobody knows. */
@@ -33,11 +39,14 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
       form().fill({ ...DETAILS, ...alongWith })
       forgotten()
     }
-    known = { residentName: '', certNumId: '' }
+    known = NOBODY
   }
 
   return {
     remember,
+
+    /** Without those that chosen services have added. */
+    ownClasses: () => known.residentType,
 
     chosen(resident: Resident): void {
       const before = form().record.residentType
