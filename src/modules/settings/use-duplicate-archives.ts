@@ -38,8 +38,14 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     const others = groups.value.flatMap(({ rows, keeperId }) => rows.filter(({ id }) => id !== keeperId))
     const returning = others.filter(isOnServer).length
     const waiting = kept.filter((row) => !isOnServer(row)).length
+    // Nobody can restore one that was only here while the server's stays.
+    const lost = groups.value
+      .filter(({ rows, keeperId }) => rows.some((row) => row.id === keeperId && isOnServer(row)))
+      .flatMap(({ rows }) => rows.filter((row) => !isOnServer(row))).length
+    const isRestorable = lost < others.length
     const content = [
-      `将保留 ${kept.length} 组各 1 份，清理其余 ${others.length} 份（软删除，可从「恢复已删数据」找回）。`,
+      `将保留 ${kept.length} 组各 1 份，清理其余 ${others.length} 份${isRestorable ? '（软删除，可从「恢复已删数据」找回）' : ''}。`,
+      lost && `⚠️ 其中 ${lost} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
       returning &&
         `⚠️ 其中 ${returning} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
       waiting && `建议：保留的档案中有 ${waiting} 份尚未上传，清理后请在「上传全部」中上传。`,
@@ -51,10 +57,10 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
       cancel: '再看看',
       destroys: true,
     })
-    if (confirmed) await cleanUp(others.length)
+    if (confirmed) await cleanUp(others.length, isRestorable)
   }
 
-  async function cleanUp(count: number): Promise<void> {
+  async function cleanUp(count: number, isRestorable: boolean): Promise<void> {
     let isDone: boolean
     try {
       isDone = await waitWhile('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
@@ -74,7 +80,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     close()
     await platform.feedback.ask({
       title: '清理完成',
-      content: `已清理 ${count} 份重复档案。\n\n如误清理，可到「恢复已删数据」找回（找回会重新出现重复，请谨慎）。`,
+      content: `已清理 ${count} 份重复档案。${isRestorable ? '\n\n如误清理，可到「恢复已删数据」找回（找回会重新出现重复，请谨慎）。' : ''}`,
       confirm: '知道了',
       cancel: false,
     })
