@@ -80,6 +80,8 @@ export function chooseRegion(
   name: AddressName,
   { codes, names, fullAddress }: ChosenRegion,
 ): void {
+  // Without the regions on the device there is nothing to choose, and the address stays.
+  if (!fullAddress) return
   const keys = ADDRESSES[name]
   const isOwn = names[0]?.includes(OWN_PROVINCE) && names.length > 2
   const region = isOwn ? names.slice(2).join('') : fullAddress
