@@ -1,7 +1,6 @@
 /** `npm test`: every check in turn; one that fails doesn't keep the later ones from telling theirs. */
 import { spawnSync } from 'node:child_process'
 import { readFileSync, rmSync } from 'node:fs'
-import { provideChromium } from './chromium'
 
 interface Count {
   passed: number
@@ -35,7 +34,6 @@ function check(name: string, command: string, countTests?: () => Count): Count {
   console.log(`\n${name}`)
   let count: Count = { passed: 0, failed: 0 }
   try {
-    if (command.startsWith('playwright')) provideChromium()
     const { status } = spawnSync(command, { shell: true, stdio: 'inherit' })
     if (countTests) count = countTests()
     // A runner can also fail beside its tests: on a file that doesn't load, for one.
