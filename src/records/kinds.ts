@@ -15,7 +15,7 @@ import { hypertension } from '@/modules/hypertension/registration'
 import { copdArchive, diabetesArchive, hypertensionArchive } from '@/modules/special-archives/registration'
 import type { RecordKind } from './record-kind'
 
-export { DISEASES, type Disease, type RecordKind } from './record-kind'
+export { DISEASES, type RecordKind } from './record-kind'
 
 export const recordKinds = {
   profile,

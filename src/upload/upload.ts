@@ -12,7 +12,6 @@ import { leaveOutSent, prepare } from './prepare'
 import { storeOf } from './stores/store'
 import { transfer } from './transfer'
 import type { Inputter, RowId, UploadKind, UploadOptions } from './types'
-
 import { usualWords } from './words'
 
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
