@@ -49,8 +49,8 @@ export type FilterControl =
   /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
   | { control: 'calendar'; field: string; counted: CountedDays }
-  /** In the popup for what is seldom asked. `and` says what else changes with the range. */
-  | { control: 'days'; field: string; label: string; and?: (range: DayRange) => Filters }
+  /** In the popup for what is seldom asked. */
+  | { control: 'days'; field: string; label: string }
 
 export interface PageWindow {
   /** Counts from 1. */

@@ -57,16 +57,7 @@ export function visitList({
       { control: 'calendar', field: 'nextFlupDateRange', counted },
       { control: 'switch', field: 'checked', label: '查看历史' },
       { control: 'days', field: 'lastTime', label: '保存时间' },
-      {
-        control: 'days',
-        field: 'followupDateRange',
-        label: '随访时间',
-        and: (days) => ({
-          followupDateTitle: days.join(' 至 '),
-          followupDateQuarter: 0,
-          followupDateMonth: 0,
-        }),
-      },
+      { control: 'days', field: 'followupDateRange', label: '随访时间' },
     ],
     load: (filters, page) => readVisits(kind, filters, page),
     columns: [
