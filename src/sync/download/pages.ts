@@ -6,7 +6,7 @@ import { clearResumeCursor, getResumeCursor, saveResumeCursor } from '@/database
 export const PAGE_SIZE = 100
 const PAGES_AT_ONCE = 2
 /** More would only fill the memory, and make a tap wait until they are stored. */
-const MOST_WAITING = 8
+const MOST_WAITING = 4
 const ATTEMPTS = 3
 const PAGE_TIMEOUT_MS = 30_000
 const PAUSE_AFTER_REFUSAL_MS = 1_500
