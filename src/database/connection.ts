@@ -4,11 +4,18 @@ import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { connection, execSql, operations, requireTable } from './operations'
+import { waitForPreparation } from './readiness'
 import { type Columns, columnsOf } from './schema'
 import { createIndexSql, createTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
-export const { sqlModel, findModel, pageModel } = operations((work) => work())
+/** Pages may be opened before the database is. */
+export const { sqlModel, findModel, pageModel } = operations(async (work) => {
+  await waitForPreparation()
+  return work()
+})
+/** For the preparation itself. */
+export const { sqlModel: readAtOnce } = operations((work) => work())
 export const { addModel, editRow, editModel, delModel } = operations(enqueueSqliteWriteTask)
 
 export const isExist = (table: string) =>

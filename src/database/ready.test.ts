@@ -43,6 +43,14 @@ it('makes a new database, once', async () => {
   expect(feedback.toasts).toEqual([])
 })
 
+it('answers what is asked and keeps what is saved while it is still being opened', async () => {
+  const ready = prepareDatabase()
+  const added = addModel('profile', { id: 1, residentName: '王芳' })
+  const early = findModel('profile')
+  await Promise.all([ready, added, early])
+  expect(await findModel('profile', ['residentName'])).toEqual([{ residentName: '王芳' }])
+})
+
 it('brings an older database up to date with its rows intact', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   await oldDatabase(

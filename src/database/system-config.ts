@@ -6,7 +6,6 @@ import { maskSecrets } from '@/common/mask'
 import { isBlank } from '@/common/values'
 import { platform } from '@/platform'
 import { sqlModel } from './connection'
-import { waitForPreparation } from './readiness'
 import { runQueuedSqliteWriteStatement } from './write-queue'
 
 const COPIED_KEYS = ['setOptions', 'loginInfo', 'sysWebUrl']
@@ -22,8 +21,6 @@ export async function saveSystemConfig(key: string, value: unknown): Promise<boo
   try {
     const text = JSON.stringify(value)
     platform.storage.set(key, text)
-    // Who opens the application may log in before the database is open.
-    await waitForPreparation()
     await writeRow(key, text)
     return true
   } catch (error) {

@@ -5,6 +5,7 @@
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { execSql, type InTurn, operations, type Tx, type Values } from './operations'
+import { waitForPreparation } from './readiness'
 
 const MAX_RETRY = 2
 const RETRY_DELAY = 200
@@ -35,7 +36,12 @@ function createQueue() {
 
 const writes = createQueue()
 
-export const enqueueSqliteWriteTask = writes.enqueue
+/** What is saved while the database is still being opened waits, too. */
+export const enqueueSqliteWriteTask = <T>(task: () => T | Promise<T>): Promise<T> =>
+  writes.enqueue(async () => {
+    await waitForPreparation()
+    return task()
+  })
 
 export const wrapSqliteWriteInQueue =
   <Args extends unknown[], T>(write: (...args: Args) => T | Promise<T>) =>
@@ -111,7 +117,8 @@ async function isTransactionLost(): Promise<boolean> {
   return true
 }
 
-async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
+/** Past the queue: only for the preparation of the database, which everybody else waits for. */
+export async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   const watch = watchForStall()
   // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
   const steps = createQueue()

@@ -1,5 +1,5 @@
 /** Which version the database has, and which migrations it has been through. */
-import { sqlModel } from '@/database/connection'
+import { readAtOnce as sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
 import { platform } from '@/platform'
 import { reportFailure } from './structure'

@@ -1,7 +1,6 @@
 /** The village doctors of the platform, for whom orders are placed, and the one that this device is bound to. */
 import { onceEach, recordsOf, text } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
-import { waitForPreparation } from '@/database/readiness'
 import type { TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
 import { useAppStore } from '@/store/app'
@@ -10,11 +9,8 @@ import { getVillageDoctorList, type PlatformDoctor } from '../platform'
 const TABLE = 'tcm_village_doctor'
 export type VillageDoctor = TableRow<typeof TABLE>
 
-/** The list may be opened before the database is. */
-export async function villageDoctors(): Promise<VillageDoctor[]> {
-  await waitForPreparation()
-  return sqlModel<VillageDoctor>(`SELECT * FROM ${TABLE} ORDER BY is_bound DESC, status DESC, id`)
-}
+export const villageDoctors = (): Promise<VillageDoctor[]> =>
+  sqlModel<VillageDoctor>(`SELECT * FROM ${TABLE} ORDER BY is_bound DESC, status DESC, id`)
 
 export const boundDoctors = (): Promise<VillageDoctor[]> => findModel<VillageDoctor>(TABLE, 'is_bound = 1')
 

@@ -1,7 +1,6 @@
 /** What can be recommended: the platform's products, with what their descriptions say. */
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
-import { waitForPreparation } from '@/database/readiness'
 import type { TableRow } from '@/database/schema'
 import { plainText, valueAfter } from '@/visits/form/dietary/catalogue'
 
@@ -61,9 +60,7 @@ function toProduct({ id, store_name, description, image, unique_code, cate_name,
   }
 }
 
-/** The page may be opened before the database is. */
 export async function readCatalogue(): Promise<Product[]> {
-  await waitForPreparation()
   const rows = await sqlModel<Row>(
     `SELECT product.id, store_name, description, image, unique_code, product.cate_name, diseaseType, diseaseName
      FROM tcm_product AS product LEFT JOIN tcm_category AS category ON cate_id = category.id`,
