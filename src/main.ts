@@ -20,7 +20,7 @@ import {
 } from './app/start'
 import { checkVerAndUpdata } from './app/update'
 import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
-import { refreshHostSettings } from './config/host-settings'
+import { knownTime, refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
@@ -65,7 +65,7 @@ void loadPagesAhead(pages)
 
 void refreshHostSettings()
 void checkVerAndUpdata()
-await fileLogger.init()
+await fileLogger.init(knownTime())
 await fileLogger.purgeDiagnosticLogs()
 if (await databaseOpen) {
   await restoreWronglyRevertedRowsToUploaded()

@@ -1,4 +1,4 @@
-/** Addresses that whoever runs the host has set, kept so that they are known without a network too. */
+/** What the host has told, kept so that it is known without a network too. */
 import { platform } from '@/platform'
 
 export interface HostSettings {
@@ -6,12 +6,17 @@ export interface HostSettings {
   platform?: string
   /** The outside page that shows the ECG garments. */
   ecg?: string
+  /** When it told this, by its own clock. */
+  time?: number
 }
 
 const KEY = 'hostSettings'
 
 export const getHostSettings = (): HostSettings =>
   (platform.storage.get(KEY) as HostSettings | undefined) ?? {}
+
+/** What is deleted for its age goes by this: a device's own clock may be months ahead. */
+export const knownTime = (): number => Math.min(Date.now(), getHostSettings().time ?? Date.now())
 
 export async function refreshHostSettings(): Promise<void> {
   try {

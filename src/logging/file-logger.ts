@@ -135,10 +135,10 @@ async function flushAllAndWait(): Promise<void> {
 }
 
 /** Removes files that are past their time; once a launch. */
-async function init(): Promise<void> {
+async function init(now = Date.now()): Promise<void> {
   if (initialized) return
   initialized = true
-  await removeExpiredLogs().catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
+  await removeExpiredLogs(now).catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
 }
 
 /** Removes the general and data-operation logs of every day; the journal stays. */

@@ -90,8 +90,8 @@ async function removeLogs(isUnwanted: (name: string) => boolean): Promise<void> 
   }
 }
 
-export function removeExpiredLogs(): Promise<void> {
-  const oldest = day(RETENTION_DAYS)
+export function removeExpiredLogs(now: number): Promise<void> {
+  const oldest = dayjs(now).subtract(RETENTION_DAYS, 'day').format('YYYY-MM-DD')
   return removeLogs((name) => (parseName(name)?.date ?? oldest) < oldest)
 }
 

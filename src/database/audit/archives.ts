@@ -1,5 +1,6 @@
 /** Files with the entries that the audit log had no more room for. */
 import { formatSize } from '@/common/text'
+import { knownTime } from '@/config/host-settings'
 import { fileLogger } from '@/logging/file-logger'
 import { type FileEntry, platform, type Row } from '@/platform'
 import { type AuditConfig, DAY_MS, loadAuditConfig } from './config'
@@ -34,7 +35,7 @@ export function planArchiveCleanup(archives: readonly Archive[], limits: Partial
   const keep = [...archives].sort((a, b) => a.time - b.time || a.name.localeCompare(b.name))
   const remove: Archive[] = []
   const isTooMuch = () =>
-    (days > 0 && keep[0]!.time < Date.now() - days * DAY_MS) ||
+    (days > 0 && keep[0]!.time < knownTime() - days * DAY_MS) ||
     (maxFiles > 0 && keep.length > maxFiles) ||
     (maxBytes > 0 && bytesOf(keep) > maxBytes)
   while (keep.length > 1 && isTooMuch()) remove.push(keep.shift()!)

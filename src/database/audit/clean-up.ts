@@ -1,4 +1,5 @@
 /** Keeps the audit log within its time and its size. */
+import { knownTime } from '@/config/host-settings'
 import { saveSystemConfig } from '@/database/system-config'
 import type { Row } from '@/platform'
 import { IN_LIST, untilShort } from '../batches'
@@ -35,7 +36,7 @@ export async function estimateTableSize(): Promise<number> {
 /** The log of errors holds its times as texts. */
 async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
   if (retentionDays <= 0) return
-  const cutoff = Date.now() - retentionDays * DAY_MS
+  const cutoff = knownTime() - retentionDays * DAY_MS
   await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
   const rounds = untilShort(DELETE_BATCH, () =>
     executeSql(

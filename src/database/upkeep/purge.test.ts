@@ -39,6 +39,14 @@ it('keeps what was deleted while the clock was years behind', async () => {
   vi.useRealTimers()
 })
 
+it('keeps what was deleted of late while the clock is months ahead', async () => {
+  await addModel('profile', { is_deleted: 1, delete_time: daysAgo(1) })
+  platform.storage.set('hostSettings', { time: Date.now() })
+  vi.useFakeTimers({ toFake: ['Date'], now: daysAgo(-100) })
+  expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(0)
+  vi.useRealTimers()
+})
+
 it('goes on until none is left, and stops at a failure', async () => {
   const expired = Array.from({ length: 12_000 }, () => ({ is_deleted: 1, delete_time: daysAgo(91) }))
   await addModel('profile', expired)

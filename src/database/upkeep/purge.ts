@@ -1,4 +1,5 @@
 /** Rows that were deleted long ago go for good. */
+import { knownTime } from '@/config/host-settings'
 import { untilShort } from '../batches'
 import { type BusinessTable, tablesWith } from '../business-tables'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -11,7 +12,7 @@ const MS_TIMESTAMP_THRESHOLD = 1e12
 
 /** Answers how many rows went, also when it failed on the way. */
 export async function purgeExpiredSoftDeletedRows({ table, key }: BusinessTable): Promise<number> {
-  const cutoff = Date.now() - RETENTION_DAYS * DAY_MS
+  const cutoff = knownTime() - RETENTION_DAYS * DAY_MS
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
       `DELETE FROM ${table} WHERE ${key} IN (
