@@ -15,6 +15,7 @@ import {
   SPECIAL_ARCHIVES,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
+import { isUnsent } from '@/database/unsent'
 import {
   changeExams,
   EXAM_RECORDS,
@@ -33,6 +34,8 @@ interface Correction {
   to: string
   /** As the archive has it by now. */
   residentName: string
+  /** What the server has is left as it is there. */
+  onlyUnsent: boolean
 }
 
 /** Whom a number names stands beside it. */
@@ -60,10 +63,12 @@ const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
 
 async function correctRows(
   tx: Tx,
-  [{ table, key, status }, isTheirs]: (typeof TABLES)[number],
+  [entry, isTheirs]: (typeof TABLES)[number],
   correction: Correction,
 ): Promise<number> {
-  const where = `${isTheirs} AND ${notDeletedCondition()}`
+  const { table, key, status } = entry
+  const isMeant = correction.onlyUnsent ? isUnsent(entry) : 'true'
+  const where = `${isTheirs} AND ${isMeant} AND ${notDeletedCondition()}`
   const rows = await tx.findModel(table, where, [correction.from])
   for (const { data, ...row } of rows) {
     const record = corrected(readRecord(data), correction)
@@ -90,7 +95,7 @@ async function correctDietary(tx: Tx, { from, to, residentName }: Correction): P
 
 /** What waits in lists in storage. */
 function correctLists(correction: Correction): number {
-  const { from, to } = correction
+  const { from, to, onlyUnsent } = correction
   let count = 0
   for (const key of SPECIAL_ARCHIVES) {
     try {
@@ -104,7 +109,8 @@ function correctLists(correction: Correction): number {
     }
   }
   for (const key of EXAM_LISTS) {
-    const isTheirs = (entry: ExamEntry) => isSameIdNumber(recordIn(key, entry).certNumId, from)
+    const isTheirs = (entry: ExamEntry) =>
+      isSameIdNumber(recordIn(key, entry).certNumId, from) && !(onlyUnsent && entry.statusName === '已上传')
     const found = examEntries(key).filter(isTheirs).length
     if (found) {
       changeExams(key, (entry) =>
@@ -117,13 +123,18 @@ function correctLists(correction: Correction): number {
 }
 
 /** Once the archive has the right number. Answers how many other records got it. */
-export async function correctPerson(tx: Tx, before: StoredRecord, now: StoredRecord): Promise<number> {
+export async function correctPerson(
+  tx: Tx,
+  before: StoredRecord,
+  now: StoredRecord,
+  { onlyUnsent = false } = {},
+): Promise<number> {
   const [from, to, residentName] = [text(before.certNumId), text(now.certNumId), text(now.residentName)]
   if (!from || !to || isSameIdNumber(from, to)) return 0
   // Whoever still has an archive under the old number has these records, too.
   const sharing = await tx.findModel(profile.table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
   if (sharing.length) return 0
-  const correction = { from, to, residentName }
+  const correction = { from, to, residentName, onlyUnsent }
   let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)
   return count + correctLists(correction)

@@ -209,6 +209,19 @@ it.each<{ what: string; table: Table; records: StoredRecord[] }>([
   expect(await read(table)).toMatchObject(records.map((data) => ({ data })))
 })
 
+it('gives what waits for its upload the ID number that a colleague has corrected', async () => {
+  const archive = { id: '1', certNumId: resident, residentName: '王秀英' }
+  const waiting = { certNumId: resident, residentName: '王秀英', followupDate: '2026-05-03' }
+  await merge('profile', archive)
+  await merge('followUp', { ...visit, certNumId: resident })
+  await store('followUp', waiting, notSent)
+  await merge('profile', { ...archive, certNumId: headCertNum })
+  expect(await read('followUp')).toMatchObject([
+    { certNumId: resident, uploadStatus: '已上传' },
+    { certNumId: headCertNum, ...notSent, data: { certNumId: headCertNum } },
+  ])
+})
+
 it('looks again at a record that is as the last time when its row has changed since, whatever the column', async () => {
   await merge('followUp', visit)
   await runQueuedSqliteWriteStatement("UPDATE followUp SET residentName = '?'")

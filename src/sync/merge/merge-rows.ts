@@ -10,11 +10,12 @@ import { model } from '@/database/schema'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
+import { correctPerson } from '@/records/correct-person'
 import { type Attempt, unansweredAttempts } from '../unanswered'
 import { sameVal } from './compare'
 import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
-import { keysOf } from './keys'
+import { isOfAnother, keysOf } from './keys'
 import { findRows, readRows } from './lookups'
 import type { IsGone } from './seen'
 import { type Decision, identify, settle } from './settle'
@@ -50,15 +51,35 @@ async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decisio
   await updateUnjournaled(table, rowsOf(decisions, 'unchanged'), tx)
 }
 
-/** A recovery knows rows by whose they are, and would bring this one back for the person whose it was. */
-function noteOtherPerson(
-  { table, headKey = 'certNumId' }: SyncedTable,
+/** A stored row, and how it reads once it has another ID number. */
+interface Renumbered {
+  local: LocalRow
+  row: LocalRow
+}
+
+function findRenumbered(
+  { headKey = 'certNumId' }: SyncedTable,
   decision: Decision,
   local?: LocalRow,
-): void {
+): Renumbered[] {
   const row = 'row' in decision ? decision.row : undefined
-  if (!row || !local || !(headKey in row) || idNumberKey(row[headKey]) === idNumberKey(local[headKey])) return
-  journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
+  if (!row || !local || !(headKey in row) || idNumberKey(row[headKey]) === idNumberKey(local[headKey]))
+    return []
+  return [{ local, row }]
+}
+
+async function followNumbers(
+  tx: Tx,
+  { table, headKey = 'certNumId' }: SyncedTable,
+  renumbered: readonly Renumbered[],
+): Promise<void> {
+  for (const { local, row } of renumbered) {
+    // A recovery knows rows by whose they are, and would bring this one back for the person whose it was.
+    journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
+    // What waits for its upload would go up under the number that a colleague has corrected.
+    if (table === 'profile' && !isOfAnother(local, row))
+      await correctPerson(tx, local, row, { onlyUnsent: true })
+  }
 }
 
 /** How a row may have reached the server without an answer. */
@@ -84,6 +105,7 @@ async function mergeChunk(
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
+  const renumbered: Renumbered[] = []
   const taken = new Set<unknown>()
   for (const record of records) {
     const { row, isOpen } = find(record)
@@ -92,12 +114,13 @@ async function mergeChunk(
     else if (isOpen) open.push(record)
     else {
       const decision = settle(entry, record, row, sentAs(attempts, row))
-      noteOtherPerson(entry, decision, row)
+      renumbered.push(...findRenumbered(entry, decision, row))
       decisions.push(decision)
     }
     for (const mark of marks) taken.add(mark)
   }
   await write(tx, entry, decisions)
+  await followNumbers(tx, entry, renumbered)
   return { decisions, waiting, open, linked }
 }
 
