@@ -12,7 +12,7 @@ import { checkupForm } from './form'
 import { newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
-import { checkToothData, chooseTeeth } from './sections/teeth'
+import { canChoose, checkToothData, chooseTeeth } from './sections/teeth'
 import { codeOfTimeUnit } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
@@ -104,6 +104,16 @@ it('keeps of the teeth only what belongs to a chosen finding', () => {
   expect(closed).toMatchObject({ 'peData.peOrgan.toothType': ['2'], 'peData.peOrgan.toothCariesLeftTop': '' })
   expect('peData.peOrgan.toothLackLeftTop' in closed).toBe(false)
   expect(['', '1223', '1009', '9'].map((numbers) => checkToothData(numbers).length)).toEqual([0, 1, 2, 1])
+})
+
+it.each([
+  { chosen: [], open: ['1', '2', '3'] },
+  { chosen: ['1'], open: ['1'] },
+  { chosen: ['2'], open: ['2', '3'] },
+  { chosen: ['1', '2'], open: ['1'] },
+])('lets the doctor tap $open while the teeth are $chosen', ({ chosen, open }) => {
+  const record = { 'peData.peOrgan.toothType': chosen }
+  expect(['1', '2', '3'].filter((code) => canChoose(code, record))).toEqual(open)
 })
 
 it('says nothing that nobody has found out', () => {

@@ -43,10 +43,11 @@ export function chooseTeeth(chosen: readonly string[]): FormRecord {
   }
 }
 
-/** Normal teeth and the findings exclude each other. */
+/** Normal teeth and the findings exclude each other. Where a stored record has both, "normal" can be taken back. */
 export function canChoose(code: string, record: FormRecord): boolean {
-  const others = codesOf(record[TEETH_KEY]).filter((other) => other !== code)
-  return !others.some((other) => code === NORMAL || other === NORMAL)
+  const chosen = codesOf(record[TEETH_KEY])
+  const isNormal = chosen.includes(NORMAL)
+  return code === NORMAL ? isNormal || !chosen.length : !isNormal
 }
 
 /** What is wrong with the numbers of a quadrant. */
