@@ -95,8 +95,8 @@ export type SettingValues = { [Name in SettingName]?: Widened<(typeof SETTINGS)[
 /** Whoever is of this age is asked how they manage alone, and what their constitution is. */
 export const oldAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
 
-/** A setting, or what the server's option configuration says of something. */
-export type SettingPath = SettingName | `appOptionConfig.${string}.value`
+/** A setting, the switch of one with limits, or what the server's option configuration says of something. */
+export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${string}`}.value`
 
 export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
   Object.keys(SETTINGS) as SettingName[]

@@ -39,6 +39,15 @@ it.each([
 )
 
 it.each([
+  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, false],
+  [{ banFollowupClassAndNextFlupDate: true }, true],
+  [{ followupClass: limits }, true],
+])('with %j lets the doctor choose the class: %s', (settings, isFree) => {
+  const form = open({}, settings)
+  expect(form.isEnabled(form.fieldOf('followupClass'))).toBe(isFree)
+})
+
+it.each([
   ['2', { isAutoAddVisit: true }, '2024-02-13'],
   ['2', { isAutoAddVisit: true, followUpNextDateInterval: '20' }, '2024-02-20'],
   ['2', {}, '2024-04-30'],

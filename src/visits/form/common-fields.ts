@@ -209,6 +209,9 @@ export const dietaryCard: Card<'dietaryList'> = {
 /** The server can keep the class and the next date from being chosen by hand. */
 const isFree: Condition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
+/** Only where limits of the server set it is the class left to them: no visit is complete without. */
+const isClassFree: Condition<never> = { any: [isFree, { not: { setting: 'followupClass.value' } }] }
+
 export const riskField: ChoiceField<'riskLevel'> = {
   kind: 'choice',
   label: '管控级别',
@@ -223,7 +226,7 @@ export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
     label: '此次随访分类',
     key: 'followupClass',
     options: 'sfTTypeList',
-    enable: isFree,
+    enable: isClassFree,
     marked: true,
   },
   riskField,
