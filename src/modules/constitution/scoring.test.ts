@@ -76,21 +76,31 @@ it('finds in each template the constitution that it is called after', () => {
   for (const [title, bodyType] of found) expect(bodyType).toBe(title)
 })
 
-it('loses no template, neither the server’s to an empty device nor the device’s to the server', async () => {
+it('loses no template, neither the server’s to a device nor the device’s to the server', async () => {
   const sent: unknown[] = []
+  let kept: unknown = '[]'
   const device = installTestPlatform(async ({ method, body }) => {
     if (method === 'POST') sent.push(body)
-    return { status: 200, data: { code: 200, msg: '操作成功', data: '[]' } }
+    return { status: 200, data: { code: 200, msg: '操作成功', data: kept } }
   })
+  const titles = () => readTemplates().map(({ titleml }) => titleml)
   platform.storage.set('pcWebUrl', 'https://client.example')
   await backUpTemplates()
   expect(sent).toEqual([])
 
   expect(replaceTemplate(answering({}), '张村')).toBe(false)
   addTemplate({ ...answering({}), ...evaluate(answering({})) }, '张村')
+  for (kept of ['[]', null, '<html>']) expect(await recoverTemplates()).toBe('服务器上没有可恢复的模板')
+  expect(titles()).toContain('张村')
+
+  // A colleague's, and this doctor's own before it was changed here.
+  kept = JSON.stringify(['李村', '张村'].map((titleml) => ({ ...answering({}), titleml, idml: 1000 })))
   await recoverTemplates()
   expect(device.feedback.questions.at(-1)?.content).toContain('“张村”')
-  expect(readTemplates().map(({ titleml }) => titleml)).toContain('张村')
+  await backUpTemplates()
+  expect(device.feedback.questions.at(-1)?.content).toContain('“李村”')
+  expect(titles()).not.toContain('李村')
+  expect(sent).toEqual([])
 })
 
 it('makes out lost results from the answers, and leaves what the doctor has found', () => {

@@ -1,5 +1,6 @@
 /** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
 import { medicineTemplates } from '@/api/endpoints'
+import type { ApiReply } from '@/api/request'
 import { recordsOf, text } from '@/common/values'
 import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
@@ -88,37 +89,54 @@ export const answersOf = (template: ConstitutionTemplate): FormRecord =>
       .map((question) => answered(question, template[question.key])),
   )
 
-/** Answers what the server says. */
+/** What the server keeps. It keeps one list for everybody who uses it. */
+function keptIn(reply: ApiReply | undefined): ConstitutionTemplate[] {
+  const kept = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
+  return String(reply?.code) === '200' && Array.isArray(kept) ? listOf(kept) : []
+}
+
+/** One list takes the place of another. Asks when something is in the other alone, or newer there. */
+function mayReplace(
+  others: readonly ConstitutionTemplate[],
+  templates: readonly ConstitutionTemplate[],
+  explain: (names: string) => string,
+): Promise<boolean> | boolean {
+  const lost = others.filter(
+    ({ titleml, idml }) => !templates.some((one) => one.titleml === titleml && one.idml >= idml),
+  )
+  if (!lost.length) return true
+  const names = lost.map(({ titleml }) => `“${titleml}”`).join('')
+  return platform.feedback.ask({
+    title: '提示',
+    content: `${explain(names)}，是否继续？`,
+    confirm: '继续',
+    destroys: true,
+  })
+}
+
+/** Answers what came of it; nothing when the doctor knows that already. */
 export async function backUpTemplates(): Promise<string> {
   const titles = PRESETS.map(([titleml]) => titleml)
   const own = readTemplates().filter(({ titleml }) => !titles.includes(titleml))
   // An empty list would take the place of what a former device has left there.
   if (!own.length) return '没有自己保存的模板，无需备份'
+  const before = await medicineTemplates('GET')
+  const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
+  if (!before || !(await mayReplace(keptIn(before), own, explain))) return ''
   const reply = await medicineTemplates('POST', own)
-  return text(reply?.msg)
+  return reply ? text(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
 
-/** For those that the server doesn't have, this is the last chance. */
-function mayReplace(received: readonly ConstitutionTemplate[]): Promise<boolean> | boolean {
-  const known = received.map(({ titleml }) => titleml)
-  const lost = readTemplates().filter((one) => !isFixed(one) && !known.includes(one.titleml))
-  if (!lost.length) return true
-  return platform.feedback.ask({
-    title: '恢复模板',
-    content: `服务器上没有${lost.map(({ titleml }) => `“${titleml}”`).join('')}，恢复后本机也不再有，是否继续？`,
-    confirm: '恢复',
-    destroys: true,
-  })
-}
-
-/** The server's templates take the place of those on the device. */
+/** The server's templates take the place of those on the device. Answers as above. */
 export async function recoverTemplates(): Promise<string> {
   const reply = await medicineTemplates('GET')
-  const received = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
-  if (reply?.code === 200 && Array.isArray(received)) {
-    const templates = listOf(received)
-    if (!(await mayReplace(templates))) return ''
-    keep(templates.toSorted((one, other) => Number(other.idml) - Number(one.idml)))
-  }
-  return text(reply?.msg)
+  if (!reply) return ''
+  if (String(reply.code) !== '200') return text(reply.msg) || '恢复失败'
+  const templates = keptIn(reply)
+  if (!templates.length) return '服务器上没有可恢复的模板'
+  const own = readTemplates().filter((one) => !isFixed(one))
+  const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
+  if (!(await mayReplace(own, templates, explain))) return ''
+  keep(templates.toSorted((one, other) => Number(other.idml) - Number(one.idml)))
+  return text(reply.msg) || '恢复成功'
 }
