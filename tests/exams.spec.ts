@@ -110,6 +110,11 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await save(page)
   await toast(page, '保存成功')
 
+  // What the doctor found first says nothing of what is found now.
+  await field(page, '体检编号').getByRole('textbox').fill('E7')
+  await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心动过缓')
+  await save(page)
+  await toast(page, '修改成功')
   await field(page, '居民姓名').getByRole('textbox').fill('李')
   await top(page).getByRole('button', { name: '查询' }).tap()
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
@@ -119,12 +124,13 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await top(page).getByRole('button', { name: '心电图列表' }).tap()
   const row = rowOf(page, 'E7')
   await expect(row).toContainText('李秀英')
+  await expect(row).not.toContainText('异常')
   await row.getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await expect(row).toContainText('已上传')
   await row.getByRole('button', { name: '查看心电图' }).tap()
   await expect(page.locator('.van-image-preview img')).toBeVisible()
   expect(await recordsOn(sample, 'ecg')).toMatchObject([
-    { barcodeNum: 'E7', electrocardiogramResult: '2', pictPath: expect.stringMatching(/^\/9j\//) },
+    { barcodeNum: 'E7', electrocardiogramDec: '窦性心动过缓', pictPath: expect.stringMatching(/^\/9j\//) },
   ])
 })
