@@ -32,6 +32,7 @@ import { findPage, HOME, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
+import { serveKeyboard } from './widgets/keyboard'
 
 explainFailedStart()
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
@@ -59,6 +60,7 @@ await readSystemInfo()
 await platform.navigation.relaunch(firstPage())
 watchVisibility()
 ignoreLateHalves()
+serveKeyboard()
 if (!getLeakProbeFlags().skipTopWindow) startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 void loadPagesAhead(pages)

@@ -1,5 +1,6 @@
 import { createFocusTrap, type FocusTrap } from 'focus-trap'
 import type { ObjectDirective } from 'vue'
+import { keepFocus } from './keyboard'
 
 const traps = new WeakMap<HTMLElement, FocusTrap>()
 
@@ -19,6 +20,10 @@ function hold(element: HTMLElement, isShown: boolean): void {
     escapeDeactivates: false,
     allowOutsideClick: true,
     preventScroll: true,
+    // After a box was left by Enter the browser still knows the next one; the trap would begin at the top.
+    isKeyForward: ({ key, shiftKey }) =>
+      key === 'Tab' && !shiftKey && document.activeElement !== document.body,
+    onPostDeactivate: keepFocus,
   })
   traps.set(element, trap)
   trap.activate()
