@@ -14,6 +14,7 @@ it.each([
   ['身份证 110105195001500021 重复', '身份证 110105195001500021 重复'],
   ['应付 1,500 元，已付 500.50 元', '应付 1,500 元，已付 500.50 元'],
   [{ errMsg: '', msg: 'baseURL is not set' }, 'Base URL未设置，请先进行数据同步'],
+  ['Login failed: HTTP 503', '登录平台失败，请稍后再试；仍然失败时请核对设置中的平台地址和密钥'],
   ['Connect failed', '连接失败，请检查网络后重试'],
   ['SQLITE_FULL: sqlite3 result code 13: database or disk is full', '设备存储空间已满，请清理后重试'],
   [{ code: 7 }, '{"code":7}'],
