@@ -9,6 +9,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
+import { withHead } from './members/head'
 import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
 
@@ -126,6 +127,15 @@ it('has nobody as a member twice', () => {
   ])
   const corrected = memberRules([LI, WANG], WANG).certNumId as Check
   expect([corrected.fails(WANG.certNumId), corrected.fails(LI.certNumId)]).toEqual([false, true])
+})
+
+it.each([
+  { head: WANG, relations: ['', '02', '41'] },
+  { head: LI, relations: ['02', '22', '41'] },
+  { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
+])('marks nobody but the head as such', ({ head, relations }) => {
+  const members = withHead(household().familyMemberList, head.certNumId)
+  expect(members.map(({ relationship }) => relationship)).toEqual(relations)
 })
 
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
