@@ -41,7 +41,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
       if (saved) {
         state.saved = true
         snapshot.refreshSnapshot()
-        platform.events.emit('refresh', { refresh: true })
+        platform.events.emit('refresh', { refresh: true, saved: resident?.().certNumId })
       }
       return saved
     } finally {

@@ -2,13 +2,13 @@ import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 
 /** Forms say "refresh" once a record is saved. A list that they cover loads again when it is shown, once. */
-export function listRefreshGuard(reload: () => void): void {
+export function listRefreshGuard(reload: (saved?: string) => void): void {
   let isHidden = false
-  let isPending = false
+  let pending: { saved?: string } | undefined
 
-  const stopListening = platform.events.on('refresh', () => {
-    if (isHidden) isPending = true
-    else reload()
+  const stopListening = platform.events.on('refresh', ({ saved }) => {
+    if (isHidden) pending = { saved: saved ?? pending?.saved }
+    else reload(saved)
   })
   usePage({
     hide() {
@@ -16,9 +16,10 @@ export function listRefreshGuard(reload: () => void): void {
     },
     show() {
       isHidden = false
-      if (!isPending) return
-      isPending = false
-      reload()
+      if (!pending) return
+      const { saved } = pending
+      pending = undefined
+      reload(saved)
     },
     unload: stopListening,
   })

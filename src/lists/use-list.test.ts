@@ -79,6 +79,20 @@ it('goes back a page when the last one has lost its only row', async () => {
   expect(list.pageCurrent.value).toBe(2)
 })
 
+it.each([
+  { grid: '01', of: 'another grid', toasts: [expect.stringContaining('不在所选网格内')] },
+  { grid: '02', of: 'this grid', toasts: [] },
+])('says why a record of $of that was just saved is missing', async ({ grid, toasts }) => {
+  load.mockImplementation(async ({ searchText, divisionId }) => {
+    const isAsked = searchText === '7' && ['', grid].includes(divisionId)
+    return { rows: isAsked ? [row(7)] : [], total: 0, listed: 0 }
+  })
+  const list = useList(config)
+  await list.btnSearch({ divisionId: '02' })
+  await list.initData('7')
+  expect(feedback.toasts).toEqual(toasts)
+})
+
 it('shows the next page alone when records change while it is on its way', async () => {
   const pageOf = (id: number) => ({ rows: [row(id)], total: 40, listed: 40 })
   load.mockImplementation(async (_filters, { number }) => pageOf(number))

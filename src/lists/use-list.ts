@@ -1,5 +1,6 @@
 /** The state of a list page: what is asked for, which rows are there, and which of them are ticked. */
 import { computed, ref, shallowRef } from 'vue'
+import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
@@ -87,8 +88,21 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     await getDataList()
   }
 
+  /** Says why whoever's record was just saved isn't in the list: it shows another grid. */
+  async function explainAbsence(certNumId: string): Promise<void> {
+    const { divisionId } = formData.value
+    if (!divisionId || listData.value.some((row) => isSameIdNumber(row.certNumId, certNumId))) return
+    const isListed = async (changes: Filters) => {
+      const asked = { ...formData.value, searchText: certNumId, ...changes }
+      return (await config.load(asked, { number: 1, size: 1 })).rows.length > 0
+    }
+    if (!(await isListed({})) && (await isListed({ divisionId: '' }))) {
+      $toast('已保存。这位居民不在所选网格内，所以列表中没有显示')
+    }
+  }
+
   /** After records have changed: the last page may have lost its only row. */
-  async function initData(): Promise<void> {
+  async function initData(saved = ''): Promise<void> {
     const ticked = selectedList.value
     // Another page may be on its way, and nobody has a place there yet.
     const shown = shownPage === pageCurrent.value ? listData.value : []
@@ -96,6 +110,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     const ids = new Set([...ticked, ...selectedList.value].map(({ id }) => id))
     selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
     if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
+    if (saved) await explainAbsence(saved).catch((error) => console.warn('列表查询失败', error))
   }
 
   async function btnSearch(changes: Filters = {}): Promise<void> {

@@ -214,8 +214,8 @@ export interface FeedbackService {
 
 /** What is said to whoever listens, and what comes along with it. `src/devices/events.ts` adds those of devices. */
 export interface AppEvents {
-  /** Records have changed: lists load again. */
-  refresh: { refresh: true }
+  /** Records have changed: lists load again. `saved` is the ID number of whoever's record was just saved. */
+  refresh: { refresh: true; saved?: string }
   /** The doctor moves on to another of the resident's records: open record pages save themselves. */
   'app:saveCurrentForm': undefined
   /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
