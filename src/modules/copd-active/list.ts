@@ -1,6 +1,5 @@
 /** The list of active follow-ups. Nothing counts how complete they are, and none is due in a quarter. */
 
-import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
 import { listPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { options } from '@/lists/usual-filters'
@@ -10,6 +9,7 @@ import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
 import { visitList } from '@/visits/list/visit-list'
+import SavedStatusCell from './SavedStatusCell.vue'
 
 const { copdActive } = recordKinds
 
@@ -35,7 +35,7 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
         : control,
     ),
   columns: common.columns.map((column) =>
-    column.title === '状态' ? { ...column, cell: UploadStatusCell } : column,
+    column.title === '状态' ? { ...column, cell: SavedStatusCell } : column,
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   checkups: undefined,
