@@ -54,14 +54,19 @@ function write(key: ExamListKey, entries: readonly ExamEntry[]): void {
 export const findExam = (key: ExamListKey, barcodeNum: unknown): ExamEntry | undefined =>
   examEntries(key).find((entry) => text(entry.barcodeNum) === text(barcodeNum))
 
-/** The first entry in which each of the three texts is found; empty ones are found in all. */
-export const searchExam = (key: ExamListKey, wanted: StoredRecord): ExamEntry | undefined =>
-  examEntries(key).find((entry) => {
+/** The entries in which each of the three texts is found; empty ones are found in all. */
+export function searchExams(key: ExamListKey, wanted: StoredRecord): ExamEntry[] {
+  const written = (record: StoredRecord, name: string) => text(record[name]).trim().toUpperCase()
+  const found = examEntries(key).filter((entry) => {
     const record = recordIn(key, entry)
     return ['barcodeNum', 'certNumId', 'residentName'].every((name) =>
-      text(record[name]).toUpperCase().includes(text(wanted[name]).trim().toUpperCase()),
+      written(record, name).includes(written(wanted, name)),
     )
   })
+  // The number 1 is in 11, too.
+  const named = found.filter((entry) => written(entry, 'barcodeNum') === written(wanted, 'barcodeNum'))
+  return named.length ? named : found
+}
 
 /** Whoever answers nothing takes an entry out, for good. */
 export const changeExams = (key: ExamListKey, toEntry: (entry: ExamEntry) => ExamEntry | undefined): void =>

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { examEntries, recordIn, saveExam, searchExam } from '@/records/exam-entries'
+import { examEntries, recordIn, saveExam, searchExams } from '@/records/exam-entries'
 import { analysisOf, classify, ecgForm } from './ecg/form'
 import { readExamCode } from './exam-code'
 import { showExam, tableOf } from './exam-form'
@@ -45,8 +45,19 @@ it('keeps one entry an exam number, found under the name that was corrected, and
   expect(others).toEqual([])
   expect(entry).toMatchObject({ residentName: '李秀', examDate: '2026-03-05 12:00:00', statusName: '未上传' })
   expect(recordIn(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
-  expect(searchExam(key, { residentName: '秀英' })).toEqual(entry)
+  expect(searchExams(key, { residentName: '秀英' })).toEqual([entry])
   expect(platform.storage.get(`${key}Damaged`)).toBe('[{"barcodeNum":')
+})
+
+it('finds the exam whose number was typed before those that only contain it', () => {
+  installTestPlatform()
+  const key = 'pushDatasEcgs'
+  for (const barcodeNum of ['12', '1', '31'])
+    saveExam(key, { barcodeNum, residentName: '李秀英' }, '2026-03-05')
+  const found = (wanted: Parameters<typeof searchExams>[1]) =>
+    searchExams(key, wanted).map(({ barcodeNum }) => barcodeNum)
+  expect(found({ barcodeNum: '1' })).toEqual(['1'])
+  expect(found({ residentName: '李' })).toEqual(['12', '1', '31'])
 })
 
 it('writes a line for each measure that the ECG device has found', () => {
