@@ -233,3 +233,19 @@ it.each([
   expect(encoding).toBe(expected)
   expect(await (await fetch(host.url)).text()).toBe('<title>page</title>')
 })
+
+it.each([
+  ['gzip, deflate', 'gzip', '病'.repeat(2_000)],
+  ['identity', null, '病'.repeat(2_000)],
+  ['gzip, deflate', null, '病'],
+])('packs what the platform answers to a device that takes %s as %s', async (accepted, packed, body) => {
+  const usual = await startHost({ folder, port: 0, allowedOrigins: [platformUrl] })
+  const answer = await fetch(`${usual.url}/relay?to=${platformUrl}/echo`, {
+    method: 'POST',
+    headers: { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty', 'accept-encoding': accepted },
+    body,
+  })
+  expect(answer.headers.get('content-encoding')).toBe(packed)
+  expect(await answer.json()).toMatchObject({ body })
+  await usual.close()
+})

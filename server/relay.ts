@@ -5,6 +5,8 @@
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import { addAbortSignal } from 'node:stream'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 
 export interface RelaySettings {
   /** Requests go to these origins only. */
@@ -112,7 +114,10 @@ export function createRelay({
       const data = await readReply(reply, sizeLimit, hold)
       // Without a length, a reply that is cut off looks whole.
       timeLimit.throwIfAborted()
-      response.writeHead(reply.statusCode ?? 502, pick(reply.headers, passedToApplication)).end(data)
+      const headers = pick(reply.headers, passedToApplication)
+      const isPacked = isWorthPacking(request.headers, headers, data)
+      if (isPacked) headers['content-encoding'] = 'gzip'
+      response.writeHead(reply.statusCode ?? 502, headers).end(isPacked ? await pack(data) : data)
     } catch (error) {
       const failure =
         error instanceof RelayError
@@ -249,6 +254,16 @@ async function readReply(
   }
   return Buffer.concat(chunks)
 }
+
+const ONE_PACKET = 1_400
+const pack = (data: Buffer): Promise<Buffer> => promisify(gzip)(data, { level: 1 })
+
+/** Records shrink to a tenth, and over a village's connection their way to the device takes longest. */
+const isWorthPacking = (asked: IncomingHttpHeaders, given: Record<string, string>, data: Buffer): boolean =>
+  data.length > ONE_PACKET &&
+  !given['content-encoding'] &&
+  /json|text/.test(given['content-type'] ?? '') &&
+  /\bgzip\b/.test(String(asked['accept-encoding']))
 
 function pick(headers: IncomingHttpHeaders, names: readonly string[]): Record<string, string> {
   return Object.fromEntries(names.flatMap((name) => (headers[name] ? [[name, String(headers[name])]] : [])))
