@@ -119,8 +119,12 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await top(page).getByRole('button', { name: '查询' }).tap()
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
   await field(page, '居民姓名').getByRole('textbox').fill('李秀英')
+  // Another number is another examination; what was changed in this one isn't lost with it.
+  await field(page, '体检编号').getByRole('textbox').fill('E71')
+  await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '取消' }).tap()
+  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
   await save(page)
-  await toast(page, '修改成功')
+  await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
   await top(page).getByRole('button', { name: '心电图列表' }).tap()
   const row = rowOf(page, 'E7')
   await expect(row).toContainText('李秀英')

@@ -1,5 +1,5 @@
 /** What the forms of urine tests and ECG records have in common: whose examination it is. */
-import type { Card, Form, FormTable } from '@/forms/types'
+import type { Card, Form, FormTable, Rule } from '@/forms/types'
 import type { StoredRecord } from '@/records/stored'
 
 export interface ExamForm {
@@ -30,34 +30,25 @@ export function showExam({ blank, opened }: ExamForm, form: Form, record: Stored
   opened?.(form)
 }
 
-export const tableOf = (exam: ExamForm): FormTable => {
-  /** What is on the screen belongs to the examination that was looked up, and is stored there. */
-  const leaveStored = (form: Form) => {
-    if (!form.state.stored) return
-    const { barcodeNum } = form.record
-    showExam(exam, form)
-    form.fill({ barcodeNum })
-  }
-  return {
-    cards: [
-      {
-        title: '体检人',
-        tab: WHO,
-        fields: [
-          {
-            kind: 'text',
-            label: '体检编号',
-            key: 'barcodeNum',
-            placeholder: '请输入',
-            digits: true,
-            marked: true,
-            on: { input: leaveStored },
-          },
-          { kind: 'text', label: '居民姓名', key: 'residentName', placeholder: '请输入' },
-          { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },
-        ],
-      },
-      ...exam.cards.map((card) => ({ ...card, tab: FOUND })),
-    ],
-  }
-}
+export const tableOf = ({ cards }: ExamForm, renumbered?: Rule): FormTable => ({
+  cards: [
+    {
+      title: '体检人',
+      tab: WHO,
+      fields: [
+        {
+          kind: 'text',
+          label: '体检编号',
+          key: 'barcodeNum',
+          placeholder: '请输入',
+          digits: true,
+          marked: true,
+          on: { input: renumbered },
+        },
+        { kind: 'text', label: '居民姓名', key: 'residentName', placeholder: '请输入' },
+        { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },
+      ],
+    },
+    ...cards.map((card) => ({ ...card, tab: FOUND })),
+  ],
+})
