@@ -72,9 +72,15 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       name,
       ...whose,
       async beginFor(person, typed) {
-        const found = await beginFor(person)
-        const { record, origins = {} } = found
-        await begin(typed ? { ...found, begun: { record: { ...record, ...typed }, origins } } : found)
+        // What is written until the other record is there would be lost.
+        form.state.locked = true
+        try {
+          const found = await beginFor(person)
+          const { record, origins = {} } = found
+          await begin(typed ? { ...found, begun: { record: { ...record, ...typed }, origins } } : found)
+        } finally {
+          form.state.locked = false
+        }
       },
       learned(values) {
         // That a stored record gets another resident is a change.
@@ -135,7 +141,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     const { id } = before
     const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
     const found = id === undefined ? undefined : await open(query).catch(() => undefined)
-    if (found?.id !== undefined && known.value === before) {
+    // The doctor may have saved meanwhile, or looks at something else.
+    const isOpen = known.value === before && form.state.locked !== true
+    if (found?.id !== undefined && isOpen) {
       const { read = found.record } = found
       const edit = { ...before, now: { ...form.record } }
       form.fill(changesOf(edit.now, joinEdit(edit, read)))

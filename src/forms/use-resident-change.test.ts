@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { installTestPlatform } from '@/platform/testing'
+import type { FormRecord } from './types'
 import { useForm } from './use-form'
 import { type Origin, type Person, useResidentChange } from './use-resident-change'
 
@@ -60,4 +61,26 @@ it.each<[named: string, before: object, answers: string[]]>([
   expect(await change.settleResident()).toBe(false)
   const { infoNum, ...named } = WANG
   expect(beginFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
+})
+
+it('gives a resident nothing of the one who was named just before and is still being looked up', async () => {
+  installTestPlatform()
+  const form = useForm({ table: { cards: [] }, record: { certNumId: '', height: '' }, settings: () => ({}) })
+  const answers: Record<string, (known: FormRecord) => void> = {}
+  const knownOf = (certNumId: string) =>
+    new Promise<FormRecord>((resolve) => {
+      answers[certNumId] = resolve
+    })
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', knownOf, beginFor: async () => {} }),
+  )!
+  change.remember('typed')
+  form.fill({ certNumId: LI.certNumId })
+  void change.settleResident()
+  await vi.waitFor(() => expect(answers).toHaveProperty(LI.certNumId))
+  form.fill({ certNumId: WANG.certNumId })
+  const settled = change.settleResident()
+  answers[LI.certNumId]!({ height: '150' })
+  await vi.waitFor(() => answers[WANG.certNumId]!({ height: '175' }))
+  expect([await settled, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
 })

@@ -115,18 +115,23 @@ export function useResidentChange(
     return true
   }
 
-  /** What was written before the resident had a name stays. */
-  async function describe({ certNumId }: Person): Promise<void> {
-    if (!certNumId) return
-    const known = await Promise.resolve(knownOf?.(certNumId) ?? {}).catch((error) => {
+  /** While the device looks, the doctor may have named another resident, who is settled next. */
+  const isStillNamed = ({ certNumId }: Person) => personIn(form.record).certNumId === certNumId
+
+  /** What was written before the resident had a name stays. Answers false when it is somebody else's turn by now. */
+  async function describe(named: Person): Promise<boolean> {
+    if (!named.certNumId) return true
+    const known = await Promise.resolve(knownOf?.(named.certNumId) ?? {}).catch((error) => {
       console.warn('读取居民资料失败', errorText(error))
       return {}
     })
+    if (!isStillNamed(named)) return false
     const written = edited()
     const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in written)))
     form.fill(values, fromArchive(form.table, values).origins)
     begun = { ...begun, ...values }
     learned?.({ ...person(), ...values })
+    return true
   }
 
   async function settle(): Promise<boolean> {
@@ -134,10 +139,11 @@ export function useResidentChange(
     if (needsNumber && !named.certNumId) return true
     if (!before.certNumId) {
       if (await goOnWithOwn(named)) return false
-      await describe(named)
+      if (!(await describe(named))) return true
     }
     if (isSomebodyElse(before, named)) {
       const now = await identified(named)
+      if (!isStillNamed(named)) return true
       form.state.undecided = true
       const asks = origin === 'stored' || Object.keys(edited()).length > 0
       const answer = asks ? await askWhatBecomesOfIt(name, before, now, origin) : 'new'
@@ -151,7 +157,7 @@ export function useResidentChange(
       }
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
-      await describe(now)
+      if (!(await describe(now))) return true
     }
     if (named.residentName || named.certNumId) owner = person()
     return true
@@ -160,8 +166,9 @@ export function useResidentChange(
   let settling: Promise<boolean> | undefined
 
   /** Answers whether the record is about whom it names, so that it can be saved. Asks once at a time. */
-  function settleResident(): Promise<boolean> {
-    settling ??= settle().finally(() => {
+  async function settleResident(): Promise<boolean> {
+    if (settling) return (await settling) && settleResident()
+    settling = settle().finally(() => {
       settling = undefined
       form.state.undecided = false
     })

@@ -12,6 +12,8 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
   let setAside: Carried | undefined
+  /** Counts what the doctor wants to see, so that an answer to something older is dropped. */
+  let wanted = 0
 
   const certNumId = () => String(form.record.certNumId ?? '')
   const asItStands = (): Carried => ({ record: { ...form.record }, origins: { ...form.origins } })
@@ -37,8 +39,11 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
 
   /** Without an id, or with that of the open visit, the doctor returns to what was being written. */
   async function view(id?: number): Promise<void> {
+    const asked = ++wanted
     if (id === undefined || id === openId.value) return returnToOpenVisit()
+    const resident = certNumId()
     const visit = await visitWithId(source, id).catch(() => undefined)
+    if (asked !== wanted || resident !== certNumId()) return
     const record = visit && formOf(kind, visit)
     if (!record) return $toast('数据解析失败')
     setAside ??= asItStands()
