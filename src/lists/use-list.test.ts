@@ -102,6 +102,20 @@ it('shows the next page alone when records change while it is on its way', async
   expect(list.listData.value).toEqual(pageOf(2).rows)
 })
 
+it('keeps no row ticked that the doctor no longer sees', async () => {
+  load.mockImplementation(async (_filters, { number }) => ({ rows: [row(number)], total: 40, listed: 40 }))
+  const list = useList(config)
+  await list.getDataList()
+  list.selectionChange(list.listData.value)
+  await Promise.all([list.initData(), list.initData()])
+  expect(list.selectedList.value).toEqual(list.listData.value)
+
+  const changed = list.changePage(2)
+  list.selectionChange(list.listData.value)
+  await changed
+  expect([list.listData.value, list.selectedList.value]).toEqual([[row(2)], []])
+})
+
 it('ticks only what can be uploaded', () => {
   const list = useList(config)
   const [complete, ...others] = [row(1), row(2, false), row(3, false)] as const

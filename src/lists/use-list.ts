@@ -38,6 +38,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   /** The latest question has got no answer. */
   const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
+  /** What was ticked before records changed. */
+  let tickedBefore: readonly Row[] = []
   const uploadLoading = ref(false)
   let latestQuery = 0
   let toldAt = Number.NEGATIVE_INFINITY
@@ -75,10 +77,15 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       listedCount.value = page?.listed ?? 0
       shownPage = asked
     }
+    // Nothing stays ticked that the doctor can't see, like a row that was ticked while another page was on its way.
+    const ids = new Set([...tickedBefore, ...selectedList.value].map(({ id }) => id))
+    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
+    tickedBefore = []
     return !!page
   }
 
   async function getDataList(): Promise<void> {
+    tickedBefore = []
     if (await show(() => readPage(pageCurrent.value))) showTop?.()
   }
 
@@ -103,13 +110,11 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** After records have changed: the last page may have lost its only row. */
   async function initData(saved = ''): Promise<void> {
-    const ticked = selectedList.value
+    tickedBefore = [...tickedBefore, ...selectedList.value]
     // Another page may be on its way, and nobody has a place there yet.
     const shown = shownPage === pageCurrent.value ? listData.value : []
-    await show(() => readInPlace(shown))
-    const ids = new Set([...ticked, ...selectedList.value].map(({ id }) => id))
-    selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
-    if (!listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
+    const isShown = await show(() => readInPlace(shown))
+    if (isShown && !listData.value.length && pageCurrent.value > 1) await changePage(pageCurrent.value - 1)
     if (saved) await explainAbsence(saved).catch((error) => console.warn('列表查询失败', error))
   }
 
