@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { useForm } from '@/forms/use-form'
 import { registerPages } from '@/navigation/registry'
+import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { residentFields } from './resident-fields'
 
@@ -36,6 +37,13 @@ it('never joins a name to what belongs to somebody else', async () => {
 
   await name!.settle?.(form, { ...zhang, data: '' })
   expect(form.record).toEqual({ ...zhang, divisionId: '' })
+})
+
+it('lets a visit be saved on the way to the new archive, which a save would wait for otherwise', async () => {
+  const { form, feedback } = open()
+  feedback.answers = [true]
+  platform.navigation.replace = () => new Promise(() => {})
+  expect(await name!.settle?.(form, '赵')).toBe(false)
 })
 
 it('finds the name for an ID number, and keeps the typed one when nobody has it', () => {

@@ -55,7 +55,8 @@ async function offerArchive(residentName: string): Promise<boolean> {
   })
   if (!accepted) return true
   const item = JSON.stringify({ residentName, certNumId: '' })
-  await $goLevel2(`${ARCHIVE_PAGE}?type=create`, '', 'redirectTo', { item })
+  // Who wants to save the visit before leaving it would wait for this box, and the box for the doctor to leave.
+  void $goLevel2(`${ARCHIVE_PAGE}?type=create`, '', 'redirectTo', { item })
   return false
 }
 
