@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef } from 'vue'
+import { onScopeDispose, ref, shallowRef } from 'vue'
 
 /** Where suggestions come from: a list that is filtered, or a search of its own. */
 export type SuggestionSource<T> = readonly T[] | ((text: string) => readonly T[] | Promise<readonly T[]>)
@@ -12,6 +12,8 @@ export function useSuggestions<T>(
   matches: (item: T, text: string) => boolean,
 ) {
   const found = shallowRef<readonly T[]>([])
+  /** Until the answer is there, they are those for an earlier text. */
+  const isSearching = ref(false)
   let latest = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -24,10 +26,12 @@ export function useSuggestions<T>(
     } catch (error) {
       console.warn('查找候选项失败', error)
     }
+    if (search === latest) isSearching.value = false
   }
 
   function search(text: string, delay = 0) {
     clearTimeout(timer)
+    isSearching.value = typeof source() === 'function'
     if (delay) timer = setTimeout(find, delay, text)
     else find(text)
   }
@@ -36,5 +40,5 @@ export function useSuggestions<T>(
     clearTimeout(timer)
     latest++
   })
-  return { found, search }
+  return { found, isSearching, search }
 }
