@@ -11,6 +11,7 @@ import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintena
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
 import {
+  findPageToOpen,
   firstPage,
   loadPagesAhead,
   quietLogs,
@@ -28,7 +29,7 @@ import { startDevices } from './devices/start'
 import { installGuards } from './guards'
 import { getLeakProbeFlags } from './guards/leaks/flags'
 import { fileLogger } from './logging/file-logger'
-import { findPage, HOME, registerPages } from './navigation/registry'
+import { HOME, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
@@ -45,7 +46,7 @@ installGuards()
 recordLaunch()
 
 registerPages(pages)
-setPageSource({ find: findPage, home: HOME })
+setPageSource({ find: findPageToOpen, home: HOME })
 watchLinks()
 
 const app = createApp(App)

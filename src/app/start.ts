@@ -1,8 +1,9 @@
 import { errorText } from '@/common/errors'
+import { waitWhile } from '@/common/waiting'
 import { getLeakProbeFlags } from '@/guards/leaks/flags'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { BLANK, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
+import { BLANK, findPage, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
@@ -61,6 +62,12 @@ export async function readSystemInfo(): Promise<void> {
   }
   platform.runtime.onResize(() => void read())
   await read()
+}
+
+/** Until a page's code is there, nobody taps once more, or types into the page that is about to go. */
+export function findPageToOpen(address: string): PageEntry | undefined {
+  const page = findPage(address)
+  return page && { ...page, load: () => waitWhile('正在打开…', page.load) }
 }
 
 /** A page whose code is there opens at once. They are fetched one after the other, while the doctor does nothing. */

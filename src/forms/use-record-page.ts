@@ -5,6 +5,7 @@
  */
 import { ref, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
+import { waitWhile } from '@/common/waiting'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { showsResident } from '@/navigation/open-record'
 import { usePage } from '@/navigation/page'
@@ -50,10 +51,10 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
     }
   }
 
-  /** Answers whether the record is stored. A second tap while it saves does nothing. */
+  /** Answers whether the record is stored. Nobody leaves the page meanwhile: what follows a save would find another one. */
   async function saveFormData(): Promise<boolean> {
     if (saving.value) return false
-    latestSave = store()
+    latestSave = waitWhile('正在保存…', store)
     return latestSave
   }
 

@@ -5,6 +5,7 @@
 import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import type { PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
@@ -159,6 +160,6 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     saveAndBegin,
     isComplete,
     /** Saves along the way; answers whether the record is stored. */
-    store,
+    store: (way?: AlongTheWay) => waitWhile('正在保存…', () => store(way)),
   }
 }

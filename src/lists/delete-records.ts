@@ -1,5 +1,6 @@
 /** Deletes what a row of a list stands for, after a question. The records can be brought back. */
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
 import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
@@ -13,7 +14,8 @@ export const deletionOf = ({ residentName, certNumId }: ListRow, what: string): 
 export async function deleteRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
   const { table } = note
   try {
-    const deleted = await softDeleteModel(table, `${businessTables[table].key} ${IN_LIST}`, note, [ids])
+    const condition = `${businessTables[table].key} ${IN_LIST}`
+    const deleted = await waitWhile('删除中...', () => softDeleteModel(table, condition, note, [ids]))
     $toast(deleted ? '删除成功' : '记录不存在或已删除')
     platform.events.emit('refresh', { refresh: true })
   } catch (error) {

@@ -1,5 +1,6 @@
 /** What the lists of examinations do with many at once. */
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { keyOf } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -44,10 +45,12 @@ async function reset(
 }
 
 async function deleteOld({ table, day, old: { days, name } }: Examinations): Promise<void> {
-  const old = await sqlModel<{ id: number; statusName: string }>(
-    `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
-     WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
-  )
+  const find = () =>
+    sqlModel<{ id: number; statusName: string }>(
+      `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
+       WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
+    )
+  const old = await waitWhile('加载中...', find)
   const unsent = old.filter(({ statusName }) => statusName !== '已上传').length
   const confirmed = await platform.feedback.ask({
     title: '提示',

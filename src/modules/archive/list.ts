@@ -1,6 +1,7 @@
 /** The list of the residents' health archives. */
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
+import { waitWhile } from '@/common/waiting'
 import { nextContract } from '@/contracts/next-contract'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
@@ -27,7 +28,8 @@ const contractPage = recordKinds.contract.page
 
 async function goPersonSign(row: ListedArchive) {
   try {
-    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', await nextContract(row))
+    const contract = await waitWhile('加载中...', () => nextContract(row))
+    await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', contract)
   } catch (error) {
     console.error('查询个人签约失败', error)
     $toast('跳转出错了')

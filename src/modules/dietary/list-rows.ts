@@ -3,6 +3,7 @@ import { timeToDay } from '@/common/dates'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
+import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { editModel } from '@/database/connection'
 import { partten } from '@/dictionary'
@@ -73,7 +74,7 @@ export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<voi
   if (!(await platform.feedback.ask({ title: '提示', content, destroys: true }))) return
   try {
     const ids = rows.map(({ id }) => id)
-    await editModel(TABLE, `id ${IN_LIST}`, { is_deleted: 1 }, [ids])
+    await waitWhile('删除中...', () => editModel(TABLE, `id ${IN_LIST}`, { is_deleted: 1 }, [ids]))
     $toast('删除成功')
   } catch (error) {
     console.error('删除失败', error)

@@ -1,5 +1,6 @@
 /** What the list of general-population visits shows of each, and what goes with one that is deleted. */
 import { text } from '@/common/values'
+import { waitWhile } from '@/common/waiting'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -55,12 +56,10 @@ export async function readGeneralVisits(
 
 /** Takes the resident's other visits along. Without an ID number nobody's are looked for. */
 export async function deleteVisits(row: GeneralRow): Promise<void> {
-  const visits = row.certNumId
-    ? await sqlModel<{ id: number }>(
-        `SELECT id FROM ${table} WHERE ${ofResident()} AND ${notDeletedCondition()}`,
-        [row.certNumId],
-      )
-    : []
+  const { certNumId } = row
+  const condition = `${ofResident()} AND ${notDeletedCondition()}`
+  const find = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
+  const visits = certNumId ? await waitWhile('加载中...', find) : []
   const question = deletionOf(row, '的一般人群随访记录')
   const more = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
   const ids = visits.length ? visits.map(({ id }) => id) : [row.id]

@@ -1,5 +1,6 @@
 /** What the buttons beside a visit do. */
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
@@ -21,7 +22,7 @@ export async function handleSwitch(name: VisitName, { id, certNumId }: VisitRow)
   const chosen = await chooseOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
   if (!chosen) return
   const condition = `id = ? AND ${notDeletedCondition()}`
-  const [visit] = await findModel<{ data: string }>(table, condition, [id])
+  const [visit] = await waitWhile('加载中...', () => findModel<{ data: string }>(table, condition, [id]))
   const form = readRecord(visit?.data)
   if (!form) return $toast('数据解析失败')
   const data = type === undefined ? form : { ...form, type: String(type) }
@@ -31,7 +32,8 @@ export async function handleSwitch(name: VisitName, { id, certNumId }: VisitRow)
 /** Opens the contracts of the resident's household. An ID number that is empty or cut short names nobody. */
 export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>) {
   const condition = `${IS_HEAD} AND ${notDeletedCondition()}`
-  const [family] = await findModel<{ id: number }>('familyFile', condition, [certNumId])
+  const find = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
+  const [family] = await waitWhile('加载中...', find)
   if (!family) return $toast('该居民没有家医签约')
   await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: family.id, index: 2 })
 }
