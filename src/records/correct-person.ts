@@ -38,6 +38,8 @@ interface Correction {
   onlyUnsent: boolean
 }
 
+const isSameName = (one: unknown, other: unknown) => text(one).trim() === text(other).trim()
+
 /** Whom a number names stands beside it. */
 const NAMES = { certNumId: 'residentName', headCertNum: 'headResidentName' } as const
 
@@ -55,6 +57,22 @@ function corrected(value: unknown, correction: Correction): unknown {
   }
 }
 
+/**
+ * A number that was typed by mistake may be somebody else's, who has records under it without an archive. A doctor who
+ * corrects it hears how many records follow; what comes with a synchronisation follows by name.
+ */
+function isAnothers(value: unknown, correction: Correction): boolean {
+  if (Array.isArray(value)) return value.some((item) => isAnothers(item, correction))
+  if (!correction.onlyUnsent || !isRecord(value)) return false
+  const names = Object.entries(NAMES).map(([number, name]) =>
+    isSameIdNumber(value[number], correction.from) ? text(value[name]) : '',
+  )
+  return (
+    names.some((name) => name && !isSameName(name, correction.residentName)) ||
+    Object.values(value).some((part) => isAnothers(part, correction))
+  )
+}
+
 const { profile, familyFile, ...others } = businessTables
 const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
   [familyFile, `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`],
@@ -69,9 +87,11 @@ async function correctRows(
   const { table, key, status } = entry
   const isMeant = correction.onlyUnsent ? isUnsent(entry) : 'true'
   const where = `${isTheirs} AND ${isMeant} AND ${notDeletedCondition()}`
-  const rows = await tx.findModel(table, where, [correction.from])
-  for (const { data, ...row } of rows) {
-    const record = corrected(readRecord(data), correction)
+  let count = 0
+  for (const { data, ...row } of await tx.findModel(table, where, [correction.from])) {
+    const known = readRecord(data)
+    if (isAnothers([row, known], correction)) continue
+    const record = corrected(known, correction)
     const columns = Object.entries(corrected(row, correction)).filter(([name, value]) => value !== row[name])
     await tx.editRow(table, Number(row[key]), {
       ...Object.fromEntries(columns),
@@ -81,14 +101,17 @@ async function correctRows(
       }),
       [status]: '未上传',
     })
+    count++
   }
-  return rows.length
+  return count
 }
 
 /** What was recommended goes to no server, and what is ordered next names the resident. */
-async function correctDietary(tx: Tx, { from, to, residentName }: Correction): Promise<number> {
+async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
+  const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
-  const rows = await tx.findModel(table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
+  const found = await tx.findModel(table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
+  const rows = found.filter((row) => !isAnothers(row, correction))
   for (const { id } of rows) await tx.editRow(table, Number(id), { certNumId: to, residentName })
   return rows.length
 }
@@ -100,7 +123,7 @@ function correctLists(correction: Correction): number {
   for (const key of SPECIAL_ARCHIVES) {
     try {
       const archive = findSpecialArchive(key, from)
-      if (!archive || findSpecialArchive(key, to)) continue
+      if (!archive || findSpecialArchive(key, to) || isAnothers(archive, correction)) continue
       upsertSpecialArchiveStorageEntry(key, corrected(archive, correction))
       deleteSpecialArchive(key, from)
       count++
@@ -110,7 +133,9 @@ function correctLists(correction: Correction): number {
   }
   for (const key of EXAM_LISTS) {
     const isTheirs = (entry: ExamEntry) =>
-      isSameIdNumber(recordIn(key, entry).certNumId, from) && !(onlyUnsent && entry.statusName === '已上传')
+      isSameIdNumber(recordIn(key, entry).certNumId, from) &&
+      !(onlyUnsent && entry.statusName === '已上传') &&
+      !isAnothers(entry, correction)
     const found = examEntries(key).filter(isTheirs).length
     if (found) {
       changeExams(key, (entry) =>
@@ -131,9 +156,18 @@ export async function correctPerson(
 ): Promise<number> {
   const [from, to, residentName] = [text(before.certNumId), text(now.certNumId), text(now.residentName)]
   if (!from || !to || isSameIdNumber(from, to)) return 0
-  // Whoever still has an archive under the old number has these records, too.
-  const sharing = await tx.findModel(profile.table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
-  if (sharing.length) return 0
+  const archives = await tx.findModel(
+    profile.table,
+    `(${ofResident()} OR ${ofResident('?2')}) AND ${notDeletedCondition()}`,
+    [from, to],
+  )
+  // Whoever still has an archive under the old number has these records, too. And when the new one turns out to be
+  // somebody else's, nobody could tell any more whose records these are.
+  const isShared = archives.some(
+    (one) =>
+      isSameIdNumber(one.certNumId, from) || (onlyUnsent && !isSameName(one.residentName, residentName)),
+  )
+  if (isShared) return 0
   const correction = { from, to, residentName, onlyUnsent }
   let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)

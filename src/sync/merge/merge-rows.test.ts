@@ -209,18 +209,25 @@ it.each<{ what: string; table: Table; records: StoredRecord[] }>([
   expect(await read(table)).toMatchObject(records.map((data) => ({ data })))
 })
 
-it('gives what waits for its upload the ID number that a colleague has corrected', async () => {
-  const archive = { id: '1', certNumId: resident, residentName: '王秀英' }
-  const waiting = { certNumId: resident, residentName: '王秀英', followupDate: '2026-05-03' }
-  await merge('profile', archive)
-  await merge('followUp', { ...visit, certNumId: resident })
-  await store('followUp', waiting, notSent)
-  await merge('profile', { ...archive, certNumId: headCertNum })
-  expect(await read('followUp')).toMatchObject([
-    { certNumId: resident, uploadStatus: '已上传' },
-    { certNumId: headCertNum, ...notSent, data: { certNumId: headCertNum } },
-  ])
-})
+it.each([
+  { to: headCertNum, followed: headCertNum },
+  { to: others.certNumId, followed: resident },
+])(
+  'gives what waits for its upload the number that a colleague has corrected to $to, unless that is another’s',
+  async ({ to, followed }) => {
+    await merge('profile', { id: '1', ...own }, { id: '2', ...others })
+    await merge('followUp', { ...visit, certNumId: resident })
+    await store('followUp', { ...own, followupDate: '2026-05-03' }, notSent)
+    // Whose number it really is has no archive.
+    await store('followUp', { ...own, residentName: '王小宝', followupDate: '2026-05-04' }, notSent)
+    await merge('profile', { id: '1', ...own, certNumId: to })
+    expect(await read('followUp')).toMatchObject([
+      { certNumId: resident, uploadStatus: '已上传' },
+      { certNumId: followed, ...notSent, data: { certNumId: followed } },
+      { certNumId: resident, ...notSent, data: { certNumId: resident, residentName: '王小宝' } },
+    ])
+  },
+)
 
 it('looks again at a record that is as the last time when its row has changed since, whatever the column', async () => {
   await merge('followUp', visit)
