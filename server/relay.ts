@@ -115,9 +115,9 @@ export function createRelay({
       // Without a length, a reply that is cut off looks whole.
       timeLimit.throwIfAborted()
       const headers = pick(reply.headers, passedToApplication)
-      const isPacked = isWorthPacking(request.headers, headers, data)
-      if (isPacked) headers['content-encoding'] = 'gzip'
-      response.writeHead(reply.statusCode ?? 502, headers).end(isPacked ? await pack(data) : data)
+      const packed = isWorthPacking(request.headers, headers, data) && (await pack(data))
+      if (packed) headers['content-encoding'] = 'gzip'
+      response.writeHead(reply.statusCode ?? 502, headers).end(packed || data)
     } catch (error) {
       const failure =
         error instanceof RelayError

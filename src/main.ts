@@ -66,9 +66,8 @@ if (!getLeakProbeFlags().skipTopWindow) startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 void loadPagesAhead(pages)
 
-void refreshHostSettings()
+void refreshHostSettings().then(() => fileLogger.init(knownTime()))
 void checkVerAndUpdata()
-await fileLogger.init(knownTime())
 await fileLogger.purgeDiagnosticLogs()
 if (await databaseOpen) {
   await restoreWronglyRevertedRowsToUploaded()
