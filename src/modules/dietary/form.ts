@@ -63,7 +63,9 @@ export const dietaryForm: FormTable = {
     },
     {
       title: '人群分类',
-      fields: [{ kind: 'choices', label: '人群分类', key: 'populationClass', options: 'spopClassList' }],
+      fields: [
+        { kind: 'choices', label: '人群分类', key: 'populationClass', options: 'spopClassList', wide: true },
+      ],
     },
     {
       title: '药食同源调理',
