@@ -101,6 +101,12 @@ it('loses no template, neither the server’s to a device nor the device’s to 
   expect(device.feedback.questions.at(-1)?.content).toContain('“李村”')
   expect(titles()).not.toContain('李村')
   expect(sent).toEqual([])
+
+  device.feedback.answers.push(true)
+  replaceTemplate({ ...answering({ 1: 4 }), ...evaluate(answering({})) }, '平和质')
+  await recoverTemplates()
+  expect(readTemplates().find(({ titleml }) => titleml === '平和质')).toMatchObject({ energyScore: 4 })
+  expect(titles()).toContain('李村')
 })
 
 it('makes out lost results from the answers, and leaves what the doctor has found', () => {

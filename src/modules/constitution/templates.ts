@@ -89,6 +89,11 @@ export const answersOf = (template: ConstitutionTemplate): FormRecord =>
       .map((question) => answered(question, template[question.key])),
   )
 
+/** Also the doctor's own version of one. The server gets only what has another name. */
+const isOfPreset = ({ titleml }: ConstitutionTemplate) => PRESETS.some(([title]) => title === titleml)
+
+const ownTemplates = () => readTemplates().filter((one) => !isOfPreset(one))
+
 /** What the server keeps. It keeps one list for everybody who uses it. */
 function keptIn(reply: ApiReply | undefined): ConstitutionTemplate[] {
   const kept = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
@@ -116,8 +121,7 @@ function mayReplace(
 
 /** Answers what came of it; nothing when the doctor knows that already. */
 export async function backUpTemplates(): Promise<string> {
-  const titles = PRESETS.map(([titleml]) => titleml)
-  const own = readTemplates().filter(({ titleml }) => !titles.includes(titleml))
+  const own = ownTemplates()
   // An empty list would take the place of what a former device has left there.
   if (!own.length) return '没有自己保存的模板，无需备份'
   const before = await medicineTemplates('GET')
@@ -134,9 +138,9 @@ export async function recoverTemplates(): Promise<string> {
   if (String(reply.code) !== '200') return text(reply.msg) || '恢复失败'
   const templates = keptIn(reply)
   if (!templates.length) return '服务器上没有可恢复的模板'
-  const own = readTemplates().filter((one) => !isFixed(one))
   const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
-  if (!(await mayReplace(own, templates, explain))) return ''
-  keep(templates.toSorted((one, other) => Number(other.idml) - Number(one.idml)))
+  if (!(await mayReplace(ownTemplates(), templates, explain))) return ''
+  const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
+  keep([...readTemplates().filter(isOfPreset), ...latestFirst])
   return text(reply.msg) || '恢复成功'
 }
