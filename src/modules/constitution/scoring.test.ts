@@ -102,11 +102,18 @@ it('loses no template, neither the server’s to a device nor the device’s to 
   expect(titles()).not.toContain('李村')
   expect(sent).toEqual([])
 
+  // Other applications keep their presets there, too.
+  kept = JSON.stringify(['李村', '平和质'].map((titleml) => ({ ...answering({}), titleml, idml: 1000 })))
   device.feedback.answers.push(true)
   replaceTemplate({ ...answering({ 1: 4 }), ...evaluate(answering({})) }, '平和质')
   await recoverTemplates()
-  expect(readTemplates().find(({ titleml }) => titleml === '平和质')).toMatchObject({ energyScore: 4 })
+  await recoverTemplates()
+  const own = readTemplates().filter(({ titleml }) => titleml === '平和质')
+  expect(own).toEqual([expect.objectContaining({ energyScore: 4 })])
   expect(titles()).toContain('李村')
+  const asked = device.feedback.questions.length
+  await backUpTemplates()
+  expect(device.feedback.questions).toHaveLength(asked)
 })
 
 it('makes out lost results from the answers, and leaves what the doctor has found', () => {

@@ -126,7 +126,7 @@ export async function backUpTemplates(): Promise<string> {
   if (!own.length) return '没有自己保存的模板，无需备份'
   const before = await medicineTemplates('GET')
   const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
-  if (!before || !(await mayReplace(keptIn(before), own, explain))) return ''
+  if (!before || !(await mayReplace(keptIn(before), readTemplates(), explain))) return ''
   const reply = await medicineTemplates('POST', own)
   return reply ? text(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
@@ -140,7 +140,9 @@ export async function recoverTemplates(): Promise<string> {
   if (!templates.length) return '服务器上没有可恢复的模板'
   const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
   if (!(await mayReplace(ownTemplates(), templates, explain))) return ''
+  const ownPresets = readTemplates().filter((one) => isOfPreset(one) && !isFixed(one))
+  const isNew = ({ titleml }: ConstitutionTemplate) => !ownPresets.some((one) => one.titleml === titleml)
   const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
-  keep([...readTemplates().filter(isOfPreset), ...latestFirst])
+  keep([...ownPresets, ...latestFirst.filter(isNew)])
   return text(reply.msg) || '恢复成功'
 }
