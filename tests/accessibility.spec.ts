@@ -156,11 +156,11 @@ const outOfReach = (page: Page) =>
 const softly = expect.configure({ soft: true })
 
 async function look(page: Page, name: string) {
-  await softly.poll(() => barriers(page), { message: name, timeout: 3000 }).toEqual([])
+  await softly.poll(() => barriers(page), { message: name }).toEqual([])
   for (const [width, height] of SIZES) {
     await page.setViewportSize({ width, height })
     const message = `${name} ${width} × ${height}`
-    await softly.poll(() => outOfReach(page), { message, timeout: 3000 }).toEqual([])
+    await softly.poll(() => outOfReach(page), { message }).toEqual([])
   }
   await page.setViewportSize({ width: 1180, height: 820 })
 }
