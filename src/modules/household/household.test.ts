@@ -134,8 +134,10 @@ it.each([
   { head: LI, relations: ['02', '22', '41'] },
   { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
 ])('marks nobody but the head as such', ({ head, relations }) => {
-  const members = withHead(household().familyMemberList, head.certNumId)
+  const { familyMemberList } = household()
+  const members = withHead(familyMemberList, head.certNumId)
   expect(members.map(({ relationship }) => relationship)).toEqual(relations)
+  expect(withHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
 })
 
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
