@@ -1,4 +1,5 @@
 /** What working by keyboard takes beside the browser's own: Esc, ticks, and a focus that never gets lost. */
+import { dialogs, waitingBoxes } from '@/platform/browser/feedback'
 import { closeTopLayer } from '@/platform/browser/layers'
 
 /** Enough to find one that is still there after a long popup. */
@@ -40,7 +41,15 @@ function pressed(event: KeyboardEvent): void {
   }
 }
 
+/** A waiting box covers what is below it for the finger; a key would still press it a second time. */
+function refuseWhileWaiting(event: KeyboardEvent): void {
+  if (!waitingBoxes.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
 export function serveKeyboard(): void {
+  document.addEventListener('keydown', refuseWhileWaiting, { capture: true })
   document.addEventListener('keydown', pressed)
   document.addEventListener('pointerdown', () => {
     isByKey = false
