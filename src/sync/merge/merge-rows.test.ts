@@ -212,8 +212,9 @@ it.each<{ what: string; table: Table; records: StoredRecord[] }>([
 it.each([
   { to: headCertNum, followed: headCertNum },
   { to: others.certNumId, followed: resident },
+  { to: '3301061952****0016', followed: resident },
 ])(
-  'gives what waits for its upload the number that a colleague has corrected to $to, unless that is another’s',
+  'gives what waits for its upload the number that a colleague has corrected to $to, if it can be theirs',
   async ({ to, followed }) => {
     await merge('profile', { id: '1', ...own }, { id: '2', ...others })
     await merge('followUp', { ...visit, certNumId: resident })

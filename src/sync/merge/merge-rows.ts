@@ -1,6 +1,6 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
-import { idNumberKey } from '@/common/id-card'
-import { isBlank } from '@/common/values'
+import { idNumberKey, isRightIdCardLength } from '@/common/id-card'
+import { isBlank, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { journal, logDataOp } from '@/database/journal'
@@ -76,8 +76,9 @@ async function followNumbers(
   for (const { local, row } of renumbered) {
     // A recovery knows rows by whose they are, and would bring this one back for the person whose it was.
     journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
-    // What waits for its upload would go up under the number that a colleague has corrected.
-    if (table === 'profile' && !isOfAnother(local, row))
+    // What waits for its upload would go up under the number that a colleague has corrected. One that is cut short or
+    // hidden behind asterisks is no correction.
+    if (table === 'profile' && isRightIdCardLength(text(row.certNumId)) && !isOfAnother(local, row))
       await correctPerson(tx, local, row, { onlyUnsent: true })
   }
 }
