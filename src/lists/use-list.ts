@@ -38,8 +38,6 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   /** The latest question has got no answer. */
   const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
-  /** What was ticked before records changed. */
-  let tickedBefore: readonly Row[] = []
   const uploadLoading = ref(false)
   let latestQuery = 0
   let toldAt = Number.NEGATIVE_INFINITY
@@ -62,7 +60,6 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     const query = ++latestQuery
     const asked = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
-    selectedList.value = []
     loading.value = true
     const page = await read().catch((error) => {
       console.error('列表查询失败', error)
@@ -78,14 +75,13 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       shownPage = asked
     }
     // Nothing stays ticked that the doctor can't see, like a row that was ticked while another page was on its way.
-    const ids = new Set([...tickedBefore, ...selectedList.value].map(({ id }) => id))
+    const ids = new Set(selectedList.value.map(({ id }) => id))
     selectedList.value = listData.value.filter((row) => ids.has(row.id) && isTickable(row))
-    tickedBefore = []
     return !!page
   }
 
   async function getDataList(): Promise<void> {
-    tickedBefore = []
+    selectedList.value = []
     if (await show(() => readPage(pageCurrent.value))) showTop?.()
   }
 
@@ -110,7 +106,6 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
 
   /** After records have changed: the last page may have lost its only row. */
   async function initData(saved = ''): Promise<void> {
-    tickedBefore = [...tickedBefore, ...selectedList.value]
     // Another page may be on its way, and nobody has a place there yet.
     const shown = shownPage === pageCurrent.value ? listData.value : []
     const isShown = await show(() => readInPlace(shown))
