@@ -2,6 +2,7 @@
 import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
+import { waitWhile } from '@/common/waiting'
 import type { Form } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
@@ -27,7 +28,8 @@ export function useNextSteps(
       if (!(await settled())) return
       if (!certNumId()) return $toast('请先确认个人信息')
       try {
-        await openSpecialArchive(archive, form.record, app.userInfo)
+        // Another resident could be named meanwhile, and get into this one's archive.
+        await waitWhile('正在生成专档…', () => openSpecialArchive(archive, form.record, app.userInfo))
         $toast('已生成专档')
       } catch (error) {
         console.error('生成专档失败', errorText(error))
