@@ -3,7 +3,7 @@ import { today } from '../src/common/dates'
 import { expect, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { openList } from './support/lists'
-import { field, idNumberIn, save, toast, top } from './support/page'
+import { field, idNumberIn, save, slowDown, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
 const openVisits = (page: Page) => openList(page, '高血压随访')
@@ -51,6 +51,21 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
     diastolicPress: '88',
     visitId: '',
   })
+})
+
+test('on a slow device a visit is stored before the doctor can leave it', async ({ page }) => {
+  await slowDown(page)
+  await openVisits(page)
+  await startVisit(page)
+  const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
+  await systolic!.fill('142')
+  await diastolic!.fill('88')
+  await save(page)
+  await page.goBack()
+  await toast(page, '保存成功')
+  await expect(systolic!).toHaveValue('142')
+  await page.goBack()
+  await expect(top(page).getByPlaceholder('姓名或身份证')).toBeVisible()
 })
 
 test('nothing typed is lost without a question, and a glance at an earlier visit keeps it', async ({

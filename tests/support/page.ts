@@ -11,6 +11,16 @@ export const field = (page: Page, name: string): Locator =>
 export const save = (page: Page): Promise<void> =>
   top(page).getByRole('button', { name: '保存', exact: true }).tap()
 
+/** From then on the database answers as late as on an old tablet that has much to do. */
+export async function slowDown(page: Page): Promise<void> {
+  await page.addInitScript(() => {
+    const { postMessage } = Worker.prototype
+    Worker.prototype.postMessage = function (message: unknown) {
+      setTimeout(() => postMessage.call(this, message), 500)
+    }
+  })
+}
+
 /** The row of a list with this text, or several. */
 export const rowOf = (page: Page, text: string): Locator =>
   top(page).getByRole('row').filter({ hasText: text })
