@@ -63,6 +63,7 @@ test('on a slow device a visit is stored before the doctor can leave it', async 
   await save(page)
   await page.goBack()
   await toast(page, '保存成功')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
   await expect(systolic!).toHaveValue('142')
   await page.goBack()
   await expect(top(page).getByPlaceholder('姓名或身份证')).toBeVisible()
