@@ -34,6 +34,16 @@ it('shows the answer to the latest search only', async () => {
   expect(found.value).toEqual(['ab'])
 })
 
+it('offers nobody who was found for the text before, also while the doctor is still typing', async () => {
+  const { found, search } = suggestions(slowForA)
+  search('a')
+  search('ab', 500)
+  await vi.advanceTimersByTimeAsync(400)
+  expect(found.value).toEqual([])
+  await vi.runAllTimersAsync()
+  expect(found.value).toEqual(['ab'])
+})
+
 it('searches once in a pause, and never after its page is gone', async () => {
   const source = vi.fn(slowForA)
   const { found, search, leave } = suggestions(source)

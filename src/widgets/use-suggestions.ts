@@ -17,23 +17,24 @@ export function useSuggestions<T>(
   let latest = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  async function find(text: string) {
-    const search = ++latest
+  async function find(text: string, asked: number) {
     const from = source()
     try {
       const items = typeof from === 'function' ? await from(text) : from.filter((item) => matches(item, text))
-      if (search === latest) found.value = items
+      if (asked === latest) found.value = items
     } catch (error) {
       console.warn('查找候选项失败', error)
     }
-    if (search === latest) isSearching.value = false
+    if (asked === latest) isSearching.value = false
   }
 
   function search(text: string, delay = 0) {
     clearTimeout(timer)
     isSearching.value = typeof source() === 'function'
-    if (delay) timer = setTimeout(find, delay, text)
-    else find(text)
+    // An answer that comes during the pause belongs to an earlier text, too.
+    const asked = ++latest
+    if (delay) timer = setTimeout(find, delay, text, asked)
+    else find(text, asked)
   }
 
   onScopeDispose(() => {
