@@ -3,7 +3,7 @@ import { expect, test } from './support/app'
 import { readDatabase } from './support/database'
 import { changeList, openList, rows, search } from './support/lists'
 import { logOut, synchronise } from './support/login'
-import { field, idNumberIn, save, toast, top } from './support/page'
+import { field, idNumberIn, save, slowDown, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
@@ -114,6 +114,22 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   await question.getByRole('button', { name: '清空重填' }).tap()
   await expect(phoneNumber).toHaveValue('')
   await expect(number).toHaveValue(certNumId)
+})
+
+test('a new archive is about whoever was chosen last, however late the device answers', async ({ page }) => {
+  await openList(page, '个人档案')
+  await top(page).getByRole('button', { name: '新建档案' }).tap()
+  const name = field(page, '居民姓名').getByRole('combobox')
+  const options = top(page).getByRole('option')
+  await name.fill('李')
+  await expect(options.first()).toContainText('李')
+  const [residentName, number] = (await options.last().innerText()).split(' ')
+  await slowDown(page, 1_500)
+  await options.first().tap()
+  await name.fill('李')
+  await options.last().tap()
+  await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(number!)
+  await expect(name).toHaveValue(residentName!)
 })
 
 test('who was filed under a wrong number gets the right one everywhere, and their household goes up', async ({

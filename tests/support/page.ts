@@ -12,13 +12,15 @@ export const save = (page: Page): Promise<void> =>
   top(page).getByRole('button', { name: '保存', exact: true }).tap()
 
 /** From then on the database answers as late as on an old tablet that has much to do. */
-export async function slowDown(page: Page): Promise<void> {
-  await page.addInitScript(() => {
+export async function slowDown(page: Page, delay = 500): Promise<void> {
+  const slow = (ms: number) => {
     const { postMessage } = Worker.prototype
     Worker.prototype.postMessage = function (message: unknown) {
-      setTimeout(() => postMessage.call(this, message), 500)
+      setTimeout(() => postMessage.call(this, message), ms)
     }
-  })
+  }
+  await page.addInitScript(slow, delay)
+  await page.evaluate(slow, delay)
 }
 
 /** The row of a list with this text, or several. */
