@@ -26,6 +26,8 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
     } else if (found) {
       const written = key === 'certNumId' ? found.trim().toUpperCase() : found.trim()
       if (written !== form.record[key]) form.fill({ [key]: written })
+      // The number beside a name decides, and may still be on its way.
+      if (key === 'residentName' && form.record.certNumId) return
     }
     form.state.named = { found }
   },

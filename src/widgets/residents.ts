@@ -47,16 +47,20 @@ export const residentsCalled = (text: string): Promise<Resident[]> =>
 
 /**
  * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers
- * the text when it names nobody, and nothing when the doctor doesn't decide.
+ * the text when it names nobody, and nothing when the doctor doesn't decide. Nobody is asked about a text that is out of
+ * date by then.
  */
-export async function identifyResident(text: string): Promise<Resident | string | undefined> {
+export async function identifyResident(
+  text: string,
+  isMeant = () => true,
+): Promise<Resident | string | undefined> {
   const name = text.trim()
   if (!name) return text
   const residents = await residentsCalled(name).catch((error) => {
     console.error('查找居民失败', error)
     return []
   })
-  if (residents.length < 2) return residents[0] ?? text
+  if (residents.length < 2 || !isMeant()) return residents[0] ?? text
   const choice = await platform.feedback.choose(
     residents.map(({ residentName, certNumId }) => `${residentName} ${certNumId}`),
     `有${residents.length}位居民叫“${name}”，请选择`,

@@ -43,6 +43,7 @@ it('lets a visit be saved on the way to the new archive, which a save would wait
   const { form, feedback } = open()
   feedback.answers = [true]
   platform.navigation.replace = () => new Promise(() => {})
+  form.set(name!, 'residentName', '赵', 'input')
   expect(await name!.settle?.(form, '赵')).toBe(false)
 })
 

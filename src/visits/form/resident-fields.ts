@@ -70,7 +70,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     on: { input: (form) => form.fill({ ...forget(form), certNumId: '' }) },
     settle(form, found) {
       if (typeof found === 'object') return take(form, found)
-      return found.trim() ? offerArchive(found) : undefined
+      return found.trim() && !form.record.certNumId ? offerArchive(found) : undefined
     },
   },
   {
