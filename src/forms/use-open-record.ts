@@ -4,6 +4,7 @@ import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { usePage } from '@/navigation/page'
+import { $goBack } from '@/navigation/shortcuts'
 import type { PageQuery } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
@@ -46,7 +47,7 @@ export interface Opening<Opened extends OpenedRecord> {
   opened?: (opened: Opened) => unknown
   /** The doctor sees the record. */
   ready?: () => unknown
-  /** There is nothing that the page could show. */
+  /** There is nothing that the page could show: it closes, unless it knows a better way. */
   notOpened?: () => void
   /** The page that covered this one is gone, and what it has changed beneath this one was read. */
   shownAgain?: () => unknown
@@ -128,7 +129,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
-      return on.notOpened?.()
+      return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()
     await on.ready?.()

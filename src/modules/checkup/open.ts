@@ -2,7 +2,6 @@
 import { safeDeepClone } from '@/common/clone'
 import { dayOf, today } from '@/common/dates'
 import { flatten } from '@/common/flatten'
-import { $toast } from '@/common/toast'
 import { recordsOf, text } from '@/common/values'
 import type { Doctor } from '@/config/types'
 import { findModel } from '@/database/connection'
@@ -11,6 +10,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
+import { Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { handedOver } from '@/visits/hand-over'
@@ -70,8 +70,8 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
   if (id) {
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
-    if (row) return { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
-    $toast('找不到这份体检，可能已被删除')
+    if (!row) throw new Refusal('找不到这份体检，可能已被删除')
+    return { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
   }
   if (type !== 'nav') return { record: newCheckup() }
   const { record, ...known } = await handedOver(checkupForm, checkupImport)

@@ -66,6 +66,8 @@ export function useVisitPage(kind: VisitKind) {
       const found = await openVisit(kind, query, { settings, signBookData, userInfo })
       return { ...found, isCopied: !!found.record.certNumId }
     } catch (error) {
+      // An empty form would pass for the visit.
+      if (query.type === 'edit') throw error
       console.error('打开随访失败', errorText(error))
       $toast(error instanceof Refusal ? error.message : translateError(error))
       // Whatever the form held before belongs to somebody else.
