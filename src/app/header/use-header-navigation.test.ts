@@ -98,6 +98,16 @@ it('takes one tap at a time, and the record of the latest one', async () => {
   expect(outcomes(2)).toEqual(['navigated', 'overtaken'])
 })
 
+it('leaves a doctor who went back meanwhile where he is', async () => {
+  guardOpenRecord(false)
+  answers.archive = async () => {
+    await platform.navigation.back()
+    return { url: '/record/archive' }
+  }
+  await header.gotoPage(archive)
+  expect([route(), header.sought.value, outcomes(1)]).toEqual(['list/visit', undefined, ['overtaken']])
+})
+
 it.each<[string, MenuEntry, () => Promise<DetailAnswer>, string[], string]>([
   ['it is open already', visit, async () => ({ url: '' }), ['已在当前编辑页'], 'already-here'],
   ['there is none', archive, async () => ({ error: '暂无数据' }), ['暂无数据'], 'no-url'],

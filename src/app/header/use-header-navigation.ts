@@ -34,7 +34,7 @@ export function useHeaderNavigation() {
   let latest: TrackedClick | undefined
   let isNavigating = false
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
-  const switchRecord = useRecordSwitch((click) => click !== latest)
+  const { sought, switchRecord } = useRecordSwitch((click) => click !== latest)
 
   const record = computed(openRecord)
   const isDetailMenu = computed(() => record.value !== undefined)
@@ -118,5 +118,5 @@ export function useHeaderNavigation() {
 
   onScopeDispose(() => clearTimeout(unlockTimer))
 
-  return { isDetailMenu, detailMenus, activeMenuType, gotoPage, gotoBack }
+  return { isDetailMenu, detailMenus, activeMenuType, sought, gotoPage, gotoBack }
 }

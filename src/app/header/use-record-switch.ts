@@ -1,4 +1,5 @@
 /** From one of a resident's records to another: find it, ask about unsaved changes, open it in the place of this one. */
+import { shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
 import { askSwitchMenu } from '@/navigation/choices'
@@ -20,6 +21,9 @@ import { tell } from './tell'
 /** A later click overtakes an earlier one that is still looking: the earlier one then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   const certNum = () => openRecord()?.certNum ?? ''
+  const topPage = () => platform.navigation.pages().at(-1)?.key
+  /** The entry whose record is being looked for. */
+  const sought = shallowRef<MenuEntry>()
 
   /** Nothing when the record can't be opened; the doctor has been told why. */
   async function findRecord(entry: MenuEntry, click: TrackedClick): Promise<DetailTarget | undefined> {
@@ -30,8 +34,13 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       click.settle('no-route', { routeKey })
       return undefined
     }
-    const answer = await click.during(resolveInTime(resolver, certNum()))
-    if (isOvertaken(click)) {
+    const shown = topPage()
+    sought.value = entry
+    const answer = await click.during(resolveInTime(resolver, certNum())).finally(() => {
+      if (sought.value === entry) sought.value = undefined
+    })
+    // Nor does it take the doctor away from a page that was opened since.
+    if (isOvertaken(click) || topPage() !== shown) {
       click.settle('overtaken')
       return undefined
     }
@@ -73,12 +82,8 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     return saved
   }
 
-  return async function switchRecord(
-    { page }: OpenRecord,
-    entry: MenuEntry,
-    click: TrackedClick,
-  ): Promise<void> {
-    const isCovered = platform.navigation.pages().at(-1)?.key !== page.key
+  async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
+    const isCovered = topPage() !== page.key
     // The doctor sees the record that the next questions are about.
     if (!(await returnTo(page))) return click.settle('confirm-popup')
     if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
@@ -103,4 +108,6 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
       if (found) await open(found, click)
     }
   }
+
+  return { sought, switchRecord }
 }
