@@ -35,3 +35,10 @@ it('keeps what was typed for a new resident when their number is corrected', () 
   resident.typedNumber(LI.certNumId)
   expect(form.record.phone).toBe('138')
 })
+
+it('leaves the beginning of a new number that is typed right after the name', () => {
+  const { form, resident } = openContract({ ...LI, ...details })
+  form.fill({ residentName: '王伟', certNumId: '110' })
+  resident.typedName('王伟')
+  expect(form.record).toMatchObject({ ...none, certNumId: '110' })
+})

@@ -60,7 +60,10 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
     },
 
     typedName(name: string): void {
-      if (name.trim() !== known.residentName) forget({ certNumId: '', partybName: '' })
+      if (name.trim() === known.residentName) return
+      // Another number was typed since then, for the new resident.
+      const isTheirs = isSameIdNumber(known.certNumId, text(form().record.certNumId))
+      forget({ ...(isTheirs && { certNumId: '' }), partybName: '' })
     },
 
     typedNumber(certNumId: string): void {

@@ -90,9 +90,10 @@ export function useDeletedRows() {
     }
     const total = deleted.reduce((sum, { count }) => sum + count, 0)
     const lines = deleted.map(({ label, count }) => lineOf(label, count))
+    const conflicts = await waitWhile('统计中...', describeConflicts)
     const confirmed = await platform.feedback.ask({
       title: '恢复已删除数据',
-      content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${await describeConflicts()}`,
+      content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflicts}`,
       confirm: '开始恢复',
     })
     if (confirmed) await restore()
