@@ -5,6 +5,7 @@ import { guardOf } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
+import { Refusal } from '@/records/refusal'
 import { joinEdit } from '@/records/store-record'
 import { required } from './checks'
 import { residentBoxes } from './resident-boxes'
@@ -19,12 +20,20 @@ const table: FormTable = {
   ],
 }
 
-async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) => {}, isNew = false) {
+async function openPage(
+  stored: FormRecord | undefined,
+  duringSave = (_record: FormRecord) => {},
+  isNew = false,
+) {
   installTestPlatform()
-  await platform.navigation.open('/pages/record')
+  for (const address of ['/pages/list', '/pages/record']) await platform.navigation.open(address)
   const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
   const form = useForm({ table, record: {}, settings: () => ({}) })
-  const row = { record: stored }
+  const row = { record: stored ?? {} }
+  const read = async () => {
+    if (!stored) throw new Refusal('可能已被删除')
+    return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
+  }
   const save = vi.fn(async (edit) => {
     duringSave(form.record)
     row.record = joinEdit(edit, row.record)
@@ -35,7 +44,7 @@ async function openPage(stored: FormRecord, duringSave = (_record: FormRecord) =
       form,
       name: '档案',
       tabs: ['基本', '健康'],
-      open: async () => ({ record: { ...row.record }, ...(!isNew && { id: 7 }) }),
+      open: read,
       rules: () => ({ disease: required('疾病不能为空') }),
       save,
     })
@@ -63,6 +72,11 @@ it('reads what another page has changed beneath it, and leaves what the doctor h
   expect(guard.hasUnsavedChanges()).toBe(true)
   await saveFormData()
   expect(row.record).toEqual(form.record)
+})
+
+it('closes when its record was deleted just before, instead of beginning another one', async () => {
+  await openPage(undefined)
+  await vi.waitFor(() => expect(platform.navigation.pages()).toMatchObject([{ route: 'pages/list' }]))
 })
 
 it('opens the tab on which something is missing', async () => {
