@@ -5,7 +5,7 @@ import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { usePage } from '@/navigation/page'
 import { $goBack } from '@/navigation/shortcuts'
-import type { PageQuery } from '@/platform'
+import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
@@ -129,6 +129,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
+      // On a slow device the doctor may have left before.
+      if (platform.navigation.pages().at(-1)?.key !== page.key) return
       return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()

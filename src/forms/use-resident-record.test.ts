@@ -24,6 +24,7 @@ async function openPage(
   stored: FormRecord | undefined,
   duringSave = (_record: FormRecord) => {},
   isNew = false,
+  duringOpening = async () => {},
 ) {
   installTestPlatform()
   for (const address of ['/pages/list', '/pages/record']) await platform.navigation.open(address)
@@ -31,6 +32,7 @@ async function openPage(
   const form = useForm({ table, record: {}, settings: () => ({}) })
   const row = { record: stored ?? {} }
   const read = async () => {
+    await duringOpening()
     if (!stored) throw new Refusal('可能已被删除')
     return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
   }
@@ -75,8 +77,18 @@ it('reads what another page has changed beneath it, and leaves what the doctor h
 })
 
 it('closes when its record was deleted just before, instead of beginning another one', async () => {
+  const routes = () => platform.navigation.pages().map(({ route }) => route)
   await openPage(undefined)
-  await vi.waitFor(() => expect(platform.navigation.pages()).toMatchObject([{ route: 'pages/list' }]))
+  await vi.waitFor(() => expect(routes()).toEqual(['pages/list']))
+  // Whoever has gone on by then stays there.
+  await openPage(
+    undefined,
+    () => {},
+    false,
+    () => platform.navigation.open('/pages/other'),
+  )
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(routes()).toEqual(['pages/list', 'pages/record', 'pages/other'])
 })
 
 it('opens the tab on which something is missing', async () => {
