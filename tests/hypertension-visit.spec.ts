@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { today } from '../src/common/dates'
 import { expect, phone, test } from './support/app'
 import { readDatabase } from './support/database'
@@ -15,6 +15,15 @@ async function startVisit(page: Page): Promise<string> {
   const name = field(page, '姓名').getByRole('combobox')
   await expect(name).not.toHaveValue('')
   return name.inputValue()
+}
+
+/** Saves the visit with it, and answers where the upper value stands. */
+async function savePressure(page: Page): Promise<Locator> {
+  const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
+  await systolic!.fill('142')
+  await diastolic!.fill('88')
+  await save(page)
+  return systolic!
 }
 
 test('a routine visit needs little more than the new blood pressure', async ({ page, host }) => {
@@ -57,14 +66,11 @@ test('on a slow device a visit is stored before the doctor can leave it', async 
   await slowDown(page)
   await openVisits(page)
   await startVisit(page)
-  const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
-  await systolic!.fill('142')
-  await diastolic!.fill('88')
-  await save(page)
+  const systolic = await savePressure(page)
   await page.goBack()
   await toast(page, '保存成功')
   await expect(page.getByRole('dialog')).toHaveCount(0)
-  await expect(systolic!).toHaveValue('142')
+  await expect(systolic).toHaveValue('142')
   await page.goBack()
   await expect(top(page).getByPlaceholder('姓名或身份证')).toBeVisible()
 })
@@ -97,10 +103,7 @@ test('nothing typed is lost without a question, and a glance at an earlier visit
 test('a resident has one visit a day, and none is written over another', async ({ page }) => {
   await openVisits(page)
   await startVisit(page)
-  const [systolic, diastolic] = await field(page, '血压(mmHg)').getByRole('textbox').all()
-  await systolic!.fill('142')
-  await diastolic!.fill('88')
-  await save(page)
+  const systolic = await savePressure(page)
   await toast(page, '保存成功')
 
   const date = field(page, '随访日期').getByLabel('随访日期')
@@ -119,14 +122,14 @@ test('a resident has one visit a day, and none is written over another', async (
   const certNumId = await field(page, '身份证号').getByRole('combobox').inputValue()
   await page.getByRole('button', { name: '返回列表' }).tap()
   await top(page).getByRole('button', { name: '随访' }).last().tap()
-  await expect(systolic!).toHaveValue('')
+  await expect(systolic).toHaveValue('')
   await field(page, '身份证号').getByRole('combobox').fill(certNumId)
   await top(page).getByRole('option').filter({ hasText: certNumId }).tap()
   await field(page, '随访方式').getByText('电话').tap()
   await field(page, '转归').getByText('暂时失访').tap()
   await save(page)
   await toast(page, '当日已有随访记录，已更新')
-  await expect(systolic!).toHaveValue('142')
+  await expect(systolic).toHaveValue('142')
   await expect(field(page, '随访方式').getByRole('radio', { name: '电话' })).toBeChecked()
 })
 
