@@ -117,7 +117,7 @@ async function isTransactionLost(): Promise<boolean> {
   return true
 }
 
-/** Past the queue: only for the preparation of the database, which everybody else waits for. */
+/** Only the preparation of the database calls it past the queue: everybody else waits for that. */
 export async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   const watch = watchForStall()
   // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
