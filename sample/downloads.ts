@@ -3,9 +3,9 @@ import type { Entry } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
 import { parametersFor } from './data/settings'
-import { users } from './data/staff'
+import { users, villagesOf } from './data/staff'
 import { systemData } from './data/system-data'
-import type { Records } from './records'
+import type { Kind, Records } from './records'
 import { Refusal } from './refusal'
 import type { Form } from './values'
 
@@ -17,7 +17,16 @@ function countOf(request: Form, name: string): number {
   return count
 }
 
-function pageOf(request: Form, entries: Entry[]) {
+/** A record without a grid belongs to that of the resident's archive. */
+function shownTo({ account }: Form, records: Records, kind: Kind): Entry[] {
+  const isOwn = villagesOf(account)
+  const gridOf = (entry: Entry) =>
+    entry.read().divisionId || records.of('archive', entry.certNumId)[0]?.read().divisionId
+  return isOwn ? records.all(kind).filter((entry) => isOwn(gridOf(entry))) : records.all(kind)
+}
+
+function pageOf(request: Form, records: Records, kind: Kind) {
+  const entries = shownTo(request, records, kind)
   const current = countOf(request, 'current')
   const size = countOf(request, 'size')
   const start = (current - 1) * size
@@ -37,11 +46,11 @@ export const downloads: Record<string, Answer> = {
   'app/down/params/list': (_request, { address }) => parametersFor(address),
   'app/down/sys/famContractSerData': () => serviceData,
 
-  'app/down/sys/baseInfoData': (request, records) => pageOf(request, records.all('archive')).records,
-  'app/down/sys/famContractFormData': (request, records) => pageOf(request, records.all('family')).records,
+  'app/down/sys/baseInfoData': (request, records) => pageOf(request, records, 'archive').records,
+  'app/down/sys/famContractFormData': (request, records) => pageOf(request, records, 'family').records,
   'app/down/sys/followUpData'(request, records) {
-    const hypertension = pageOf(request, records.all('hypertension'))
-    const diabetes = pageOf(request, records.all('diabetes'))
+    const hypertension = pageOf(request, records, 'hypertension')
+    const diabetes = pageOf(request, records, 'diabetes')
     return {
       hyptensFollowUp: hypertension.records,
       diabatesFollowUp: diabetes.records,
@@ -50,7 +59,7 @@ export const downloads: Record<string, Answer> = {
   },
   /** Doesn't tell how many pages there are. */
   'app/down/sys/perContractFormData': (request, records) => ({
-    pcfList: pageOf(request, records.all('contract')).records,
+    pcfList: pageOf(request, records, 'contract').records,
   }),
-  'app/down/sys/commonFollowUpData': (request, records) => pageOf(request, records.all('general')),
+  'app/down/sys/commonFollowUpData': (request, records) => pageOf(request, records, 'general'),
 }

@@ -64,11 +64,21 @@ const user = (account: string, password: string, { id, doctorNo, name }: Doctor,
 /** The account that may do everything. */
 export const mainAccount = { account: 'demo', password: 'demo1234' }
 
+/** These share the villages, and are shown the records of their own. */
+const villageAccounts = ['liguodong', 'chenxiulan']
+
 export const users = [
   user(mainAccount.account, mainAccount.password, doctors[0], menus),
+  ...villageAccounts.map((account, i) => user(account, mainAccount.password, doctors[i + 1]!, menus)),
   /** Nobody has given this one any rights yet. */
   user('newcomer', 'newcomer1234', doctors[4], []),
 ]
+
+/** Nothing for an account that sees everything. */
+export function villagesOf(account: unknown): ((divisionId: unknown) => boolean) | undefined {
+  const place = villageAccounts.indexOf(String(account))
+  return place < 0 ? undefined : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === place
+}
 
 /** `digest` is the MD5 of the password, as every request carries it. */
 export const mayEnter = (account: unknown, digest: unknown): boolean =>

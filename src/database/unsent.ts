@@ -1,7 +1,15 @@
 /** What a row holds that the server doesn't have, as SQL conditions. */
 import type { BusinessTable } from './business-tables'
 
+/**
+ * When a synchronisation missed a row that the server had. Negative once somebody has edited it: then it isn't merely
+ * turned back any more, but the server may still hold it otherwise than it is known here.
+ */
 const mark = 'syncOrphanRevertedToNotUploadedAt'
+
+/** Whether a synchronisation missed a row, and whether it was edited besides. */
+export const wasMissed = `CAST(ifnull(${mark}, 0) AS INTEGER) != 0`
+export const wasMissedAndEdited = `CAST(ifnull(${mark}, 0) AS INTEGER) < 0`
 
 /** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
 export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
@@ -25,5 +33,5 @@ export const alongWithEdit = (entry: BusinessTable): Record<string, string> => (
   ...(entry.keepsServerData && {
     serverData: `iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${isOnlyTurnedBack(entry)}), data, serverData)`,
   }),
-  ...(entry.hasRevertMark && { [mark]: 'NULL' }),
+  ...(entry.hasRevertMark && { [mark]: `-abs(${mark})` }),
 })

@@ -1,6 +1,7 @@
-/** Records that were sent to the server and never answered: it may hold them all the same. */
-import { recordsOf } from '@/common/values'
+/** Records that the server may hold otherwise than this device knows, like those for which it never answered. */
+import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
+import { findBusinessTable } from '@/database/business-tables'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
@@ -17,16 +18,29 @@ export interface Attempt {
   fields: readonly string[]
   /** Missing in what earlier versions of the application left, whose records come with every download of the table. */
   kind?: RecordKindName
+  /** The server's address and the grid of the record, without which no download can show it. Also missing there. */
+  server?: string
+  divisionId?: string
 }
 
 /** Whether the server's record is the one that was sent. */
 export const isSentAs = ({ sent, fields }: Attempt, found: StoredRecord): boolean =>
   isWhatWasSent(Object.fromEntries(fields.map((field) => [field, sent[field]])), found)
 
-/** Why a row isn't sent again before the next synchronisation, which ties it to the server's record. */
+/** Whether a download of all records of these grids from this server must have shown the record, if it arrived. */
+export const isShownBy =
+  (address: string, grids: ReadonlySet<string>) =>
+  ({ server, divisionId }: Attempt): boolean =>
+    server === undefined || (server === address && grids.has(text(divisionId)))
+
+/**
+ * Why a row isn't sent before the next synchronisation, which ties it to the server's record. Who asks a second time
+ * decides: a synchronisation shows only one's own villages.
+ */
 export const UNTIL_SYNCHRONISED = {
   unclear: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据再上传',
   another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据，核对后再上传',
+  changed: '服务器上的这条记录可能已有更正，请先同步数据再上传',
 }
 
 const storageKey = (table: string) => `unansweredUploads_${table}`
@@ -60,14 +74,16 @@ export async function expectAnswers(
   return () => store(before)
 }
 
-/** The rows can be sent again, and say so. */
-export async function forgetUnanswered(table: string, ids: readonly number[]): Promise<void> {
+/** What the server holds of the rows is known by now: they can be sent, and say so. */
+export async function settleDoubts(table: string, ids: readonly number[]): Promise<void> {
+  if (!ids.length) return
   const waiting = unansweredAttempts(table)
   const left = waiting.filter(({ id }) => !ids.includes(id))
-  if (left.length === waiting.length) return
-  platform.storage.set(storageKey(table), left)
+  if (left.length < waiting.length) platform.storage.set(storageKey(table), left)
+  const mark = findBusinessTable(table)?.hasRevertMark ? 'syncOrphanRevertedToNotUploadedAt' : undefined
   await runQueuedSqliteWriteStatement(
-    `UPDATE ${table} SET reason = '' WHERE id ${IN_LIST} AND reason ${IN_LIST}`,
-    [ids, Object.values(UNTIL_SYNCHRONISED)],
+    `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${mark ? `, ${mark} = NULL` : ''}
+     WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${mark ? `OR ${mark} IS NOT NULL` : ''})`,
+    [Object.values(UNTIL_SYNCHRONISED), ids, Object.values(UNTIL_SYNCHRONISED)],
   )
 }

@@ -5,8 +5,8 @@ import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { forServer, fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
-import { forgetUnanswered } from '@/sync/unanswered'
-import { rememberAttempts } from './answers/lost-answers'
+import { settleDoubts } from '@/sync/unanswered'
+import { rememberAttempts } from './answers/ask-first'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,
@@ -79,7 +79,7 @@ export async function transfer(
   const { table }: RecordKind = recordKinds[name]
   const forget = async (sent: readonly SentRecord[]) => {
     const ids = sent.map(({ id }) => Number(id))
-    if (table) await forgetUnanswered(table, ids)
+    if (table) await settleDoubts(table, ids)
   }
   const toItem = (sent: SentRecord) => {
     const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form

@@ -131,7 +131,10 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
 
   // Since then the doctor has corrected all of them.
   await editModel('followUp', 'itemId IS NOT NULL', { uploadStatus: '未上传' })
-  expect((await upload()).message).toBe('成功：3条，失败：0条')
+  const haveArrived = rule?.answer === 'lose'
+  expect((await upload()).message).toBe(
+    haveArrived ? '成功：0条，失败：0条，3条此前已上传且没有修改，未重复上传' : '成功：3条，失败：0条',
+  )
   for (const [i, row] of (await stored()).entries()) {
     const [visit, ...others] = await onServer(PEOPLE[i]!)
     expect(others).toEqual([])

@@ -4,7 +4,7 @@ import { isNetworkError, translateError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
 import { platform } from '@/platform'
 import { inTurn } from '@/sync/in-turn'
-import { settleLostAnswers } from './answers/lost-answers'
+import { askFirst } from './answers/ask-first'
 import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { keepFailures } from './failures'
 import { type UploadKindName, uploadOf } from './kinds'
@@ -27,7 +27,7 @@ async function send(name: UploadKindName, ids: readonly RowId[], options: Upload
   const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
   await reachServer(kind)
-  const unclear = await settleLostAnswers(name, kind, ids)
+  const { held: unclear, known } = await askFirst(name, kind, ids, options)
   const asked = await store.read(ids, kind)
   const entries = leaveOutSent(asked)
   const { records, held } = prepare(kind, entries, unclear)
@@ -36,16 +36,17 @@ async function send(name: UploadKindName, ids: readonly RowId[], options: Upload
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
   const leftOut = asked.length - entries.length
-  return { kind, records, held, leftOut, done: await transfer(name, kind, records, options) }
+  return { kind, records, held, leftOut, known, done: await transfer(name, kind, records, options) }
 }
 
 async function conclude(
   name: UploadKindName,
   ids: readonly RowId[],
-  { kind, records, held, leftOut, done }: Awaited<ReturnType<typeof send>>,
+  { kind, records, held, leftOut, known, done }: Awaited<ReturnType<typeof send>>,
   options: UploadOptions,
 ): Promise<UploadOutcome> {
   const notes = [
+    ...(known ? [`${known}位居民在服务器上已有档案，已与本机的合并`] : []),
     ...(leftOut ? [`${leftOut}条此前已上传且没有修改，未重复上传`] : []),
     ...((await kind.finish?.(done.answers, options)) ?? []),
   ]

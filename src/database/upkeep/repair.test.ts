@@ -24,7 +24,7 @@ it.each([
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
   const restored = await findModel(
     'profile',
-    "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt IS NULL",
+    "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt < 0",
   )
   expect(restored).toHaveLength(isRestored ? 1 : 0)
 })

@@ -12,7 +12,7 @@ async function restoreTable(entry: BusinessTable): Promise<number> {
   const { table } = entry
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '已上传', ${mark} = NULL WHERE id IN (
+      `UPDATE ${table} SET uploadStatus = '已上传', ${mark} = -${mark} WHERE id IN (
         SELECT id FROM ${table}
         WHERE ${isOnlyTurnedBack(entry)} AND ${notDeletedCondition()}
         LIMIT ${ROWS_PER_ROUND}

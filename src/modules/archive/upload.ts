@@ -114,5 +114,6 @@ export const archiveUpload: UploadKind = {
   columns: ['infoNum'],
   fields: archiveCompleteness,
   ifUnanswered: { name: 'basicInfoVO', byDay: false },
+  mayMove: true,
   finish: takeHouseholds,
 }

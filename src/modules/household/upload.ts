@@ -124,6 +124,7 @@ export const householdUpload: UploadKind = {
   columns: ['houseNum'],
   // The server knows a household by the number that it has given it.
   ifUnanswered: 'send-again',
+  mayMove: true,
   finish: settleMembers,
   words: {
     counts: (success, fail) =>

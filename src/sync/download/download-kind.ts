@@ -13,7 +13,7 @@ import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
 import { watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { forgetUnanswered, unansweredAttempts } from '../unanswered'
+import { isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
 import { findLocalArchives } from './archives'
 import type { DownloadKind } from './kinds'
 import { downloadPages, PAGE_SIZE, type Page } from './pages'
@@ -92,9 +92,9 @@ export async function downloadKind(
   /** Records that can't be placed before the last page. */
   const open: ServerRow[] = []
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
-  const unanswered = unansweredAttempts(entry.table)
-    .filter(({ kind: sent }) => !sent || kind.lists.some((list) => list.kind === sent))
-    .map(({ id }) => id)
+  const unanswered = unansweredAttempts(entry.table).filter(
+    ({ kind: sent }) => !sent || kind.lists.some((list) => list.kind === sent),
+  )
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsaved = 0
   let whyUnsaved = ''
@@ -166,10 +166,16 @@ export async function downloadKind(
   }
   seen.end(!wasInterrupted)
   if (open.length) await save([open.splice(0)])
-  if (covers && !wasInterrupted) {
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen.ids, covers)
+  if (!wasInterrupted && !unsaved) {
+    const settled = unanswered.filter(isShownBy(server.posturl, seen.grids))
+    await settleDoubts(
+      entry.table,
+      settled.map(({ id }) => id),
+    )
   }
-  if (!wasInterrupted && !unsaved) await forgetUnanswered(entry.table, unanswered)
+  if (covers && !wasInterrupted) {
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, covers)
+  }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'
   progress.text = unsaved ? `有 ${unsaved} 条没有保存：${whyUnsaved}` : '已同步完成'

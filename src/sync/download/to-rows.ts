@@ -111,6 +111,12 @@ const ROWS: Partial<Record<BusinessTableName, ToRow>> = {
   personSign: toPersonSign,
 }
 
+/** For a record that was asked for by itself. `type` says of which kind a visit is. */
+export const toServerRow = (table: BusinessTableName, record: ServerRecord, type?: number): ServerRow => ({
+  ...ROWS[table]!(record),
+  ...(type !== undefined && { type }),
+})
+
 /** The columns that say what a record says. Of which kind a visit is, only its row knows. */
 export function toColumns(table: BusinessTableName, record: ServerRecord) {
   const { uploadStatus, reason, lastTime, createDate, type, ...columns } = ROWS[table]!(record)

@@ -14,16 +14,22 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
+const turnBack = (...shown: string[]) =>
+  revertSyncedOrphansToNotUploaded(followUp, { ids: new Set(shown), grids: new Set(['1']) }, 'type IN (1, 2)')
+
 it('turns back the uploaded rows that a download should have brought', async () => {
+  const uploaded = { uploadStatus: '已上传', divisionId: '1' }
   const ids = ['1734567890123456788', '1734567890123456789']
   await addModel('followUp', [
     { ...uploaded, itemId: ids[0], type: 1 },
     { ...uploaded, itemId: ids[1], type: 1 },
     { ...uploaded, itemId: '5', type: 4 },
     { ...uploaded, itemId: null, type: 1 },
+    // A colleague's villages don't come.
+    { ...uploaded, itemId: '6', type: 1, divisionId: '2' },
   ])
-  expect(await revertSyncedOrphansToNotUploaded(followUp, new Set(), 'type IN (1, 2)')).toBe(0)
-  expect(await revertSyncedOrphansToNotUploaded(followUp, new Set([ids[1]!]), 'type IN (1, 2)')).toBe(1)
+  expect(await turnBack()).toBe(0)
+  expect(await turnBack(ids[1]!)).toBe(1)
   const rows = await sqlModel(
     'SELECT itemId, syncOrphanRevertedToNotUploadedAt > 0 AS isMarked FROM followUp WHERE uploadStatus = ?',
     ['未上传'],
@@ -112,7 +118,7 @@ it('takes only the edits of a household that the server gave up over to the othe
       ...{ serverData: household('王', theirs), data: household('王', { ...theirs, remark: '3' }) },
     },
   ])
-  expect(await prepareSyncDedupe(familyFile, (itemId) => itemId === '9')).toEqual([])
+  expect(await prepareSyncDedupe(familyFile, ({ itemId }) => itemId === '9')).toEqual([])
   const [kept] = await sqlModel('SELECT id, itemId, data FROM familyFile WHERE is_deleted IS NOT 1')
   expect(kept).toMatchObject({ id: 2, itemId: '8' })
   expect(JSON.parse(String(kept!.data))).toMatchObject({ fuelType: '1', remark: '3' })

@@ -22,6 +22,7 @@ export interface HouseholdRow {
   headCertNum: string | null
   headResidentName: string | null
   itemId: string | null
+  divisionId?: string | null
   uploadStatus: string | null
   data: string | null
   serverData?: string | null
@@ -69,7 +70,7 @@ const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
   ({ headCertNum }) => idNumberKey(headCertNum),
 ]
 
-const knownTo = (isGone: IsGone) => (row: HouseholdRow) => !isBlank(row.itemId) && !isGone(row.itemId)
+const knownTo = (isGone: IsGone) => (row: HouseholdRow) => !isBlank(row.itemId) && !isGone(row)
 
 /** Several that the server knows by different identifiers are as many households, though they have one head. */
 function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly HouseholdRow[] {
@@ -128,7 +129,7 @@ const softDeleteDuplicateFamilyFileRows = (
       GROUP BY ${key} HAVING count(*) > 1
     )`
     const rows = await tx.sqlModel<HouseholdRow>(
-      `SELECT id, headCertNum, headResidentName, itemId, uploadStatus, data, serverData, reason, digest,
+      `SELECT id, headCertNum, headResidentName, itemId, divisionId, uploadStatus, data, serverData, reason, digest,
          NOT ${isUnsent(entry)} OR ${isOnlyTurnedBack(entry)} AS isSent
        FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})

@@ -73,8 +73,8 @@ async function findKnownRows(
     if (known) return { row: known }
     // These have another identifier, or none.
     const alike = others.flat()
-    const row = alike.findLast(({ itemId }) => isBlank(itemId) || isGone(itemId))
-    return { row, isOpen: !row && alike.some(({ itemId }) => isGone(itemId) === undefined) }
+    const row = alike.findLast((one) => isBlank(one.itemId) || isGone(one))
+    return { row, isOpen: !row && alike.some((one) => isGone(one) === undefined) }
   }
 }
 

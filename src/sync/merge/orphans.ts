@@ -5,25 +5,43 @@ import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import type { SyncedTable } from './types'
 
+/** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
+export interface Shown {
+  ids: ReadonlySet<string>
+  grids: ReadonlySet<string>
+}
+
 /**
- * Turns them back to "未上传", with a mark that says why, and answers how many they were. `seenIds` are all the
- * identifiers of a complete download; the condition leaves out rows of which it brings none.
+ * Turns them back to "未上传", with a mark that says why, and answers how many they were. Rows that wait for their upload
+ * get a mark, too, and lose it once they are shown. The condition leaves out rows of which the download brings none.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,
-  seenIds: ReadonlySet<string>,
+  { ids, grids }: Shown,
   condition = 'true',
 ): Promise<number> {
   // A server that returned nothing has more likely failed than lost everything.
-  if (!seenIds.size) return 0
+  if (!ids.size) return 0
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
+  const mark = 'syncOrphanRevertedToNotUploadedAt'
+  const isShown = `CAST(itemId AS TEXT) ${IN_LIST}`
+  const isMissed = `itemId != '' AND NOT ${isShown} AND ifnull(divisionId, '') ${IN_LIST}
+    AND ${condition} AND ${notDeletedCondition()}`
+  const shown = [[...ids], [...grids]]
   try {
+    await runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET ${mark} = NULL WHERE ${mark} < 0 AND ${isShown}`,
+      [[...ids]],
+    )
+    await runQueuedSqliteWriteStatement(
+      `UPDATE ${table} SET ${mark} = -? WHERE uploadStatus != '已上传' AND ifnull(${mark}, 0) = 0 AND ${isMissed}`,
+      [Date.now(), ...shown],
+    )
     return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '未上传', syncOrphanRevertedToNotUploadedAt = ${moment}
-       WHERE uploadStatus = '已上传' AND itemId != '' AND CAST(itemId AS TEXT) NOT ${IN_LIST}
-         AND ${condition} AND ${notDeletedCondition()}`,
-      [Date.now(), [...seenIds]],
+      `UPDATE ${table} SET uploadStatus = '未上传', ${mark} = ${moment}
+       WHERE uploadStatus = '已上传' AND ${isMissed}`,
+      [Date.now(), ...shown],
     )
   } catch (error) {
     console.warn(`[同步回退] ${table} 回退失败`, error)

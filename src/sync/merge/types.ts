@@ -13,6 +13,7 @@ export interface ServerRow {
 /** A stored row with the columns that downloaded ones have. */
 export interface LocalRow {
   id: number
+  itemId?: unknown
   [column: string]: unknown
 }
 

@@ -80,7 +80,7 @@ function latestNumber({ certNumId, data, serverData }: StoredRow, latest?: Store
 }
 
 /** The server keeps one record a resident. It is the one that was taken last, so earlier ones lose its identifier. */
-async function releaseIdentifiers(tx: Tx, table: string, taken: readonly StoredRow[]): Promise<void> {
+export async function releaseIdentifiers(tx: Tx, table: string, taken: readonly StoredRow[]): Promise<void> {
   const former = await tx.sqlModel<StoredRow>(
     `SELECT id, itemId, certNumId, data, serverData FROM ${table} WHERE itemId ${IN_LIST} AND id NOT ${IN_LIST}`,
     [taken.map(({ itemId }) => itemId), taken.map(({ id }) => id)],

@@ -48,16 +48,16 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
 
 /**
  * The archive knows the grid and the classes of the population, and the name that belongs to an ID number which was
- * typed a moment ago.
+ * typed a moment ago. A new visit begins like the last one, and the resident may have moved since.
  */
-async function fromArchive(visit: FormRecord): Promise<FormRecord> {
+async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
-  if (divisionId && specPopClass) return {}
+  if (divisionId && specPopClass && !isNew) return {}
   try {
     const archive = await findArchive(certNumId)
     return {
       residentName: archive?.residentName || residentName,
-      divisionId: text(divisionId || archive?.divisionId),
+      divisionId: text((isNew && archive?.divisionId) || divisionId || archive?.divisionId),
       specPopClass: text(specPopClass || archive?.specPopClass),
     }
   } catch (error) {
@@ -128,7 +128,7 @@ export async function saveVisit(
   { id, origins, ...edit }: FormEdit,
   isFirst: boolean,
 ): Promise<SavedVisit> {
-  const known = await fromArchive(edit.now)
+  const known = await fromArchive(edit.now, id === undefined)
   const now = { ...edit.now, ...known }
   // What a stored visit gets from there is no change of the doctor's.
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }

@@ -1,0 +1,204 @@
+/**
+ * The server replaces whole records. What it may hold otherwise than this device knows is asked for before it is sent,
+ * and joined.
+ */
+import { pullSuifangData } from '@/api/endpoints'
+import { isBlank, isRecord, text } from '@/common/values'
+import { IN_LIST, inBatches } from '@/database/batches'
+import { type BusinessTable, businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { wasMissed, wasMissedAndEdited } from '@/database/unsent'
+import { runInTransaction } from '@/database/write-queue'
+import { platform } from '@/platform'
+import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { fromServer } from '@/records/server-names'
+import { isPicture, readRecord, type StoredRecord } from '@/records/stored'
+import { toServerRow } from '@/sync/download/to-rows'
+import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import type { SyncedTable } from '@/sync/merge/types'
+import {
+  type Attempt,
+  expectAnswers,
+  isSentAs,
+  settleDoubts,
+  UNTIL_SYNCHRONISED,
+  unansweredAttempts,
+} from '@/sync/unanswered'
+import { findSharing, releaseIdentifiers } from '../stores/table-rows'
+import type { LatestRecord, RowId, SentRecord, StoredRow, UploadKind, UploadOptions } from '../types'
+
+const REQUESTS_AT_ONCE = 5
+
+/** Why a record is asked for, and why it waits where the server can't tell; without a reason it is sent. */
+const DOUBTS = {
+  /** It was sent, and never answered. */
+  unanswered: UNTIL_SYNCHRONISED.unclear,
+  /** A synchronisation missed it, or its ID number was corrected here before anybody synchronised. */
+  changed: UNTIL_SYNCHRONISED.changed,
+  /** Here it is new, but the resident may come from a colleague's village. */
+  new: undefined,
+} as const
+
+interface Doubt {
+  why: keyof typeof DOUBTS
+  row: StoredRow
+  /** What was sent. */
+  attempt?: Attempt
+}
+
+/** The server's record, why nobody can tell, or nothing when it isn't there. */
+interface Finding {
+  found?: StoredRecord
+  reason?: string
+}
+
+const isNameless = ({ itemId, data }: StoredRow) => isBlank(itemId) && isBlank(readRecord(data)?.id)
+
+/** Of a resident's second record, which the doctor wanted, the server knows nothing. */
+const isOnlyOne = (table: string) => `NOT EXISTS (
+  SELECT 1 FROM ${table} AS other
+  WHERE ${ofResident('one.certNumId', 'other.certNumId')} AND other.id != one.id
+    AND ifnull(other.itemId, '') != '' AND ${notDeletedCondition('other')}
+)`
+
+/** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
+async function findDoubts(
+  { table, hasRevertMark }: BusinessTable,
+  { ifUnanswered, onePerResident, mayMove }: UploadKind,
+  ids: readonly RowId[],
+): Promise<{ row: StoredRow; doubts: Doubt[] }[]> {
+  const isRecognised = ifUnanswered === 'send-again'
+  // Who reads of a visit that a synchronisation didn't find it sends it again. Only a resident takes records along.
+  const isChanged = mayMove ? wasMissed : hasRevertMark && !isRecognised ? wasMissedAndEdited : 'false'
+  const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
+  const attempts = isRecognised ? [] : unansweredAttempts(table)
+  const rows = await sqlModel<StoredRow>(
+    `SELECT *, ${isChanged} AS isChanged, ${isNew} AS isNew FROM ${table} AS one
+     WHERE id ${IN_LIST} AND (${isChanged} OR ${isNew} OR id ${IN_LIST}) AND ${notDeletedCondition()}`,
+    [ids, attempts.map(({ id }) => id)],
+  )
+  const doubtsAbout = ({ isChanged, isNew, ...row }: StoredRow): Doubt[] => {
+    if (!isNameless(row)) return isChanged ? [{ why: 'changed', row }] : []
+    const sent = attempts.filter(({ id }) => id === row.id)
+    if (sent.length) return sent.map((attempt) => ({ why: 'unanswered', row, attempt }))
+    return isNew ? [{ why: 'new', row }] : []
+  }
+  return rows.map((row) => ({ row, doubts: doubtsAbout(row) })).filter(({ doubts }) => doubts.length)
+}
+
+async function lookFor(
+  kind: RecordKindName,
+  { name, byDay }: LatestRecord,
+  { why, row, attempt }: Doubt,
+): Promise<Finding> {
+  const unclear = { reason: DOUBTS[why] }
+  // Under this number the server knows it.
+  const { certNumId = row.certNumId } = attempt?.sent ?? readRecord(row.serverData) ?? {}
+  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
+  if (!Array.isArray(parts)) return unclear
+  const received = parts.map((part) => part?.body?.[name]).find(isRecord)
+  const found = received && fromServer(kind, received)
+  if (byDay && why === 'changed')
+    return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
+  if (!found) return {}
+  if (byDay) {
+    const day = formatLocalSyncDateKey(attempt?.sent.followupDate ?? row.followupDate)
+    const latestDay = formatLocalSyncDateKey(found.followupDate)
+    if (latestDay < day) return {}
+    // The server shows no earlier ones.
+    if (latestDay > day) return unclear
+  }
+  if (attempt && (!found.id || !isSentAs(attempt, found))) return { reason: UNTIL_SYNCHRONISED.another }
+  const [own, theirs] = [row, found].map(({ residentName }) => text(residentName).trim())
+  if (why === 'new' && own && theirs && own !== theirs) {
+    return { reason: `服务器上这个身份证号的档案是“${theirs}”，请核对姓名和身份证号` }
+  }
+  return { found }
+}
+
+/** Answers why the row has to wait all the same. */
+async function join(
+  entry: SyncedTable,
+  kind: UploadKind,
+  type: number | undefined,
+  { id }: StoredRow,
+  found: StoredRecord,
+): Promise<string | undefined> {
+  const record = toServerRow(entry.table, found, type)
+  const named = [{ id, itemId: record.itemId }]
+  if (kind.onePerResident) await runInTransaction((tx) => releaseIdentifiers(tx, entry.table, named))
+  else if ((await findSharing(entry, type, named)).length) return UNTIL_SYNCHRONISED.another
+  await mergeAskedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
+}
+
+/** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
+async function insists(rows: readonly StoredRow[]): Promise<boolean> {
+  const names = rows.map((row) => text(row.residentName || row.headResidentName))
+  const content = `${[...new Set(names)].join('、')}：服务器上可能已有这些记录，或有同事的更正。仍要上传会产生重复或覆盖更正，建议先同步数据。`
+  return platform.feedback.ask({ title: '提示', content, confirm: '仍要上传', cancel: '暂不上传' })
+}
+
+export interface Asked {
+  /** Why some rows have to wait. */
+  held: Map<RowId, string>
+  /** How many new records the server had already. */
+  known: number
+}
+
+/** Lays what the server has over the rows that may stand there otherwise than this device knows. */
+export async function askFirst(
+  name: RecordKindName,
+  kind: UploadKind,
+  ids: readonly RowId[],
+  { silent }: UploadOptions,
+): Promise<Asked> {
+  const { ifUnanswered } = kind
+  const { table, type }: RecordKind = recordKinds[name]
+  const asked: Asked = { held: new Map(), known: 0 }
+  const entry = table && businessTables[table]
+  if (!entry?.keepsServerData) return asked
+
+  const doubtful = await findDoubts(entry, kind, ids)
+  const look = async (doubt: Doubt): Promise<Finding> =>
+    typeof ifUnanswered === 'object' ? lookFor(name, ifUnanswered, doubt) : { reason: DOUBTS[doubt.why] }
+  for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {
+    const findings = await Promise.all(batch.map(({ doubts }) => Promise.all(doubts.map(look))))
+    for (const [i, { row, doubts }] of batch.entries()) {
+      const found = findings[i]!.find((one) => one.found)?.found
+      const reason = found
+        ? await join(entry, kind, type, row, found)
+        : findings[i]!.find((one) => one.reason)?.reason
+      if (reason) asked.held.set(row.id, reason)
+      else if (found && doubts[0]!.why === 'new') asked.known++
+    }
+  }
+
+  const toldBefore = doubtful.flatMap(({ row }) => (asked.held.get(row.id) === row.reason ? row : []))
+  if (toldBefore.length && !silent && (await insists(toldBefore)))
+    for (const { id } of toldBefore) asked.held.delete(id)
+  const settled = doubtful.flatMap(({ row: { id } }) => (asked.held.has(id) ? [] : Number(id)))
+  await settleDoubts(entry.table, settled)
+  return asked
+}
+
+/** They are in doubt until the server has answered. Answers how to forget that they were sent. */
+export async function rememberAttempts(
+  name: RecordKindName,
+  { fields = [] }: UploadKind,
+  records: readonly SentRecord[],
+): Promise<() => Promise<void>> {
+  const { table }: RecordKind = recordKinds[name]
+  if (!table || !businessTables[table].keepsServerData) return async () => {}
+  const server = text(platform.storage.get('sysWebUrl'))
+  const attempts = records.map(({ id, row: { certNumId, followupDate, divisionId }, form }): Attempt => {
+    const sent = Object.entries({ certNumId, followupDate, ...form }).filter(([, value]) => !isPicture(value))
+    return {
+      ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) },
+      ...{ server, divisionId: text(divisionId) },
+    }
+  })
+  return expectAnswers(table, attempts)
+}
