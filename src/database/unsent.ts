@@ -7,9 +7,8 @@ import type { BusinessTable } from './business-tables'
  */
 const mark = 'syncOrphanRevertedToNotUploadedAt'
 
-/** Whether a synchronisation missed a row, and whether it was edited besides. */
+/** Whether a synchronisation missed a row, edited or not. */
 export const wasMissed = `CAST(ifnull(${mark}, 0) AS INTEGER) != 0`
-export const wasMissedAndEdited = `CAST(ifnull(${mark}, 0) AS INTEGER) < 0`
 
 /** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
 export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {

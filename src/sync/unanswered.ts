@@ -2,11 +2,14 @@
 import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { findBusinessTable } from '@/database/business-tables'
+import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
+import { downloadKinds } from './download/kinds'
 import { isWhatWasSent } from './likeness'
 
 export interface Attempt {
@@ -86,4 +89,22 @@ export async function settleDoubts(table: string, ids: readonly number[]): Promi
      WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${mark ? `OR ${mark} IS NOT NULL` : ''})`,
     [Object.values(UNTIL_SYNCHRONISED), ids, Object.values(UNTIL_SYNCHRONISED)],
   )
+}
+
+/**
+ * Records that were uploaded already wait again once their resident has got another ID number. Nothing else of them is
+ * new, and a colleague may have corrected what they say.
+ */
+export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<void> {
+  for (const { entry, covers } of downloadKinds) {
+    const { table, headKey } = entry
+    if (!covers || table === 'profile') continue
+    const isTheirs = headKey
+      ? `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`
+      : `${ofResident()} AND ${covers}`
+    await tx.execSql(
+      `UPDATE ${table} SET reason = ?2 WHERE ${isTheirs} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
+      [certNumId, UNTIL_SYNCHRONISED.changed],
+    )
+  }
 }

@@ -8,6 +8,7 @@ import { correctPerson } from '@/records/correct-person'
 import { DISEASES } from '@/records/kinds'
 import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
+import { expectCorrections } from '@/sync/unanswered'
 import { createFirstVisit } from './first-visits'
 import type { FirstVisit } from './form'
 import { keepHousehold } from './household'
@@ -61,6 +62,7 @@ export async function saveArchive(
     }),
     async along(tx, before, record) {
       corrected = await correctPerson(tx, before, record)
+      if (corrected) await expectCorrections(tx, record.certNumId)
     },
   })
   if (!corrected) return stored

@@ -3,6 +3,7 @@ import { IN_LIST } from '@/database/batches'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
+import { UNTIL_SYNCHRONISED } from '../unanswered'
 import type { SyncedTable } from './types'
 
 /** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
@@ -30,9 +31,11 @@ export async function revertSyncedOrphansToNotUploaded(
     AND ${condition} AND ${notDeletedCondition()}`
   const shown = [[...ids], [...grids]]
   try {
+    const { changed } = UNTIL_SYNCHRONISED
     await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${mark} = NULL WHERE ${mark} < 0 AND ${isShown}`,
-      [[...ids]],
+      `UPDATE ${table} SET ${mark} = NULL, reason = iif(reason = ?, '', reason)
+       WHERE (${mark} < 0 OR reason = ?) AND ${isShown}`,
+      [changed, changed, [...ids]],
     )
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${mark} = -? WHERE uploadStatus != '已上传' AND ifnull(${mark}, 0) = 0 AND ${isMissed}`,

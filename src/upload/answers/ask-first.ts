@@ -9,7 +9,7 @@ import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { wasMissed, wasMissedAndEdited } from '@/database/unsent'
+import { wasMissed } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
@@ -36,7 +36,7 @@ const REQUESTS_AT_ONCE = 5
 const DOUBTS = {
   /** It was sent, and never answered. */
   unanswered: UNTIL_SYNCHRONISED.unclear,
-  /** A synchronisation missed it, or its ID number was corrected here before anybody synchronised. */
+  /** A synchronisation missed it, or its ID number was corrected here and nobody has synchronised since. */
   changed: UNTIL_SYNCHRONISED.changed,
   /** Here it is new, but the resident may come from a colleague's village. */
   new: undefined,
@@ -66,13 +66,12 @@ const isOnlyOne = (table: string) => `NOT EXISTS (
 
 /** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
 async function findDoubts(
-  { table, hasRevertMark }: BusinessTable,
+  { table }: BusinessTable,
   { ifUnanswered, onePerResident, mayMove }: UploadKind,
   ids: readonly RowId[],
 ): Promise<{ row: StoredRow; doubts: Doubt[] }[]> {
   const isRecognised = ifUnanswered === 'send-again'
-  // Who reads of a visit that a synchronisation didn't find it sends it again. Only a resident takes records along.
-  const isChanged = mayMove ? wasMissed : hasRevertMark && !isRecognised ? wasMissedAndEdited : 'false'
+  const isChanged = `(reason = '${UNTIL_SYNCHRONISED.changed}' ${mayMove ? `OR ${wasMissed}` : ''})`
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(

@@ -170,7 +170,7 @@ it.each([
     known: { followupDate: day, syncOrphanRevertedToNotUploadedAt: 1 },
     rows: [
       {
-        ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: null },
+        ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: -1 },
         data: { ...stored, systolicPress: '150', hyptensFollowUpCurdrugstatList: drugs },
       },
     ],
