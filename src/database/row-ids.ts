@@ -11,7 +11,7 @@ import type { Tx } from './operations'
 export async function reserveRowIds(within: Pick<Tx, 'sqlModel'> = { sqlModel }): Promise<void> {
   const [taken] = await within.sqlModel<{ highest: number | null }>(
     `SELECT max(seq) AS highest FROM sqlite_sequence WHERE name ${IN_LIST}`,
-    [Object.keys(businessTables)],
+    [[...Object.keys(businessTables), 'tcm_dietary_followup']],
   )
   continueRowIdsAfter(taken?.highest ?? 0)
 }

@@ -59,6 +59,18 @@ export function changeSpecialArchives(
   platform.storage.set(key, JSON.stringify(kept))
 }
 
+const sentKey = (key: SpecialArchiveKey) => `${key}Sent`
+
+const sentArchives = (key: SpecialArchiveKey): string[] =>
+  (platform.storage.get(sentKey(key)) as string[] | undefined) ?? []
+
+/** The server has taken the resident's archive, which has left the list since. */
+export const wasSpecialArchiveSent = (key: SpecialArchiveKey, certNumId: string | number): boolean =>
+  sentArchives(key).includes(idNumberKey(certNumId))
+
+export const noteSentSpecialArchives = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
+  platform.storage.set(sentKey(key), [...new Set([...sentArchives(key), ...certNumIds.map(idNumberKey)])])
+
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
   const isSame = isOf(certNumId)
   changeSpecialArchives(key, (entry) => (isSame(entry) ? undefined : entry))

@@ -130,7 +130,8 @@ export async function fillRow(tx: Tx, key: number, lost: LostRow): Promise<Outco
   const { table, values, missing } = lost
   const broken = await findBrokenForms(tx, lost, key)
   const open = await columnsWhere(tx, lost, key, (column) => `ifnull(${column}, '') = ''`)
-  const filled = [...broken, ...open]
+  // Where nothing waits for its upload, a former version of the server's would make an edit of what is there.
+  const filled = [...broken, ...open].filter((column) => column !== 'serverData')
   if (!filled.length) return { status: 'noop', reason: '已存在且无缺失字段' }
   const reason = broken.length > 0 && missing
   await tx.editRow(table, key, {

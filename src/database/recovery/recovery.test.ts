@@ -141,6 +141,13 @@ it.each<Case>([
     rows: [{ id: 1, data: '{"systolicPress":"15' }],
   },
   {
+    what: 'no former version of the server, which would make an edit of what was uploaded since',
+    journaled: [{ id: 1, ...visit, serverData: '{"systolicPress":"120"}' }],
+    stored: [{ id: 1, ...visit, uploadStatus: '已上传' }],
+    result: nothingToDo,
+    rows: [{ id: 1, serverData: null }],
+  },
+  {
     what: 'no failure that is over',
     journaled: [{ id: 1, uploadStatus: '上传失败', reason: '居民已迁出' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传', reason: '' }],

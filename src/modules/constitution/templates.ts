@@ -10,6 +10,8 @@ import { toRow } from './record'
 import { questions } from './scoring'
 
 const KEY = 'oldMenTcmMouldList'
+/** Names with times of the versions that have been here and on the server: they can go where a newer one comes. */
+const EXCHANGED_KEY = 'oldMenTcmMouldExchanged'
 
 export interface ConstitutionTemplate extends FormRecord {
   /** When it was made, in whole seconds. */
@@ -100,14 +102,24 @@ function keptIn(reply: ApiReply | undefined): ConstitutionTemplate[] {
   return String(reply?.code) === '200' && Array.isArray(kept) ? listOf(kept) : []
 }
 
-/** One list takes the place of another. Asks when something is in the other alone, or newer there. */
+const versionOf = ({ titleml, idml }: ConstitutionTemplate) => `${titleml} ${idml}`
+
+const exchangedVersions = () => (platform.storage.get(EXCHANGED_KEY) as string[] | undefined) ?? []
+
+const noteExchange = (templates: readonly ConstitutionTemplate[]) =>
+  platform.storage.set(EXCHANGED_KEY, [...new Set([...exchangedVersions(), ...templates.map(versionOf)])])
+
+/** One list takes the place of another. Asks when something is in the other alone, or was changed there, too. */
 function mayReplace(
   others: readonly ConstitutionTemplate[],
   templates: readonly ConstitutionTemplate[],
   explain: (names: string) => string,
 ): Promise<boolean> | boolean {
+  const stays = new Set(templates.map(versionOf))
+  const titles = new Set(templates.map(({ titleml }) => titleml))
+  const exchanged = new Set(exchangedVersions())
   const lost = others.filter(
-    ({ titleml, idml }) => !templates.some((one) => one.titleml === titleml && one.idml >= idml),
+    (one) => !stays.has(versionOf(one)) && !(titles.has(one.titleml) && exchanged.has(versionOf(one))),
   )
   if (!lost.length) return true
   const names = lost.map(({ titleml }) => `“${titleml}”`).join('')
@@ -128,6 +140,7 @@ export async function backUpTemplates(): Promise<string> {
   const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
   if (!before || !(await mayReplace(keptIn(before), readTemplates(), explain))) return ''
   const reply = await medicineTemplates('POST', own)
+  if (String(reply?.code) === '200') noteExchange(own)
   return reply ? text(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
 
@@ -144,5 +157,6 @@ export async function recoverTemplates(): Promise<string> {
   const isNew = ({ titleml }: ConstitutionTemplate) => !ownPresets.some((one) => one.titleml === titleml)
   const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
   keep([...ownPresets, ...latestFirst.filter(isNew)])
+  noteExchange(templates)
   return text(reply.msg) || '恢复成功'
 }

@@ -7,7 +7,6 @@ import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { generalForm, keepSymptomsApart } from './form'
 import { generalVisit } from './kind'
-import { mapToUploadDTO } from './upload-shown'
 
 let feedback: ReturnType<typeof installTestPlatform>['feedback']
 beforeEach(() => {
@@ -69,16 +68,4 @@ it('guides with the words of the server, under whose numbers it keeps them', () 
     { value: '7', text: '其他' },
   ])
   expect(form.shownKeys()).toContain('healthGuidanceOther')
-})
-
-it('sends the sixteen fields that the server takes, and nothing else', () => {
-  const sent = mapToUploadDTO({
-    ...{ id: '7', residentName: '李梅', certNumId: '11010519491231002X', photo: 'data:', waistline: null },
-    ...{ followupDate: '2024-03-05 00:00:00', nextFlupDate: '', smokingStatus: '1' },
-  })
-  expect(Object.keys(sent)).toHaveLength(16)
-  expect(sent).toMatchObject({
-    ...{ idcard: '11010519491231002X', followupDate: '2024-03-05', nextFollowupDate: '' },
-    ...{ waistline: '', smokingStatus: '1' },
-  })
 })

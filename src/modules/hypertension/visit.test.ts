@@ -1,9 +1,11 @@
 /** A visit from its opening to its row in the database, and how one visit could harm another. */
+
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
 import { takePressureReadings } from '@/forms/measured/device-readings'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
@@ -498,6 +500,16 @@ describe('an open visit', () => {
     await visit.createArchive?.()
     expect(platform.storage.get('gxyMindList')).toBeUndefined()
     expect(visit.record.certNumId).toBe(LI.certNumId)
+  })
+
+  it('opens no blank special archive in place of one that was written and sent', async () => {
+    noteSentSpecialArchives('gxyMindList', [ZHANG.certNumId])
+    const visit = await open({ type: 'create', ...ZHANG })
+    visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+    await visit.save()
+    expect(readSpecialArchives('gxyMindList')).toEqual([])
+    await visit.createArchive?.()
+    expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {

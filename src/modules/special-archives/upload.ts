@@ -55,8 +55,15 @@ const REGIONAL_TEXTS = [
   'children_other_family_history',
 ]
 
-/** What the region's server reads of an archive, under its names. The rest it fills in itself. */
+/** As they are stored. */
+const toWholeItem = (archive: StoredRecord): StoredRecord => ({ ...archive, orgId: institution() })
+
+/**
+ * What the region's server reads of an archive, under its names. The rest goes along: an accepted archive leaves the
+ * device.
+ */
 const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
+  ...toWholeItem(archive),
   ...texts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
   ...texts('zdyj', 'zgzddw', 'zgzdyj'),
   ...zeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
@@ -91,10 +98,5 @@ export const copdArchiveUpload: UploadKind = {
       : { dataList: items.map(toGeneralItem) }
     return uploadCopdProfile(fields, options)
   },
-  // As they are stored.
-  amongAll: {
-    send: uploadCopdProfile,
-    list: 'copdProfileList',
-    toItem: (archive) => ({ ...archive, orgId: institution() }),
-  },
+  amongAll: { send: uploadCopdProfile, list: 'copdProfileList', toItem: toWholeItem },
 }

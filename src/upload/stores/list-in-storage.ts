@@ -2,6 +2,7 @@
 
 import {
   changeSpecialArchives,
+  noteSentSpecialArchives,
   readSpecialArchives,
   type SpecialArchiveKey,
 } from '@/database/special-archives'
@@ -34,6 +35,11 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
     /** Accepted archives leave the list, except those that were changed since they were sent. */
     async write(_kind, answers) {
       const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
+      const accepted = answers.filter(({ result }) => !isFailItem(result))
+      noteSentSpecialArchives(
+        key,
+        accepted.map(({ sent }) => sent.id),
+      )
       changeSpecialArchives(key, (entry) => {
         const answer = byId.get(String(entry.certNumId))
         if (!answer || !deepEqual(contentOf(answer.sent.form), contentOf(entry))) return entry

@@ -118,16 +118,16 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
     const isTaken = ({ id }: StoredRow) => kind.onePerResident && !isFailItem(byId.get(id)!.result)
     const taken = merged.filter((row) => isTaken(row) && !isBlank(row.itemId))
     if (taken.length) await releaseIdentifiers(tx, table, taken)
-    const sharing = await findSharing(entry, type, merged, tx.sqlModel)
+    const sharing = new Set(await findSharing(entry, type, merged, tx.sqlModel))
     // Of two that were sent together, the first one keeps the identifier.
     const given = new Set<unknown>()
     for (const row of merged) {
       const identifier = hasItemId ? row.itemId : readRecord(row.data)?.id
-      if (!isBlank(identifier) && given.has(String(identifier))) sharing.push(row)
+      if (!isBlank(identifier) && given.has(String(identifier))) sharing.add(row)
       given.add(String(identifier))
     }
     const written = merged.map((row) => {
-      if (!sharing.includes(row)) return row
+      if (!sharing.has(row)) return row
       const former = rows.find(({ id }) => id === row.id)!
       return { ...former, reason: SHARED_IDENTIFIER }
     })
@@ -139,7 +139,7 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
       written.map((row) => ({ ...row, id: Number(row.id) })),
       tx,
     )
-    return sharing.map(({ id }) => ({ row: byId.get(id)!.sent.row, reason: SHARED_IDENTIFIER }))
+    return [...sharing].map(({ id }) => ({ row: byId.get(id)!.sent.row, reason: SHARED_IDENTIFIER }))
   }
 
   return {

@@ -3,7 +3,7 @@ import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
 import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'
-import { openSpecialArchive, touchSpecialArchive } from './special-archive'
+import { openSpecialArchive, touchSpecialArchive, wasSent } from './special-archive'
 
 export async function afterSave(
   { archive, ...kind }: VisitKind,
@@ -16,7 +16,9 @@ export async function afterSave(
     () =>
       archive &&
       !kind.unscheduled &&
-      (isFirst ? openSpecialArchive(archive, form.record, user) : touchSpecialArchive(archive, form.record)),
+      (isFirst && !wasSent(archive, form.record)
+        ? openSpecialArchive(archive, form.record, user)
+        : touchSpecialArchive(archive, form.record)),
   ]
   for (const step of steps) {
     try {

@@ -6,6 +6,7 @@ import {
   findSpecialArchive,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
+  wasSpecialArchiveSent,
 } from '@/database/special-archives'
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
@@ -47,6 +48,10 @@ export async function openSpecialArchive(
     reason: '',
   })
 }
+
+/** The server has one that was written by hand, in whose place a new one would come. */
+export const wasSent = ({ name }: Archive, visit: FormRecord): boolean =>
+  wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
 
 export const touchSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
   touchSpecialArchiveEntryToTop(recordKinds[name].storedAs, String(visit.certNumId))

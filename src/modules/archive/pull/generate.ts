@@ -5,7 +5,8 @@ import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
-import { recordsOf, text } from '@/common/values'
+import { isBlank, recordsOf, text } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { logDataOp } from '@/database/journal'
@@ -15,7 +16,7 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
@@ -29,19 +30,24 @@ const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId })
 
 type KnownArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
+/** Whose ID number was corrected here is known by the server's identifier. */
+const isOf = ({ certNumId, basicInfoVO }: Checkup, archive: { certNumId?: unknown; itemId?: unknown }) =>
+  isSameIdNumber(archive.certNumId, certNumId) ||
+  (!isBlank(archive.itemId) && String(archive.itemId) === String(readServerId(basicInfoVO)))
+
 /**
- * The archives as the server has them, with what was changed here. They go up together with the visits. Answers whose
- * they are.
+ * The archives as the server has them, with what was changed here. They go up together with the visits. Answers the
+ * check-ups of those whose they are, under the number that the archive has by now.
  */
 async function takeArchives(
   checkups: readonly Checkup[],
   known: readonly KnownArchive[],
-): Promise<readonly string[]> {
+): Promise<Checkup[]> {
   const merged = await mergeAskedRecords(
     businessTables.profile,
-    checkups.map(({ certNumId, basicInfoVO }) => ({
-      record: toProfile(basicInfoVO),
-      rows: known.filter((row) => isSameIdNumber(row.certNumId, certNumId)),
+    checkups.map((checkup) => ({
+      record: toProfile(checkup.basicInfoVO),
+      rows: known.filter((row) => isOf(checkup, row)),
     })),
   )
   // Nobody can say what an unreadable archive holds, so it stays as it is.
@@ -62,9 +68,10 @@ async function takeArchives(
     }
   })
   if (archives.length < merged.length) $toast('有个人档案已损坏，无法更新')
-  const isTaken = (number: string) =>
-    archives.some(({ archive }) => isSameIdNumber(archive.certNumId, number))
-  return idNumbers(checkups).filter(isTaken)
+  return checkups.flatMap((checkup) => {
+    const own = archives.find(({ archive }) => isOf(checkup, { ...archive, itemId: archive.id }))
+    return own ? { ...checkup, certNumId: text(own.archive.certNumId) } : []
+  })
 }
 
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
@@ -145,15 +152,15 @@ async function generateVisit(
   }
 }
 
-/** All visits of a kind are written or none. Answers whose they are. */
-const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<string[]> =>
+/** All visits of a kind are written or none. Answers from which check-ups. */
+const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<Checkup[]> =>
   runInTransaction(async (tx) => {
     const known = await tx.sqlModel<KnownVisit>(
       `SELECT * FROM followUp WHERE ${ofResidents()} AND type = ? AND ${notDeletedCondition()}
        ORDER BY followupDate DESC, id DESC`,
       [idNumbers(checkups), kind.type],
     )
-    const written: string[] = []
+    const written: Checkup[] = []
     for (const checkup of checkups) {
       const followupDate = day || readDay(checkup.followupDate)
       // Nobody knows when that was.
@@ -162,7 +169,7 @@ const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: 
         ({ certNumId }) => idNumberKey(certNumId) === idNumberKey(checkup.certNumId),
       )
       await generateVisit(tx, kind, { checkup, followupDate, visits })
-      written.push(checkup.certNumId)
+      written.push(checkup)
     }
     return written
   })
@@ -170,7 +177,7 @@ const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: 
 export interface Generated {
   /** The step, for the line that tells what was done. */
   step: string
-  /** What is said beside each of these residents. */
+  /** What is said beside each of these residents, whom the server knows by these numbers. */
   status: string
   certNumIds: readonly string[]
 }
@@ -183,38 +190,47 @@ export async function generateFromCheckups(
   tell: (generated: Generated) => void,
 ): Promise<void> {
   // One archive and one visit a resident, from the check-up that was chosen last.
-  const checkups = [...new Map(chosen.map((checkup) => [idNumberKey(checkup.certNumId), checkup])).values()]
+  let checkups = [...new Map(chosen.map((checkup) => [idNumberKey(checkup.certNumId), checkup])).values()]
   let known: KnownArchive[]
   try {
-    const condition = `${ofResidents()} AND ${notDeletedCondition()} ORDER BY lastTime DESC`
-    known = await findModel('profile', condition, [idNumbers(checkups)])
+    const condition = `(${ofResidents('?1')} OR itemId ${IN_LIST}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
+    const serverIds = checkups.map(({ basicInfoVO }) => readServerId(basicInfoVO))
+    known = await findModel('profile', condition, [idNumbers(checkups), serverIds])
   } catch (error) {
     console.error('查询个人档案失败', error)
     return $toast('查询个人档案失败了')
   }
 
-  const run = async (write: () => Promise<Generated>, failure: string) => {
+  const run = async (
+    write: () => Promise<readonly Checkup[]>,
+    done: Omit<Generated, 'certNumIds'>,
+    failure: string,
+  ) => {
     try {
-      const generated = await write()
-      if (generated.certNumIds.length) tell(generated)
+      const certNumIds = (await write()).map(({ basicInfoVO }) => text(basicInfoVO.certNumId))
+      if (certNumIds.length) tell({ ...done, certNumIds })
     } catch (error) {
       console.error(failure, error)
       $toast(failure)
     }
   }
   await run(
-    async () => ({
-      step: '1.更新个档',
-      status: '已更新个档',
-      certNumIds: await takeArchives(checkups, known),
-    }),
+    async () => {
+      const taken = await takeArchives(checkups, known)
+      checkups = checkups.map(
+        (checkup) => taken.find((one) => one.basicInfoVO === checkup.basicInfoVO) ?? checkup,
+      )
+      return taken
+    },
+    { step: '1.更新个档', status: '已更新个档' },
     '保存新建的个档失败了',
   )
   for (const kind of generatedKinds) {
     const ill = checkups.filter((checkup) => suffersFrom(checkup, kind.disease))
     if (!ill.length) continue
     await run(
-      async () => ({ step: kind.step, status: kind.done, certNumIds: await generateVisits(kind, ill, day) }),
+      () => generateVisits(kind, ill, day),
+      { step: kind.step, status: kind.done },
       '批量新增随访失败了',
     )
   }

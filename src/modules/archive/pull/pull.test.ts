@@ -199,6 +199,20 @@ it('keeps what was changed in an archive and not sent yet', async () => {
   expect(await rowsOf('profile')).toMatchObject([{ ...row, data: { ...edited, divisionId: 'g1' } }])
 })
 
+it('files everything under the ID number that was corrected here', async () => {
+  const corrected = { certNumId: '110101196003153139', residentName: '王秀英' }
+  const [before, data] = [
+    { ...corrected, certNumId, id: itemId },
+    { ...corrected, id: itemId },
+  ].map((one) => JSON.stringify(one))
+  const columns = { id: 5, itemId, uploadStatus: '未上传' }
+  await addModel('profile', { ...columns, ...corrected, data, serverData: before })
+  const { basicInfoVO } = checkup()
+  expect(await generate([checkup({ basicInfoVO: { ...basicInfoVO, id: itemId } })])).toHaveLength(2)
+  expect(await rowsOf('profile')).toMatchObject([{ id: 5, ...corrected }])
+  expect(await rowsOf('followUp')).toMatchObject([corrected])
+})
+
 it('leaves an archive that cannot be read as it is, and calls it not updated', async () => {
   const damaged = { id: 5, certNumId, uploadStatus: '未上传', data: '{"residentName":"王秀' }
   await addModel('profile', damaged)

@@ -1,0 +1,143 @@
+/** Two doctors look after half of the villages each; the server shows each of them the records of their own. */
+import { beforeEach, expect, it, vi } from 'vitest'
+import { digestOf } from '@/api/credentials'
+import { generateLocalRowId } from '@/common/row-id'
+import { setCachedConfig } from '@/config/cache'
+import { addModel, editRow, findModel } from '@/database/connection'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { restoreSyncForm } from '@/sync/sync-form'
+import { synchronise } from '@/sync/synchronise'
+import { useSample } from '../../../sample/testing'
+import { installDeviceAt } from '../testing'
+import { type UploadKindName, uploadKind } from '../upload'
+
+const DOCTORS = ['liguodong', 'chenxiulan'] as const
+const [own, colleague] = DOCTORS
+const villageOf = ({ divisionId }: StoredRecord) => Number(String(divisionId).slice(-1)) % 2
+
+const sample = useSample()
+let device: Awaited<ReturnType<typeof installDeviceAt>>
+/** Parts of addresses from which no answer comes. */
+let lost: string[]
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(console, 'error').mockReturnValue()
+  lost = []
+  device = await installDeviceAt({ ...sample, account: own }, async (address, answer) => {
+    const text = await answer()
+    if (lost.some((part) => address.includes(part))) return '<html>'
+    return text
+  })
+  return () => vi.restoreAllMocks()
+})
+
+const sync = (account: string, ...dataType: string[]) =>
+  synchronise({ ...restoreSyncForm(), account, password: sample.password, posturl: sample.url, dataType })
+
+const rowOf = async (table: string, certNumId: unknown) => {
+  const [row] = await findModel(table, 'certNumId = ? ORDER BY id DESC', [certNumId])
+  return row as StoredRecord & { id: number; data: string }
+}
+
+const edit = async (table: string, { id, data }: { id: number; data: string }, changes: object) =>
+  editRow(table, id, {
+    uploadStatus: '未上传',
+    lastTime: Date.now(),
+    data: JSON.stringify({ ...readRecord(data), ...changes }),
+  })
+
+/** A colleague's tablet sends an archive. */
+async function sendElsewhere(archive: StoredRecord) {
+  const { password, url } = sample
+  const pwd = digestOf({ account: colleague, password, passwordMd5: '' })
+  const body = JSON.stringify({ account: colleague, pwd, basicInfoList: [archive] })
+  await fetch(`${url}/korvel-sys/upload/checklst/uploadBaseInfo`, { method: 'POST', body })
+}
+
+async function residentOf(village: number) {
+  const archives = await sample.records<StoredRecord>('archive')
+  return archives.find((archive) => villageOf(archive) === village && archive.residentName)!
+}
+
+it.each([
+  ['nothing of it was edited here', {}, { company: '县第一小学' }],
+  ['it was edited here, too', { contactName: '李梅' }, { company: '县第一小学', contactName: '李梅' }],
+])('leaves a resident who has moved to a colleague there when %s', async (_what, changes, expected) => {
+  const resident = await residentOf(0)
+  const { divisionId } = await residentOf(1)
+  await sync(own, '2')
+  await sendElsewhere({ ...resident, divisionId, company: '县第一小学' })
+  if (Object.keys(changes).length) await edit('profile', await rowOf('profile', resident.certNumId), changes)
+  await sync(own, '2')
+
+  const row = await rowOf('profile', resident.certNumId)
+  expect(row.uploadStatus).toBe('未上传')
+  lost = ['suifang']
+  expect((await uploadKind('profile', [row])).message).toContain('请先同步数据')
+  lost = []
+  await uploadKind('profile', [row])
+  expect(await sample.records('archive', String(resident.certNumId))).toMatchObject([
+    { divisionId, ...expected },
+  ])
+  expect(await rowOf('profile', resident.certNumId)).toMatchObject({ uploadStatus: '已上传', divisionId })
+})
+
+it('fills what a new archive leaves empty with what the server has of the resident', async () => {
+  const { certNumId, residentName, nation, phoneNum } = await residentOf(1)
+  const archive = { certNumId, residentName, phoneNum: '1390000' }
+  const columns = { certNumId, uploadStatus: '未上传', lastTime: 1 }
+  const add = async (form: StoredRecord) => {
+    const id = generateLocalRowId()
+    const { residentName: name } = form
+    await addModel('profile', { ...columns, id, residentName: String(name), data: JSON.stringify(form) })
+    return { id }
+  }
+  // The number may be another resident's, by mistake.
+  const mistaken = await add({ ...archive, residentName: '王不同' })
+  for (const _ of ['told', 'asked whether to send it all the same'])
+    expect((await uploadKind('profile', [mistaken])).message).toContain(`的档案是“${residentName}”`)
+  expect(device.feedback.questions).toMatchObject([{ confirm: '仍要上传' }])
+  expect(await sample.records('archive', String(certNumId))).toMatchObject([{ residentName, phoneNum }])
+
+  const row = await rowOf('profile', certNumId)
+  await editRow('profile', row.id, { residentName: String(residentName), data: JSON.stringify(archive) })
+  expect((await uploadKind('profile', [row])).message).toContain('1位居民在服务器上已有档案')
+  expect(await sample.records('archive', String(certNumId))).toMatchObject([{ ...archive, nation }])
+})
+
+it.each<[UploadKindName, string, string, StoredRecord]>([
+  ['general', 'commonFollowUp', '6', { followupDate: '2026-05-06', height: '171' }],
+  ['contract', 'personSign', '5', { contractDocId: 'D1', signaTime: '2026-05-06' }],
+])(
+  'lets no synchronisation of other villages decide whether a record arrived: %s',
+  async (name, table, code, form) => {
+    const { certNumId, residentName, divisionId } = await residentOf(0)
+    const record = { certNumId, residentName, divisionId, ...form }
+    const [day, signaTime] = [form.followupDate, form.signaTime].map(
+      (value) => value && Date.parse(String(value)),
+    )
+    await addModel(table, {
+      ...{ id: generateLocalRowId(), certNumId, residentName, divisionId, uploadStatus: '未上传' },
+      ...(day ? { followupDate: day } : { signaTime, validTermYear: signaTime, contractDocId: 'D1' }),
+      data: JSON.stringify(record),
+    } as never)
+    const before = (await sample.records(name as 'general', String(certNumId))).length
+    lost = ['/upload/']
+    await uploadKind(name, [await rowOf(table, certNumId)])
+    lost = []
+    await sync(colleague, code)
+    setCachedConfig('loginInfo', {
+      account: own,
+      passwordMd5: digestOf({ ...sample, account: own, passwordMd5: '' }),
+    })
+    expect((await uploadKind(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
+    // The doctor decides, and thinks better of it.
+    expect((await uploadKind(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
+    expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
+
+    await sync(own, code)
+    expect(await rowOf(table, certNumId)).toMatchObject({ reason: '', uploadStatus: '已上传' })
+    expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(before + 1)
+  },
+)
