@@ -46,12 +46,17 @@ beforeAll(async () => {
     if (path === '/large') return response.end(Buffer.alloc(2000))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
+    if (path === '/renamed') {
+      const location = `${platformUrl.replace('localhost', '127.0.0.1')}/echo`
+      return response.writeHead(301, { location }).end()
+    }
+    if (path === '/nowhere') return response.writeHead(302, { location: 'http://localhost:1/' }).end()
     if (path === '/loop') return response.writeHead(302, { location: '/loop' }).end()
     const body = await text(request).catch(() => '')
     if (path === '/length') return response.end(String(body.length))
-    const { 'content-type': type, cookie } = request.headers
+    const { 'content-type': type, 'user-agent': agent, cookie } = request.headers
     response.writeHead(201, { 'content-type': 'application/json', 'set-cookie': 'a=1' })
-    response.end(JSON.stringify({ method: request.method, path, type, cookie, body }))
+    response.end(JSON.stringify({ method: request.method, path, type, agent, cookie, body }))
   })
   platformUrl = await listen(platform)
   mkdirSync(join(folder, 'assets'))
@@ -61,7 +66,7 @@ beforeAll(async () => {
   host = await startHost({
     folder,
     port: 0,
-    allowedOrigins: [platformUrl, 'http://localhost:1'],
+    allowedOrigins: [platformUrl, platformUrl.replace('localhost', '127.0.0.1'), 'http://localhost:1'],
     timeout: 300,
     sizeLimit: 1000,
     totalLimit: 1500,
@@ -84,7 +89,7 @@ function relay(target: string, init: RequestInit = {}) {
 it('passes a request on, and back what the server answers', async () => {
   const reply = await relay(`${platformUrl}/echo?name=王&page=2`, {
     method: 'POST',
-    headers: { 'content-type': 'application/json', cookie: 'session=1' },
+    headers: { 'content-type': 'application/json', 'user-agent': 'tablet', cookie: 'session=1' },
     body: '{"id":1}',
   })
   expect(reply.status).toBe(201)
@@ -93,12 +98,10 @@ it('passes a request on, and back what the server answers', async () => {
     method: 'POST',
     path: `/echo?name=${encodeURIComponent('王')}&page=2`,
     type: 'application/json',
+    agent: 'tablet',
     body: '{"id":1}',
   })
-  expect(await (await relay(`${platformUrl}/moved`, { method: 'POST', body: 'x' })).json()).toMatchObject({
-    method: 'GET',
-    path: '/echo',
-  })
+  expect(await (await relay(`${platformUrl}/moved`)).json()).toMatchObject({ path: '/echo' })
 })
 
 it.each([
@@ -111,6 +114,7 @@ it.each([
   ],
   ['no address', () => relay(''), 403, 'refused'],
   ['a redirect to another origin', () => relay(`${platformUrl}/away`), 502, 'moved'],
+  ['a redirect to a server that is not there', () => relay(`${platformUrl}/nowhere`), 502, 'moved'],
   ['endless redirects', () => relay(`${platformUrl}/loop`), 502, 'moved'],
   ['another method', () => relay(`${platformUrl}/echo`, { method: 'DELETE' }), 403, 'refused'],
   [
@@ -139,6 +143,13 @@ it.each([
   expect([reply.status, reply.headers.get('x-relay-error')]).toEqual([status, reason])
   expect(await reply.json()).toEqual({ message: expect.stringMatching(/./) })
   expect(outsiderCalls).toBe(0)
+})
+
+it('names the server to use when an upload is sent elsewhere, and asks it nothing', async () => {
+  const upload = await relay(`${platformUrl}/renamed`, { method: 'POST', body: 'x' })
+  const { message } = await upload.json()
+  expect(message).toMatch(/转到了 http:\/\/127\.0\.0\.1:\d+，请改用这个地址/)
+  expect(platformCalls.at(-1)).toBe('/renamed')
 })
 
 it('passes on once what a browser sends twice', async () => {

@@ -45,6 +45,8 @@ const passedToServer = [
   'accept',
   'accept-encoding',
   'content-type',
+  // Some firewalls let nobody pass without one.
+  'user-agent',
   // Of the platform that sells food and medicine, in its own spelling.
   'authori-zation',
   'platform-type',
@@ -153,25 +155,15 @@ interface ServerCall {
   /** Of the body, which a GET doesn't have. */
   source?: IncomingMessage
   sizeLimit: number
-  /** The server has answered already, with this address. */
-  isMoved?: boolean
   allowedOrigins: readonly string[]
   signal: AbortSignal
 }
 
 /** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({
-  url,
-  method,
-  headers,
-  source,
-  sizeLimit,
-  isMoved,
-  signal,
-}: ServerCall): Promise<IncomingMessage> {
+function send({ url, method, headers, source, sizeLimit, signal }: ServerCall): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { request } = url.protocol === 'https:' ? https : http
-    let wasReached = isMoved
+    let wasReached = false
     // Not every server takes a body whose length it doesn't know.
     const length = source && pick(source.headers, ['content-length'])
     const call = request(url, { method, headers: { ...headers, ...length }, signal, agent: false })
@@ -202,23 +194,31 @@ function send({
   })
 }
 
+const moved = (message: string) => new RelayError('moved', `平台${message}`)
+
 async function callServer(first: ServerCall): Promise<IncomingMessage> {
   let call = first
   for (let redirects = 0; redirects <= 5; redirects++) {
-    const reply = await send(call)
-    const status = reply.statusCode ?? 0
+    const { url, source, signal } = call
+    const reply = await send(call).catch((error) => {
+      // The first server did answer.
+      throw redirects && !signal.aborted ? moved(`转到了 ${url.origin}，那里没有答复`) : error
+    })
     const { location } = reply.headers
-    if (![301, 302, 303, 307, 308].includes(status) || !location) return reply
+    if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
     reply.destroy()
-    const url = new URL(location, call.url)
-    if (!call.allowedOrigins.includes(url.origin)) {
-      throw new RelayError('moved', `平台转到了 ${url.origin}，这个地址不在允许的范围内，请联系管理员添加`)
+    const target = new URL(location, url)
+    const { origin } = target
+    if (!call.allowedOrigins.includes(origin)) {
+      throw moved(`转到了 ${origin}，这个地址不在允许的范围内，请联系管理员添加`)
     }
-    // What has flowed through can't be sent again.
-    if (status >= 307 && call.source) throw new RelayError('moved', `平台转到了 ${url}，请改用这个地址`)
-    call = { ...call, url, isMoved: true, method: 'GET', source: undefined }
+    // What has flowed through can't be sent again, and without it the answer would be to another question.
+    if (source) {
+      throw moved(origin === url.origin ? '没有受理请求，请联系管理员' : `转到了 ${origin}，请改用这个地址`)
+    }
+    call = { ...call, url: target }
   }
-  throw new RelayError('moved', '平台的转向次数太多，请联系管理员')
+  throw moved('的转向次数太多，请联系管理员')
 }
 
 function allowedUrl(address: string, allowedOrigins: readonly string[]): URL {
