@@ -41,6 +41,7 @@ beforeEach(async () => {
   isServerAway = false
   device = await installDeviceAt(sample, async (address, answer) => {
     if (isServerAway) throw new Error('request:fail')
+    if (address.endsWith('/korvel-sys')) throw new Error('平台转到了 https://login.example')
     if (address.includes(UPLOAD)) await before()
     const text = await answer()
     if (!address.includes(UPLOAD)) return text

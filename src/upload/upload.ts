@@ -2,7 +2,7 @@
 import { baseAddress } from '@/api/request'
 import { isNetworkError, translateError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
-import { platform } from '@/platform'
+import { NotSentError, platform } from '@/platform'
 import { inTurn } from '@/sync/in-turn'
 import { askFirst } from './answers/ask-first'
 import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
@@ -18,9 +18,15 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 
 const REACH_TIMEOUT_MS = 20_000
 
-/** A record that could not leave the device is not in doubt later, so this is found out first. */
+/**
+ * A record that could not leave the device is not in doubt later, so this is found out first. Any answer will do: what
+ * is asked for leads elsewhere on some servers.
+ */
 async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
-  await platform.http.request({ url: baseAddress(server), timeout: REACH_TIMEOUT_MS })
+  const url = baseAddress(server)
+  await platform.http.request({ url, timeout: REACH_TIMEOUT_MS }).catch((error) => {
+    if (error instanceof NotSentError || isNetworkError(error)) throw error
+  })
 }
 
 async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
