@@ -8,3 +8,8 @@ it('lets nothing come back that a doctor has emptied', () => {
   expect(fromServer('general', edited)).toEqual(edited)
   expect(forServer('general', edited)).toEqual({ ...edited, nextFollowupDate: '' })
 })
+
+it('takes the first name that an archive has for the resident’s', () => {
+  const archive = { residentName: null, name: '', realName: '李强', userName: 'admin' }
+  expect(fromServer('profile', archive)).toEqual({ residentName: '李强' })
+})

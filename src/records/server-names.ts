@@ -19,7 +19,7 @@ export function fromServer(kind: RecordKindName, record: StoredRecord): StoredRe
   if (!names.length) return record
   const translated = { ...record }
   for (const [server, own] of names) {
-    if (isEmpty(record[own]) && !isEmpty(record[server])) translated[own] = record[server]
+    if (isEmpty(translated[own]) && !isEmpty(record[server])) translated[own] = record[server]
     delete translated[server]
   }
   return translated

@@ -15,4 +15,12 @@ export const profile = {
   way: { key: 'profile', find: async () => (await import('./way')).profileArchiveRoute },
   upload: async () => (await import('./upload')).archiveUpload,
   amongAll: { value: 1, turn: 1 },
+  serverNames: {
+    given: {
+      name: 'residentName',
+      realName: 'residentName',
+      personName: 'residentName',
+      userName: 'residentName',
+    },
+  },
 } as const satisfies RecordKind

@@ -7,11 +7,6 @@ const localTime = new Date(2026, 4, 1, 9, 30).getTime()
 
 it.each([
   [
-    'takes the first name that an archive has',
-    toProfile({ id: '9', realName: '李强' }),
-    { residentName: '李强' },
-  ],
-  [
     'files a visit under the list that it came from',
     toFollowUp('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }, archive),
     { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: 'g1' },

@@ -40,8 +40,7 @@ export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
   itemId: readServerId(record),
-  residentName:
-    record.residentName || record.name || record.realName || record.personName || record.userName || '',
+  residentName: record.residentName || '',
   reason: '',
   lastTime: toTimeOrNow(record.updateTime),
 })
