@@ -1,6 +1,6 @@
 /**
  * Calls to the server whose address was stored at the last synchronisation. A failure is told to the doctor here:
- * callers get nothing then, and only have to test the result.
+ * callers get undefined then, and only have to test the result. A server that has nothing to give answers with null.
  */
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -99,7 +99,7 @@ export async function request<Result = unknown>(
   }
   const { data: body, status } = answer
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
-  if (accepts(reply)) return (returnFullResponse ? reply : reply.data) as Result
+  if (accepts(reply)) return (returnFullResponse ? reply : (reply.data ?? null)) as Result
   console.error('请求失败', url, reply.msg)
   tell(explain(reply, status), isRefusal(reply, status) ? 'refused' : 'unclear')
 }

@@ -42,7 +42,7 @@ export interface FetchedCheckups {
 /** Nothing when the doctor was told why. */
 export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<FetchedCheckups | undefined> {
   const reply = await fetchBodyCheck({ phyExamDateGe: from, phyExamDateLe: to, ip })
-  if (!reply) return undefined
+  if (reply === undefined) return undefined
   const fetched: FetchedCheckups = { checkups: [], skipped: [] }
   for (const result of recordsOf(reply)) {
     const basicInfoVO = fromServer('profile', readRecord(result.basicInfoVO) ?? {})

@@ -232,6 +232,13 @@ it.each([
   expect(fetched).toMatchObject({ checkups: { length: skipped.length ? 0 : 1 }, skipped })
 })
 
+it('leaves no results of other days on the screen where the server has none', async () => {
+  vi.spyOn(platform.http, 'request').mockResolvedValue({ status: 200, data: { code: 200, data: null } })
+  setCachedConfig('sysWebUrl', 'http://server')
+  const fetched = await fetchCheckups({ from: '2026-05-01', to: '2026-05-02', ip: '1' })
+  expect(fetched).toEqual({ checkups: [], skipped: [] })
+})
+
 it('dates the visits as the doctor says', async () => {
   await generate([checkup()], '2024-11-30')
   const dates = { followupDate: '2024-11-30', nextFlupDate: '2025-02-28' }
