@@ -181,6 +181,20 @@ it('ends a download that brings the same page for ever, and says so', async () =
   expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
 })
 
+it.each([30, 100])('ends where the server begins again behind a last page of %i', async (length) => {
+  await addModel('profile', { itemId: 'gone', certNumId: 'x', uploadStatus: '已上传', data: '{}' })
+  const page = (number: number, records: number) =>
+    Array.from({ length: records }, (_, i) => ({ id: `${number}-${i}`, certNumId: `${number}-${i}` }))
+  const body = { code: 200, data: page(2, length) }
+  await sample.disturb({ path: 'sys/baseInfoData', page: 2, answer: 'reply', body })
+  await reply('sys/baseInfoData', page(1, 100))
+  await run({ dataType: ['2'] })
+  expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 100 + length }])
+  expect(await sqlModel("SELECT uploadStatus FROM profile WHERE certNumId = 'x'")).toEqual([
+    { uploadStatus: '未上传' },
+  ])
+})
+
 it('fetches the pages that are added while it runs', async () => {
   const page = (number: number, pages: number) => ({
     records: Array.from({ length: 100 }, (_, i) => ({ id: `${number}-${i}` })),

@@ -98,6 +98,7 @@ export async function downloadKind(
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
   let unsaved = 0
   let whyUnsaved = ''
+  let pagesWithNew = 0
   let pagesWithoutNew = 0
   progress.state = 'running'
   progress.text = ''
@@ -126,9 +127,18 @@ export async function downloadKind(
   async function store(pages: readonly Page<Content>[]) {
     const rows: ServerRow[][] = []
     let isRepeated = false
+    let isBehindLast = false
     for (const { number, total, content, isLast } of pages) {
       const { received } = content
       const page = await content.rows
+      if (seen.add(page)) {
+        pagesWithNew++
+        pagesWithoutNew = 0
+      } else if (pagesWithNew > 1 && !total) {
+        isBehindLast = true
+        break
+      } else pagesWithoutNew++
+      isRepeated ||= pagesWithoutNew > (isLast ? MOST_EMPTY_PAGES : 0)
       const unreadable = received - page.length
       progress.pages = total
       progress.downloaded += received
@@ -137,8 +147,6 @@ export async function downloadKind(
         progress.saveFail += unreadable
         progress.failMsg ||= '服务器返回了空记录，已跳过'
       }
-      pagesWithoutNew = seen.add(page) ? 0 : pagesWithoutNew + 1
-      isRepeated ||= pagesWithoutNew > (isLast ? MOST_EMPTY_PAGES : 0)
       const sound = page.filter((row) => !seen.isMixedUp(row))
       if (sound.length < page.length) {
         progress.saveFail += page.length - sound.length
@@ -147,7 +155,7 @@ export async function downloadKind(
       rows.push(sound)
     }
     await save(rows)
-    return { isSaved: !unsaved && !open.length, isRepeated }
+    return { isSaved: !unsaved && !open.length, isRepeated, isBehindLast }
   }
 
   try {

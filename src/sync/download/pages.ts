@@ -58,6 +58,8 @@ interface Stored {
   isSaved: boolean
   /** Full pages that bring nothing new come from a server that doesn't look at their number. */
   isRepeated: boolean
+  /** Others look at it, and show another page where there is none any more. */
+  isBehindLast: boolean
 }
 
 interface Download<Content> {
@@ -128,7 +130,8 @@ export async function downloadPages<Content>(server: Server, download: Download<
     const arrived = coming.splice(0, firstMissing < 0 ? coming.length : firstMissing)
     const pages = arrived.map(({ page }) => page!)
     fetchMore()
-    const { isSaved, isRepeated } = await store(pages)
+    const { isSaved, isRepeated, isBehindLast } = await store(pages)
+    isEnd ||= isBehindLast
     if (isRepeated) {
       isEnd = true
       clearResumeCursor(kind)
