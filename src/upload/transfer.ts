@@ -16,7 +16,7 @@ import {
   saysNothing,
   shorten,
   type UploadResultItem,
-  withoutDoubles,
+  withoutSurplus,
 } from './answers/results'
 import type { UploadKindName } from './kinds'
 import { toPortions } from './portions'
@@ -59,7 +59,7 @@ async function send(
   }
   const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
   const read = kind.readResult ? resultList.map(kind.readResult) : resultList
-  const results = withoutDoubles(read, items.length)
+  const results = withoutSurplus(read, items.length)
   if (!results.every(saysNothing)) return results
   const { noResults } = { ...usualWords, ...kind.words }
   const why = results.map(extractUploadFailMsg).find(Boolean)

@@ -108,6 +108,21 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
     '成功：1条，失败：0条，2条没有收到结果，仍为“未上传”',
   ],
   [
+    'an accepted result names nobody',
+    {
+      answer: 'reply',
+      body: {
+        code: 200,
+        data: PEOPLE.map((certNumId, i) => ({
+          code: '0',
+          ...(i && { data: { id: i, certNumId, followupDate: '2026-05-06' } }),
+        })),
+      },
+    },
+    ['未上传', '已上传', '已上传'],
+    '成功：3条，失败：0条，另有1条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）',
+  ],
+  [
     'there are no results',
     { answer: 'reply', body: { code: 200, data: [] } },
     all('未上传'),

@@ -30,6 +30,8 @@ function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
   return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
 }
 
+const NAMELESS = '服务器的结果没有说明属于哪条记录，请先同步核对，勿重复上传'
+
 export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,
   residentName: text(row.residentName || row.headResidentName),
@@ -55,13 +57,15 @@ export function summarise(
   const refusals = results.filter(isFailItem)
   const answered = new Set([...answers.map(({ sent }) => sent), ...unsent])
   const missing = records.filter((sent) => !answered.has(sent))
+  // Results that name nobody are about some of these.
+  const silent = missing.length - unmatched
   const refused = [
     ...held,
     ...clashing,
     ...answers
       .filter(({ result }) => isFailItem(result))
       .map(({ result, sent }) => because(extractUploadFailMsg(result))(sent)),
-    ...missing.map(because(words.noResults)),
+    ...missing.map(because(silent > 0 ? words.noResults : NAMELESS)),
   ].map(toFailedRecord)
   const waiting = unsent.map(because(failure?.message ?? '')).map(toFailedRecord)
 
@@ -75,7 +79,7 @@ export function summarise(
     words.counts(success, notTaken),
     ...notes,
     unmatched && `另有${unmatched}条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）`,
-    missing.length && words.missing(missing.length),
+    silent > 0 && words.missing(silent),
     failure && `${unsent.length}条没有上传：${failure.message}`,
     // A row that is refused may leave the list that the doctor looks at.
     buildUnmatchedFailMsgToastText([...new Set(reasons)]),

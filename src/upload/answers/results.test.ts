@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { adaptUploadResult, extractUploadFailMsg, isFailItem } from './results'
+import { adaptUploadResult, extractUploadFailMsg, isFailItem, withoutSurplus } from './results'
 
 const item = { code: '0' }
 
@@ -35,4 +35,11 @@ it.each([
 it('takes the reason that is nearest to the record', () => {
   expect(extractUploadFailMsg({ data: { failMsg: 'a' }, failMsg: 'b' })).toBe('a')
   expect(extractUploadFailMsg({ data: { failMsg: '' }, msg: 'c' })).toBe('c')
+})
+
+it('leaves each result its place when there are too many', () => {
+  const refused = { code: '1', failMsg: '证件号不符' }
+  expect(withoutSurplus([item, item, refused, item], 3)).toEqual([item, item, refused])
+  const named = [{ data: { id: '7' } }, { data: { id: '8' } }]
+  expect(withoutSurplus([named[0]!, ...named], 2)).toEqual(named)
 })

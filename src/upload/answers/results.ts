@@ -55,10 +55,22 @@ export const saysNothing = (result: UploadResultItem): boolean =>
   tellsOfError(result) ||
   (isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length)
 
-/** Without those that came twice, when there are more results than records. */
-export function withoutDoubles(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
+/** Only its place among the others can tell whose it is. */
+function isNameless(result: UploadResultItem): boolean {
+  const { failMsg, ...record } = getItemData(result)
+  return Object.values(record).every(isBlank)
+}
+
+/**
+ * When there are more results than records, without those that came twice. Nameless ones are alike without being
+ * doubles: of these, what stands behind the last record is too much.
+ */
+export function withoutSurplus(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
+  if (results.length <= sent) return [...results]
   const contents = results.map((result) => JSON.stringify(result))
-  return results.filter((_, i) => results.length <= sent || contents.indexOf(contents[i]!) === i)
+  return results
+    .filter((result, i) => isNameless(result) || contents.indexOf(contents[i]!) === i)
+    .filter((result, i) => i < sent || !isNameless(result))
 }
 
 /** Some servers tell where in their code they failed. */
