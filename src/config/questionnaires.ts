@@ -4,6 +4,5 @@ import type { SetOptions } from './types'
 
 /** The server's wording of a questionnaire, if it has one. Some servers send their option configuration as a list. */
 export function sentQuestionnaire(settings: SetOptions, name: SettingName): unknown {
-  const configured: unknown = settings.appOptionConfig
-  return settings[name] || recordsOf(configured).find(({ key }) => key === name)?.value
+  return settings[name] || recordsOf(settings.appOptionConfig).find(({ key }) => key === name)?.value
 }

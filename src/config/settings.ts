@@ -2,6 +2,7 @@
  * The settings, one line each. The type of the settings record, the names that forms may ask for and what the server
  * may impose follow from this table.
  */
+import { isRecord, recordsOf } from '@/common/values'
 
 interface Setting {
   /** What it is without an answer; it also says what kind of value it has. */
@@ -101,6 +102,28 @@ export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${stri
 export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
   Object.keys(SETTINGS) as SettingName[]
 ).filter((name) => 'imposed' in SETTINGS[name])
+
+export interface OptionEntry {
+  /** What the server imposes. */
+  value?: unknown
+  /** Whether the settings page offers the setting. */
+  show?: boolean | string
+  [field: string]: unknown
+}
+
+const isEntry = (value: unknown): value is OptionEntry =>
+  isRecord(value) && ('value' in value || 'show' in value)
+
+/**
+ * The server's option configuration by the names of the settings. Some servers send a list instead, in which each entry
+ * has its name as `key`, or names and entries as `key` and `value`.
+ */
+export function optionEntries(config: unknown): Readonly<Record<string, OptionEntry | undefined>> {
+  if (!Array.isArray(config)) return isRecord(config) ? (config as Record<string, OptionEntry>) : {}
+  return Object.fromEntries(
+    recordsOf<OptionEntry>(config).map((entry) => [entry.key, isEntry(entry.value) ? entry.value : entry]),
+  )
+}
 
 export const settingOf = (name: SettingName): Setting => SETTINGS[name]
 

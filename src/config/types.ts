@@ -96,16 +96,10 @@ export interface UserInfo extends FromServer {
   menuList?: MenuItem[]
 }
 
-export interface OptionEntry extends FromServer {
-  /** What the server imposes. */
-  value?: unknown
-  /** Whether the settings page offers the setting. */
-  show?: boolean | string
-}
-
 /** The doctor's settings, and rule sets that only the server sends. */
 export interface SetOptions extends SettingValues {
-  appOptionConfig?: Record<string, OptionEntry | undefined>
+  /** As the server sent it: `optionEntries` reads it. */
+  appOptionConfig?: unknown
 }
 
 export interface ConfigRecords {

@@ -1,5 +1,5 @@
 import { isBlank } from '@/common/values'
-import { usualValue } from '@/config/settings'
+import { optionEntries, usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 import type { Condition, FormRecord, OptionSource, Rule } from './types'
@@ -21,13 +21,7 @@ export function codesOf(value: unknown): string[] {
 }
 
 export function settingAt(settings: SetOptions, path: string): unknown {
-  const given = path
-    .split('.')
-    .reduce<unknown>(
-      (value, key) =>
-        value && typeof value === 'object' ? (value as Record<string, unknown>)[key] : undefined,
-      settings,
-    )
+  const given = path.split('.').reduce<unknown>((value, key) => optionEntries(value)[key], settings)
   return given ?? usualValue(path)
 }
 

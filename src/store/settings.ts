@@ -1,16 +1,14 @@
 /** How the doctor's settings take up what the server sends. */
 
 import { isRecord, recordsOf } from '@/common/values'
-import { APP_OPTION_CONFIG_SYNC_KEYS } from '@/config/settings'
-import type { OptionEntry, SetOptions } from '@/config/types'
+import { APP_OPTION_CONFIG_SYNC_KEYS, optionEntries } from '@/config/settings'
+import type { SetOptions } from '@/config/types'
 
 /** Changes the options in place; an entry's `value` counts even when it is false, 0, empty or null. */
-export function applyAppOptionConfigValueOverrides(
-  options: SetOptions,
-  optionConfig: Record<string, OptionEntry | undefined> | undefined,
-): SetOptions {
+export function applyAppOptionConfigValueOverrides(options: SetOptions, optionConfig: unknown): SetOptions {
+  const entries = optionEntries(optionConfig)
   for (const key of APP_OPTION_CONFIG_SYNC_KEYS) {
-    const value = optionConfig?.[key]?.value
+    const value = entries[key]?.value
     if (value !== undefined) Object.assign(options, { [key]: value })
   }
   return options

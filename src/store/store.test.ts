@@ -44,6 +44,18 @@ it.each([
     },
     { followPhoto: false, usePlatformRegion: true },
   ],
+  [
+    'lets the server impose them in a list, too',
+    {
+      followPhoto: true,
+      appOptionConfig: [
+        { key: 'followPhoto', value: false },
+        { key: 'uploadDrugCategory', value: { value: true, show: true } },
+        { key: 'usePlatformRegion', value: { show: true } },
+      ],
+    },
+    { followPhoto: false, uploadDrugCategory: true },
+  ],
   ['turns the house number check off by false alone', { houseNumCheck: 0 }, {}],
   ['turns it off', { houseNumCheck: false }, { houseNumCheck: false }],
 ])('toSetOptions %s', (_what, update, expected) => {

@@ -1,6 +1,6 @@
 /** Which settings the page offers: the server can hide them, and show those that few installations need. */
 import { isRecord } from '@/common/values'
-import { SETTINGS, type SettingName, settingOf } from '@/config/settings'
+import { optionEntries, SETTINGS, type SettingName, settingOf } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { isOn } from '@/forms/conditions'
 
@@ -9,8 +9,8 @@ const isShown = (show: unknown) => show !== false && show !== 'false'
 export function isOffered(name: SettingName, options: SetOptions): boolean {
   const { hidden, with: other } = settingOf(name)
   if (other && !isOn(options[other as SettingName])) return false
-  const config = options.appOptionConfig ?? {}
-  const entry = name === 'followPhotoAutoSaveLocal' ? config.followPhoto?.autoSaveLocal : config[name]
+  const entries = optionEntries(options.appOptionConfig)
+  const entry = name === 'followPhotoAutoSaveLocal' ? entries.followPhoto?.autoSaveLocal : entries[name]
   return isRecord(entry) && 'show' in entry ? isShown(entry.show) : !hidden
 }
 

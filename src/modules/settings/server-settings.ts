@@ -3,6 +3,7 @@ import { getParamsList } from '@/api/endpoints'
 import { safeParse } from '@/common/text'
 import { isBlank, recordsOf } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
+import { optionEntries } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { applyAppOptionConfigValueOverrides, toRecord } from '@/store/settings'
 
@@ -27,11 +28,10 @@ export async function fetchSettings(): Promise<SetOptions | string | undefined> 
     diabetesVisit: { ...getSetOptions().diabetesVisit, ...toRecord(sent.diabetesVisit) },
   }
   const config = sent.appOptionConfig ?? safeParse(parameter('appOptionConfig'))
-  const entries = toRecord(config) as NonNullable<SetOptions['appOptionConfig']>
+  const entries = optionEntries(config)
   if (!Object.keys(entries).length) return withGlucose(options)
-  applyAppOptionConfigValueOverrides(options, entries)
+  applyAppOptionConfigValueOverrides(options, config)
   const autoSave = toRecord(entries.followPhoto?.autoSaveLocal).value
   if (autoSave !== undefined) options.followPhotoAutoSaveLocal = autoSave === true
-  // As it came: questionnaires are looked for in a list.
-  return withGlucose({ ...options, appOptionConfig: config as typeof entries })
+  return withGlucose({ ...options, appOptionConfig: config })
 }

@@ -32,7 +32,8 @@ beforeEach(() => {
   partten.sfZzList = options('9 无症状', '3 眼花耳鸣', '4 呼吸困难', '8 下肢水肿', '10 其他')
 })
 
-const settings = () => ({ followPhoto: true, appOptionConfig: { medicatedDietHealth: { value: true } } })
+const appOptionConfig = [{ key: 'medicatedDietHealth', value: true }]
+const settings = () => ({ followPhoto: true, appOptionConfig })
 
 function resolve(
   [source, target]: readonly [Name, Name],
