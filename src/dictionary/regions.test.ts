@@ -20,6 +20,7 @@ it('replaces all regions, the later of two with the same code wins', async () =>
   await updateBladeRegionDB([
     { ...province, name: '先来的' },
     province,
+    { code: '', name: '无代码', regionLevel: 1 },
     { code: '45', name: '无序号', regionLevel: 1, sort: '' },
     { code: '44', name: '同序号', regionLevel: 1, sort: 2 },
     { code: '4301', name: '市', parentCode: "4' OR '1'='1", regionLevel: 2 },
@@ -33,10 +34,10 @@ it('replaces all regions, the later of two with the same code wins', async () =>
   expect(await queryRegionData(1, '')).toEqual([])
 })
 
-it('keeps the earlier regions when one of the new ones cannot be stored', async () => {
+it('keeps the earlier regions when none of the new ones can be stored', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await updateBladeRegionDB([province])
-  await updateBladeRegionDB([{ code: '44', regionLevel: 1 }, { code: '' }])
+  await updateBladeRegionDB([{ code: '' }])
   expect(await queryRegionData(0)).toHaveLength(1)
   expect(device.feedback.toasts).toEqual(['区划数据更新完成', '区划数据入库失败'])
 })

@@ -23,7 +23,10 @@ function valuesOf(region: Region): unknown[] {
 
 let syncing = false
 
-/** Puts the given regions in the place of all stored ones. The outcome is told to the doctor, not to the caller. */
+/**
+ * Puts the given regions in the place of all stored ones, but for those without a code, which nobody could choose. The
+ * outcome is told to the doctor, not to the caller.
+ */
 export async function updateBladeRegionDB(regionList: readonly Region[]): Promise<void> {
   if (syncing) {
     console.warn('【数据同步】>>> 行政区划同步进行中，跳过本次并发调用')
@@ -31,12 +34,14 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
   }
   syncing = true
   try {
+    const regions = regionList.filter(({ code }) => code)
+    if (!regions.length) throw new Error('没有一个区划有代码')
     await initTable('blade_region')
     await runInTransaction(async (tx) => {
       await tx.execSql('DELETE FROM blade_region')
       await tx.runMany(
         `INSERT OR REPLACE INTO blade_region (${COLUMNS.join()}) VALUES (${COLUMNS.map(() => '?').join()})`,
-        regionList.map(valuesOf),
+        regions.map(valuesOf),
       )
     })
     $toast('区划数据更新完成')
