@@ -103,7 +103,7 @@ export function readTime(value: unknown, zone: Zone): number | undefined {
   const { day, clock } = readWritten(text) ?? {}
   if (day) return Date.parse(clock ? `${day} ${clock}` : zone === 'utc' ? day : `${day}T00:00`) || undefined
   // A shorter number is part of a date.
-  return /^\d{10,}$/.test(text) ? Number(text) : undefined
+  return /^-?\d{10,}$/.test(text) ? Number(text) : undefined
 }
 
 /** The day that a server means, as forms hold it; the empty text for what is none. */
@@ -111,8 +111,8 @@ export function readDay(value: unknown): string {
   const { day, clock = '' } = readWritten(String(value ?? '').trim()) ?? {}
   if (day && !OFFSET.test(clock)) return day
   const time = readTime(value, 'local')
-  // Where no date was given, some records have a 0 or a -1.
-  return time && time > 0 ? dayOf(time) : ''
+  // Where no date was given, some records have a 0 or a -1. Other moments before 1970 are birthdays.
+  return time && time !== -1 ? dayOf(time) : ''
 }
 
 /** A time that follows the day is left aside. */
