@@ -97,8 +97,9 @@ async function lookFor(
   // Under this number the server knows it.
   const { certNumId = row.certNumId } = attempt?.sent ?? readRecord(row.serverData) ?? {}
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
-  if (!Array.isArray(parts)) return unclear
-  const received = parts.map((part) => part?.body?.[name]).find(isRecord)
+  // Null is a server that has nothing of the resident.
+  if (parts !== null && !Array.isArray(parts)) return unclear
+  const received = (parts ?? []).map((part) => part?.body?.[name]).find(isRecord)
   const found = received && fromServer(kind, received)
   if (byDay && why === 'changed')
     return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
