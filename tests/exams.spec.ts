@@ -29,6 +29,15 @@ async function setClientServer(page: Page, { url }: Sample) {
   await page.reload()
 }
 
+async function photograph(page: Page) {
+  await top(page).getByRole('button', { name: '开始测量' }).tap()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: '从相册选择' }).tap()
+  const buffer = await page.screenshot()
+  await (await chooser).setFiles({ name: 'trace.png', mimeType: 'image/png', buffer })
+  await expect(top(page).getByRole('button', { name: '重新测量' })).toBeVisible()
+}
+
 test('a strip is read by tap for whom the code names, uploaded, refused, corrected and uploaded again', async ({
   page,
   host,
@@ -99,18 +108,22 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await follow(page, host, '/pages/demo/tijian/ecg')
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   await field(page, '居民姓名').getByRole('textbox').fill('李秀')
-  await top(page).getByRole('button', { name: '开始测量' }).tap()
-  const chooser = page.waitForEvent('filechooser')
-  await page.getByRole('button', { name: '从相册选择' }).tap()
-  const buffer = await page.screenshot()
-  await (await chooser).setFiles({ name: 'trace.png', mimeType: 'image/png', buffer })
-  await expect(top(page).getByRole('button', { name: '重新测量' })).toBeVisible()
+  await photograph(page)
   await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心律，不正常')
   await expect(field(page, '提取诊断结果').getByRole('radio', { name: '异常' })).toBeChecked()
   await save(page)
   await toast(page, '保存成功')
 
-  // What the doctor found first says nothing of what is found now.
+  // What the doctor read from the first trace says nothing of the next one.
+  await field(page, '体检编号').getByRole('textbox').fill('E7')
+  await photograph(page)
+  await save(page)
+  await toast(page, '修改成功')
+  await top(page).getByRole('button', { name: '心电图列表' }).tap()
+  await expect(rowOf(page, 'E7')).toContainText('未上传')
+  await expect(rowOf(page, 'E7')).not.toContainText('异常')
+  await top(page).getByRole('button', { name: '新建心电图' }).tap()
+
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心动过缓')
   await save(page)

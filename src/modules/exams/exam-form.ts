@@ -7,6 +7,8 @@ export interface ExamForm {
   /** What was found. */
   cards: readonly Card[]
   blank: StoredRecord
+  /** All that is found together with the value under a key: a new value leaves nothing of what was found before. */
+  foundWith: Readonly<Record<string, readonly string[]>>
   /** Notes what its rules have to know of the record that was put into the form. */
   opened?: (form: Form) => void
 }
@@ -23,9 +25,25 @@ const blankIdentity = {
 export const WHO = 'who'
 export const FOUND = 'found'
 
+/** What was known of an examination with what is filled in now. What is left open was perhaps found before. */
+export function addFindings(
+  { blank, foundWith }: ExamForm,
+  known: StoredRecord,
+  record: StoredRecord,
+): StoredRecord {
+  const filled = Object.entries(record).filter(([key, value]) => value !== (blank[key] ?? ''))
+  const outdated = filled.flatMap(([key]) => foundWith[key] ?? [])
+  return {
+    ...known,
+    ...Object.fromEntries(outdated.map((key) => [key, blank[key]])),
+    ...Object.fromEntries(filled),
+  }
+}
+
 /** Without a record a new one. */
 export function showExam({ blank, opened }: ExamForm, form: Form, record: StoredRecord = {}): void {
-  form.load({ ...blankIdentity, ...blank, ...record })
+  const known = Object.keys(record).map((key) => [key, { text: '', day: '' }])
+  form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(known))
   form.state.stored = record.barcodeNum
   opened?.(form)
 }

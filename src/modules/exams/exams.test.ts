@@ -3,9 +3,11 @@ import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { examEntries, recordIn, saveExam, searchExams } from '@/records/exam-entries'
-import { analysisOf, classify, ecgForm } from './ecg/form'
+import type { StoredRecord } from '@/records/stored'
+import { analysisOf, classify, ecgForm, takeTrace } from './ecg/form'
 import { readExamCode } from './exam-code'
-import { showExam, tableOf } from './exam-form'
+import { addFindings, type ExamForm, showExam, tableOf } from './exam-form'
+import { urineForm } from './urine/form'
 
 it.each([
   ['', '3'],
@@ -82,4 +84,34 @@ it('leaves the verdict that the doctor has chosen until the diagnosis says somet
   showExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
   expect(write('窦性心动过缓')).toBe('2')
   expect(write('窦性心律，正常')).toBe('1')
+})
+
+const strip = { urPrtn: '++', urGls: '-', rbc: '3' }
+const trace = { pictPath: 'ecg/1.txt', electrocardiogramDec: '心房颤动，异常', electrocardiogramResult: '2' }
+const unread = { electrocardiogramDec: '', electrocardiogramResult: '3' }
+
+it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord, all: StoredRecord]>([
+  ['a new strip', urineForm, strip, { urPrtn: '-' }, { urPrtn: '-', urGls: '', rbc: '3' }],
+  ['what was counted by hand', urineForm, strip, { rbc: '5' }, { ...strip, rbc: '5' }],
+  ['a new trace', ecgForm, trace, { pictPath: 'data:' }, { pictPath: 'data:', ...unread }],
+  [
+    'a diagnosis',
+    ecgForm,
+    trace,
+    { electrocardiogramDec: '窦性心动过缓', electrocardiogramResult: '' },
+    { pictPath: 'ecg/1.txt', electrocardiogramResult: '' },
+  ],
+  ['a name', ecgForm, trace, { residentName: '李秀英' }, { ...trace, residentName: '李秀英' }],
+])('mixes no two measurements when an examination gets %s', (_, exam, known, found, all) => {
+  expect(addFindings(exam, known, { ...exam.blank, ...found })).toMatchObject(all)
+})
+
+it('takes what was read from the last trace away with it, and leaves what was written since', () => {
+  const form = useForm({ table: tableOf(ecgForm), record: {}, settings: () => ({}) })
+  showExam(ecgForm, form, { ...trace, barcodeNum: 'E7' })
+  takeTrace(form, 'data:1')
+  expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...unread })
+  form.set(ecgForm.cards[0]!.fields[3]!, 'electrocardiogramDec', '窦性心律，正常', 'input')
+  takeTrace(form, 'data:2')
+  expect(form.record).toMatchObject({ pictPath: 'data:2', electrocardiogramResult: '1' })
 })

@@ -27,19 +27,23 @@ function follow(form: Form, diagnosis: unknown): void {
   form.state.said = electrocardiogramResult
 }
 
+function noteWhatIsSaid(form: Form): void {
+  form.state.said = classify(text(form.record.electrocardiogramDec))
+}
+
+const readFromTrace = {
+  autoDescr: '',
+  ecg: '',
+  ecgResDescr: '',
+  electrocardiogramDec: '',
+  electrocardiogramResult: NONE,
+}
+
 export const ecgForm: ExamForm = {
   kind: 'ecgRecord',
-  blank: {
-    autoDescr: '',
-    ecg: '',
-    ecgResDescr: '',
-    electrocardiogramDec: '',
-    electrocardiogramResult: NONE,
-    pictPath: '',
-  },
-  opened(form) {
-    form.state.said = classify(text(form.record.electrocardiogramDec))
-  },
+  blank: { ...readFromTrace, pictPath: '' },
+  foundWith: { pictPath: Object.keys(readFromTrace) },
+  opened: noteWhatIsSaid,
   cards: [
     {
       title: '心电图',
@@ -67,6 +71,16 @@ export const ecgForm: ExamForm = {
       ],
     },
   ],
+}
+
+/** In place of a stored trace it takes away what was read from that one, but nothing that was written since. */
+export function takeTrace(form: Form, pictPath: string): void {
+  const isKnown = (key: string) => key in form.origins
+  const outdated = Object.entries(readFromTrace).filter(([key]) => isKnown(key))
+  const hasVerdict = isKnown('electrocardiogramResult')
+  form.fill({ ...Object.fromEntries(outdated), pictPath })
+  noteWhatIsSaid(form)
+  if (hasVerdict) form.fill({ electrocardiogramResult: form.state.said })
 }
 
 /** The measures of a trace, a line each for what the device has found. */

@@ -17,8 +17,11 @@ const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => 
   }
 }
 
+const ofStrip = urineValues.flatMap(({ key, device }) => (device ? key : []))
+
 export const urineForm: ExamForm = {
   kind: 'urineTest',
   blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
+  foundWith: Object.fromEntries(ofStrip.map((key) => [key, ofStrip])),
   cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
 }
