@@ -94,9 +94,10 @@ test('patients are asked between their regular visits, several times a day if ne
   await finish(page)
 
   await rowOf(page, first).getByRole('button', { name: '新建' }).tap()
-  await expect(field(page, '住院天数').getByRole('textbox')).toHaveValue('7')
+  await expect(top(page).getByRole('region', { name: '药品 1' })).toBeVisible()
   await expect(oxygen.getByRole('textbox')).toHaveValue('')
-  await choose(page, '住院情况(含急诊留观)', '否')
+  // One stay in a hospital is told once.
+  await expect(field(page, '住院情况(含急诊留观)').getByRole('radio', { name: '否' })).toBeChecked()
   await finish(page)
   await button(page, '查看历史').tap()
   await expect(rowOf(page, first)).toHaveCount(2)

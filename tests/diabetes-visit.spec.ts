@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test'
+import dayjs from 'dayjs'
 import { today } from '../src/common/dates'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
-import { idNumberIn, toast, top } from './support/page'
+import { field, idNumberIn, toast, top } from './support/page'
 
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const boxes = (page: Page, name: string) =>
@@ -59,4 +60,30 @@ test('one examination makes both visits of a resident with two diseases', async 
   await visit.getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await expect(visit).toContainText('已上传')
+})
+
+test('who was missed yesterday is there today, whatever is taken over from that visit', async ({ page }) => {
+  await openList(page, '糖尿病随访')
+  // Whose last visit was long before yesterday.
+  await top(page).getByRole('row').last().getByRole('button', { name: '新建' }).tap()
+  const outcome = (text: string) => field(page, '转归').getByRole('radio', { name: text })
+  const date = (name: string) => field(page, name).getByLabel(name)
+  await expect(boxes(page, '糖化血红蛋白')).not.toHaveValue('')
+  await date('随访日期').fill(dayjs().subtract(1, 'day').format('YYYY-MM-DD'))
+  await outcome('暂时失访').tap()
+  await button(page, '保存').tap()
+  await toast(page, '保存成功')
+
+  await button(page, '新建随访').tap()
+  await expect(date('随访日期')).toHaveValue(today())
+  await expect(outcome('暂时失访')).not.toBeChecked()
+  await boxes(page, '糖化血红蛋白').fill('7.1')
+  await expect(date('检查日期')).toHaveValue(today())
+  await button(page, '导入历史').tap()
+  const history = page.getByRole('dialog', { name: '导入历史数据' })
+  await expect(history.getByRole('checkbox', { name: /^转归/ })).not.toBeChecked()
+  await history.getByRole('button', { name: /^导入 \d+ 项/ }).tap()
+  await toast(page, '项历史数据')
+  await expect(outcome('暂时失访')).not.toBeChecked()
+  await expect(date('检查日期')).toHaveValue(today())
 })

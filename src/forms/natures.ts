@@ -1,6 +1,6 @@
 /** What a record hands on to the one that begins with it, and how old that is by then. */
 import dayjs from 'dayjs'
-import { today } from '@/common/dates'
+import { readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { isSame } from '@/records/versions'
 import {
@@ -48,7 +48,7 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
   const older = from === to ? [] : values.filter(([, value]) => !isEmptyFor.required(value))
   // Something lasting is as true today, whatever it is from.
   const isSaid = (key: string) =>
-    isDay ? natureOf(table, key) === 'measured' : natureOf(table, key) !== 'lasting'
+    isDay ? ['measured', 'event'].includes(natureOf(table, key)) : natureOf(table, key) !== 'lasting'
   const text = isDay ? sayDay(from, to) : from
   return {
     record: Object.fromEntries(values),
@@ -56,6 +56,23 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
       older.map(([key]) => [key, { text: isSaid(key) ? text : '', day: isDay ? from : '' }]),
     ),
   }
+}
+
+const datesIn = ({ cards }: FormTable) =>
+  cards.flatMap(({ fields }) => fields).filter((field) => field.kind === 'date')
+
+/** Where the form says from when a value is. */
+export const dayKeyOf = (table: FormTable, key: string): string | undefined =>
+  datesIn(table).find(({ dates }) => dates === key)?.key
+
+/** Of a stored record the values that came along from earlier ones, as far as it notes their days. */
+export function olderIn(table: FormTable, record: FormRecord, day: string): Origins {
+  const origins = datesIn(table).map(({ key, dates }) => {
+    const from = readDay(record[key])
+    if (!dates || !from || from >= day) return {}
+    return carryOver(table, { [dates]: record[dates], [key]: from }, from, day).origins
+  })
+  return Object.assign({}, ...origins)
 }
 
 /** What the resident's archive knew already, whenever that was. */

@@ -30,16 +30,17 @@ export type Rule = (form: Form, value: unknown, before?: unknown) => void
 
 /**
  * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
- * is as old as the measurement; something `lasting` about the resident; the `usual` answer, which most residents give;
- * or something that only this record has of its `own`, like its date and its pictures.
+ * is as old as the measurement; an `event` since the last record, which is as old as that; something `lasting` about the
+ * resident; the `usual` answer, which most residents give; or something that only this record has of its `own`, like its
+ * date and its pictures.
  */
-export type Nature = 'measured' | 'lasting' | 'usual' | 'own'
+export type Nature = 'measured' | 'event' | 'lasting' | 'usual' | 'own'
 
 interface FieldBase<K extends string> {
   label: string
   /** That of its card when left out. */
   nature?: Nature
-  /** Has to be measured at every visit: a copy of an earlier one leaves it empty. */
+  /** Has to be measured or asked at every visit: a copy of an earlier one begins without it. */
   anew?: true
   /** The red mark. What a save demands stands in the form's checks. */
   marked?: boolean | Condition<K>

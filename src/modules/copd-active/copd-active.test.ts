@@ -35,6 +35,12 @@ it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRe
     { isLost: '1' },
     { isLost: '1' },
   ],
+  [
+    'no old disease that did not get worse',
+    { condWorsenCheck: '2', adSymptoms: '感染' },
+    { condWorsenCheck: '2' },
+    { adSymptoms: '' },
+  ],
 ])('keeps %s', (_, stored, form, storedAgain) => {
   const opened = read(stored)
   expect(opened).toMatchObject(form)
@@ -43,12 +49,16 @@ it.each<[what: string, stored: FormRecord, form: FormRecord, storedAgain: FormRe
   expect(written).not.toHaveProperty('followupDate')
 })
 
-it('begins like an earlier visit, with drugs of its own', () => {
+it('begins like an earlier visit, with drugs of its own and nothing that happened before that one', () => {
   const drug = { drugNames: '沙丁胺醇', oneDosage: '2' }
   const copdDrugList = [{ ...drug, id: '1', medicineId: '88', visitId: '7' }]
+  const news = { isHosp: '1', hospDay: '7', isNewComorbidity: '1', comorBidityFlag: '感染', isLost: '1' }
   const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const copy = copyOf(copdActiveVisit, around, { record: { copdDrugList }, day: '2026-05-01' })
-  expect(copy.record.copdDrugList).toEqual([drug])
+  const record = { copdDrugList, reliefDegree: '1', ...news }
+  expect(copyOf(copdActiveVisit, around, { record, day: '2026-05-01' }).record).toMatchObject({
+    ...{ copdDrugList: [drug], reliefDegree: '1' },
+    ...{ isHosp: '2', hospDay: '', isNewComorbidity: '2', comorBidityFlag: '', isLost: '2' },
+  })
 })
 
 it('sends no drug that was added and never named', () => {

@@ -44,6 +44,7 @@ type VisitKey = keyof typeof blankVisit
 const DESCRIPTIONS = {
   isLost: ['noVisitReason'],
   isHosp: ['hospDay'],
+  condWorsenCheck: ['adSymptoms'],
   isNewComorbidity: ['comorBidityFlag', 'comorBidityDesc'],
 } satisfies Partial<Record<VisitKey, VisitKey[]>>
 
@@ -64,6 +65,9 @@ export const idleDescriptions = (record: FormRecord): FormRecord =>
 
 const emptyDescriptions: Rule = (form) => form.fill(idleDescriptions(form.record))
 
+/** What has happened since the last visit would pass for happening twice. */
+const news = { nature: 'event', anew: true } as const
+
 const isYes = (key: VisitKey): Condition<VisitKey> => ({ key, is: YES })
 
 export const copdActiveForm: FormTable<VisitKey> = {
@@ -78,19 +82,28 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '是否失访',
           key: 'isLost',
+          ...news,
           options: () => yesNo,
           on: { change: emptyDescriptions },
         },
-        { kind: 'text', label: '失访原因', key: 'noVisitReason', show: isYes('isLost') },
-        { kind: 'choice', label: '上级医院就诊情况', key: 'managerVisit', options: () => yesNo, wide: true },
+        { kind: 'text', label: '失访原因', key: 'noVisitReason', ...news, show: isYes('isLost') },
+        {
+          kind: 'choice',
+          label: '上级医院就诊情况',
+          key: 'managerVisit',
+          ...news,
+          options: () => yesNo,
+          wide: true,
+        },
         {
           kind: 'choice',
           label: '住院情况(含急诊留观)',
           key: 'isHosp',
+          ...news,
           options: () => yesNo,
           on: { change: emptyDescriptions },
         },
-        { kind: 'number', label: '住院天数', key: 'hospDay', unit: '天', show: isYes('isHosp') },
+        { kind: 'number', label: '住院天数', key: 'hospDay', ...news, unit: '天', show: isYes('isHosp') },
         {
           kind: 'choices',
           label: '症状',
@@ -134,13 +147,16 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '原有合并症有无加重',
           key: 'condWorsenCheck',
+          ...news,
           options: () => yesNo,
           wide: true,
+          on: { change: emptyDescriptions },
         },
         {
           kind: 'choices',
           label: '请勾选:',
           key: 'adSymptoms',
+          ...news,
           options: () => comorbidityList,
           show: isYes('condWorsenCheck'),
           wide: true,
@@ -149,6 +165,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '新增合并症情况',
           key: 'isNewComorbidity',
+          ...news,
           options: () => yesNo,
           wide: true,
           on: { change: emptyDescriptions },
@@ -157,6 +174,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'choices',
           label: '请勾选:',
           key: 'comorBidityFlag',
+          ...news,
           options: () => comorbidityList,
           show: isYes('isNewComorbidity'),
           wide: true,
@@ -165,6 +183,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'text',
           label: '其他合并症描述',
           key: 'comorBidityDesc',
+          ...news,
           show: { all: [isYes('isNewComorbidity'), { key: 'comorBidityFlag', has: OTHER_DISEASE }] },
           wide: true,
         },

@@ -3,7 +3,7 @@ import type { OptionItem } from '@/dictionary'
 import { emptyUnlessShown } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { ChoiceField, DateField, Field, FormTable, NumberField, TextField } from '@/forms/types'
+import type { ChoiceField, DateField, Field, FormTable, Nature, NumberField, TextField } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
@@ -14,6 +14,7 @@ import {
   riskField,
   visitFields,
 } from '@/visits/form/common-fields'
+import { dateAnew } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 import { renewResult } from './lung-function'
 import {
@@ -100,13 +101,19 @@ const several = (
   [key, other]: readonly [VisitKey, VisitKey],
   options: readonly OptionItem[],
   otherCode: string,
+  nature: Nature = 'lasting',
 ): Field<VisitKey>[] => [
-  { kind: 'choices', label, key, nature: 'lasting', options: () => options, wide: true },
-  { kind: 'text', label: `其他${label}`, key: other, nature: 'lasting', show: { key, has: otherCode } },
+  { kind: 'choices', label, key, nature, options: () => options, wide: true },
+  { kind: 'text', label: `其他${label}`, key: other, nature, show: { key, has: otherCode } },
 ]
 
 const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
-  andThen(choice(label, key, yesNoList), YES, { kind: 'date', label: `${label}接种日期`, key: date })
+  andThen(choice(label, key, yesNoList), YES, {
+    kind: 'date',
+    label: `${label}接种日期`,
+    key: date,
+    dates: key,
+  })
 
 const sideEffects = (label: string, [key, description]: readonly [VisitKey, VisitKey]) =>
   andThen(choice(label, key, yesNoList), YES, {
@@ -228,8 +235,15 @@ export const copdForm: FormTable<VisitKey> = {
         number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
         choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
         { kind: 'heading', label: '胸部 DR/CT 检查' },
-        { kind: 'date', label: '检查日期', key: 'drctDate', nature: 'lasting' },
-        { kind: 'text', label: '结果', key: 'drctJg', lines: 3, placeholder: '请输入检查结果' },
+        { kind: 'date', label: '检查日期', key: 'drctDate', dates: 'drctJg', nature: 'lasting' },
+        {
+          kind: 'text',
+          label: '结果',
+          key: 'drctJg',
+          lines: 3,
+          placeholder: '请输入检查结果',
+          on: { input: dateAnew('drctDate') },
+        },
       ],
     },
     {
@@ -249,7 +263,7 @@ export const copdForm: FormTable<VisitKey> = {
           key: 'copdFollowUpCurdrugstatList',
           wide: true,
         },
-        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5'),
+        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5', 'event'),
       ],
     },
     dietaryCard,
@@ -287,6 +301,7 @@ export const copdForm: FormTable<VisitKey> = {
     },
     {
       title: '转诊',
+      nature: 'event',
       fields: [
         choice('转诊方式', 'reasonWay', referralWayList, { clearable: true }),
         { kind: 'text', label: '转诊具体原因', key: 'referralReason' },
@@ -303,7 +318,11 @@ export const copdForm: FormTable<VisitKey> = {
         number('餐后血糖值', 'posBdGluMg', 'mmol/L', { anew: true }),
       ],
     },
-    { title: '因急性加重住院', fields: [choice('因急性加重住院', 'acute', hospitalizedList)] },
+    {
+      title: '因急性加重住院',
+      nature: 'event',
+      fields: [choice('因急性加重住院', 'acute', hospitalizedList)],
+    },
     {
       title: '随访医生及下次随访日期',
       fields: [

@@ -4,6 +4,7 @@ import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { copyOf } from '@/visits/page/new-visit'
 import { openVisit } from '@/visits/page/open-visit'
 import { addToVisit } from '@/visits/page/second-visit'
 import { copdVisit } from './kind'
@@ -41,6 +42,16 @@ it('never joins half a measurement to that of another visit of the day', () => {
   const morning = { bloodPressure: '138', bloodPressureTwo: '84', cat: 0, cat1: 0, cat2: 0, fev1: 1.5 }
   expect(addToVisit(copdVisit, form, opened, morning)).toMatchObject({
     ...{ bloodPressure: '145', bloodPressureTwo: '95', cat: 7, cat1: 2, cat2: 5, fev1: 1.5 },
+  })
+})
+
+it('says when the hospital stay was that a copy brings along', () => {
+  const record = { acute: '2', reasonWay: '2', ywbgyy: '2', hxyyblfy: '4' }
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  const { origins } = copyOf(copdVisit, around, { record, day: '2026-05-01' }, '2026-06-01')
+  const said = Object.entries(origins).map(([key, { text }]) => [key, text])
+  expect(Object.fromEntries(said)).toEqual({
+    ...{ acute: '5月1日', reasonWay: '5月1日', ywbgyy: '5月1日', hxyyblfy: '' },
   })
 })
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { nextTick } from 'vue'
+import { olderIn } from '@/forms/natures'
 import { type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
@@ -95,8 +96,12 @@ it('keeps an old long-term glucose and its day together until it is measured ane
   expect(record).toMatchObject({ ...earlier, fasBdGluMg: '' })
   expect(copy({ ...earlier, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
 
-  const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
-  form.load(record, origins)
-  form.set(fieldWith(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
-  expect(form.record.checkDate).toBe('2024-12-05')
+  const stored = olderIn(diabetesForm, record, '2024-12-05')
+  for (const from of [origins, stored]) {
+    const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
+    form.load(record, from)
+    form.set(fieldWith(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
+    expect(form.record.checkDate).toBe('2024-12-05')
+  }
+  expect(olderIn(diabetesForm, record, '2024-04-20')).toEqual({})
 })

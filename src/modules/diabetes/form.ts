@@ -17,6 +17,7 @@ import {
   treatmentFields,
   visitFields,
 } from '@/visits/form/common-fields'
+import { dateAnew } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankVisit = {
@@ -47,11 +48,6 @@ export function getFollowupClass(form: Form): void {
 }
 
 const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
-
-/** Together with the value an earlier day came along. */
-const dateAnew: Rule = (form) => {
-  if (form.origins.checkDate) form.fill({ checkDate: form.record.followupDate })
-}
 
 const REQUIRED = 'true'
 const demands = () => [
@@ -188,7 +184,7 @@ export const diabetesForm: FormTable<VisitKey> = {
           unit: '%',
           nature: 'measured',
           hideable: true,
-          on: { input: dateAnew },
+          on: { input: dateAnew('checkDate') },
         },
         { kind: 'date', label: '检查日期', key: 'checkDate', dates: 'glyHemo', hideable: true },
         {

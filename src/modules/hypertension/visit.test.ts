@@ -165,9 +165,19 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
     [
       'a diabetes visit of a resident without others',
-      { type: 'switch', data: JSON.stringify({ ...ZHANG, followupDate: '2024-02-02', flupDocId: 'D3' }) },
+      {
+        type: 'switch',
+        // Not met on that day.
+        data: JSON.stringify({
+          ...ZHANG,
+          followupDate: '2024-02-02',
+          flupDocId: 'D3',
+          visitEffect: '2',
+          noVisitReason: '3',
+        }),
+      },
       false,
-      { ...TODAY, ...ZHANG, flupDocId: 'D3' },
+      { ...TODAY, ...ZHANG, flupDocId: 'D3', visitEffect: '', noVisitReason: '' },
     ],
   ])('begins with %s', async (_what, query, isEditing, record) => {
     const visit = await open(query)

@@ -18,3 +18,7 @@ const NO_LONGER_LOOKED_AFTER = '3'
 /** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
 export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
   ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
+
+/** What says why the resident was not met. Who is met now would pass for lost, and nothing would be asked of the visit. */
+export const whyMissed = (visit: FormRecord): string[] =>
+  hasTakenPlace(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']

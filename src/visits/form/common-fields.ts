@@ -234,6 +234,7 @@ export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
 
 export const referralCard: Card<'reasonRef' | 'refHosp'> = {
   title: '转诊',
+  nature: 'event',
   fields: [
     { kind: 'text', label: '转诊原因', key: 'reasonRef' },
     { kind: 'text', label: '机构及科别', key: 'refHosp' },

@@ -55,6 +55,13 @@ export const renewNextDate: Rule = (form, value) => {
   renew(form, value)
 }
 
+/** With a new value: the day that stands at `key` came along with the old one. */
+export const dateAnew =
+  (key: string): Rule =>
+  (form) => {
+    if (form.origins[key]) form.fill({ [key]: form.record.followupDate })
+  }
+
 /**
  * After the doctor has changed the date. A new visit begins with today's, also for its examinations, and many are
  * entered days later.

@@ -174,6 +174,27 @@ it.each([
   expect(items).toMatchObject([{ label: '用药用量', overwrite: true, ticked }])
 })
 
+it('ticks nothing that happened at the earlier visit, nor why nobody was met there', () => {
+  const ticked = (...args: Parameters<typeof resolve>) =>
+    resolve(...args).flatMap(({ label, ticked }) => (ticked ? label : []))
+  const missed = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', refHosp: '县医院' }
+  expect(ticked(['hypertension', 'diabetes'], missed)).toEqual(['随访方式'])
+  expect(ticked(['diabetes', 'diabetes'], { ...missed, visitEffect: '1', noVisitReason: '' })).toEqual([
+    '随访方式',
+    '转归',
+  ])
+  expect(ticked(['hypertension', 'copdActive'], missed, { isLost: '2' })).toEqual(['主动随访方式'])
+})
+
+it.each([
+  ['its value', {}, { glyHemo: '6.8', checkDate: '2024-03-05' }],
+  ['no other value', { glyHemo: '7.1', checkDate: '2024-06-05' }, {}],
+])('takes over the day of a laboratory value with %s', (_, today, data) => {
+  const source = { glyHemo: '6.8', checkDate: '2024-03-05' }
+  expect(everything(['diabetes', 'diabetes'], source, today)).toEqual(data)
+  expect(everything(['hypertension', 'diabetes'], { checkDate: '2024-03-05' })).toEqual({})
+})
+
 it('hands out copies of what is ticked', () => {
   const items = resolve(['hypertension', 'diabetes'], { weight: '70', dietaryList: [{ foodName: '山药' }] })
   const { data, count } = buildImportData(items, ['dietaryList'])

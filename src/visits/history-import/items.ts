@@ -1,9 +1,10 @@
 /** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
 import { safeDeepClone } from '@/common/clone'
 import { isEmptyFor } from '@/common/emptiness'
-import { type Carried, enteredIn, natureOf } from '@/forms/natures'
+import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Field, type Form, type FormRecord, type FormTable, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { whyMissed } from '../form/codes'
 import { withNewRows } from '../form/medication/copied-rows'
 import type { ImportField } from './fields'
 import type { Places } from './place'
@@ -15,6 +16,8 @@ interface FormValue {
   /** The first key tells it from the others. */
   keys: readonly string[]
   label: string
+  /** Says from when it is. */
+  dayKey?: string
 }
 
 export interface ImportItem extends FormValue {
@@ -33,9 +36,12 @@ export interface ImportItem extends FormValue {
 
 /** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
 function valuesOf(table: FormTable, field: Field): FormValue[] {
+  // The day of a value is nothing without it.
+  if (field.kind === 'date' && field.dates) return []
   const keys = keysOf(field)
   const natures = new Set(keys.map((key) => natureOf(table, key)))
-  if (field.kind !== 'pair' || natures.size === 1) return [{ keys, label: field.label }]
+  if (field.kind !== 'pair' || natures.size === 1)
+    return [{ keys, label: field.label, dayKey: keys.map((key) => dayKeyOf(table, key)).find(Boolean) }]
   return field.keys.map((key, position) => ({
     keys: [key],
     label: `${field.label} ${field.placeholders[position]}`,
@@ -64,13 +70,20 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
   const all: FormRecord = Object.assign(Object.fromEntries(own), ...places.map(({ data }) => data))
 
   /** With what the server reads under other keys. */
-  const dataOf = ({ keys }: FormValue): FormRecord => {
-    const given = keys.filter((key) => key in all).map((key) => [key, all[key]])
+  const dataOf = ({ keys, dayKey }: FormValue): FormRecord => {
+    const given = keys.filter((key) => key in all)
+    if (given.length && dayKey && dayKey in all) given.push(dayKey)
     const along = places.filter((place) => place.keys.some((key) => keys.includes(key)))
-    return Object.assign(Object.fromEntries(given), ...along.map(({ data }) => data))
+    return Object.assign(
+      Object.fromEntries(given.map((key) => [key, all[key]])),
+      ...along.map(({ data }) => data),
+    )
   }
   const entered = enteredIn(form, opened)
   const isOfOneDay = (key: string) => ['measured', 'own'].includes(natureOf(table, key))
+  const missed = whyMissed(all)
+  const isTrueToday = (key: string) =>
+    !isOfOneDay(key) && natureOf(table, key) !== 'event' && !missed.includes(key)
   const hasOwn = (key: string) =>
     !isEmptyFor.import(record[key]) &&
     (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
@@ -84,8 +97,9 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
       .map((value) => ({ ...value, data: dataOf(value) }))
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
-        const isKept = value.keys.some(hasOwn)
-        const overwrite = !isKept && value.keys.some((key) => !isEmptyFor.import(record[key]))
+        const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
+        const isKept = isFilled && [...value.keys, value.dayKey ?? []].flat().some(hasOwn)
+        const overwrite = isFilled && !isKept
         // The drugs for one disease take the place of those for another only when the doctor wants that.
         const isOtherList = source !== target && value.keys.some((key) => Array.isArray(record[key]))
         return {
@@ -94,7 +108,7 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
           preview: previewOf(form, value.keys, value.data),
           overwrite,
           isKept,
-          ticked: !isKept && !value.keys.some(isOfOneDay) && !(overwrite && isOtherList),
+          ticked: !isKept && value.keys.every(isTrueToday) && !(overwrite && isOtherList),
         }
       })
   })

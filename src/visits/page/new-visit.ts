@@ -5,7 +5,7 @@ import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
 import { type Carried, carryOver } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
-import { hasTakenPlace } from '../form/codes'
+import { whyMissed } from '../form/codes'
 import { usualNextDate } from '../form/dates'
 import { withNewRows } from '../form/medication/copied-rows'
 import type { VisitKind } from '../kind'
@@ -51,18 +51,14 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
-/** Why the resident was not met the last time. Who is met now would pass for lost, and nothing would be asked of the visit. */
-const whyMissed = ({ record }: Earlier) =>
-  hasTakenPlace(record) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOtherNot']
-
-/** A new visit begins with what an earlier one says. What every visit measures anew waits to be measured. */
+/** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
 export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, day = today()): Carried {
   const { blank, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hidden[key] === true ? keys : [],
   )
-  const left = [...unseen, ...whyMissed(earlier)]
+  const left = [...unseen, ...whyMissed(earlier.record)]
   const known = Object.entries(earlier.record).filter(
     ([key]) => !left.includes(key) && !fieldWith(form, key)?.field.anew,
   )

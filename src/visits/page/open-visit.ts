@@ -1,7 +1,7 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import { type Carried, carryOver, fromArchive, layOver } from '@/forms/natures'
+import { type Carried, carryOver, fromArchive, layOver, olderIn } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
@@ -60,6 +60,7 @@ const edit: Opening = async (kind, query, around) => {
   const { record, isFirst } = readForm(kind, visit)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
+    origins: olderIn(kind.form, record, dayOf(visit.followupDate)),
     read: record,
     id: Number(visit.id),
     isFirst,
