@@ -18,7 +18,8 @@ const changes = shallowRef({})
 /** Who was asked to synchronise first, and has since, needn't read it any more. */
 function stillHolds({ kind, id, reason }: FailedUpload): boolean {
   const { table }: RecordKind = recordKinds[kind]
-  if (!table || !Object.values(UNTIL_SYNCHRONISED).includes(reason)) return true
+  const { unclear, another } = UNTIL_SYNCHRONISED
+  if (!table || ![unclear, another].includes(reason)) return true
   return unansweredRows(table).includes(Number(id))
 }
 

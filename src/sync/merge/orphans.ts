@@ -31,11 +31,11 @@ export async function revertSyncedOrphansToNotUploaded(
     AND ${condition} AND ${notDeletedCondition()}`
   const shown = [[...ids], [...grids]]
   try {
-    const { changed } = UNTIL_SYNCHRONISED
+    const { renumbered } = UNTIL_SYNCHRONISED
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${mark} = NULL, reason = iif(reason = ?, '', reason)
        WHERE (${mark} < 0 OR reason = ?) AND ${isShown}`,
-      [changed, changed, [...ids]],
+      [renumbered, renumbered, [...ids]],
     )
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${mark} = -? WHERE uploadStatus != '已上传' AND ifnull(${mark}, 0) = 0 AND ${isMissed}`,

@@ -4,9 +4,12 @@ import { digestOf } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
+import { runInTransaction } from '@/database/write-queue'
+import { correctPerson } from '@/records/correct-person'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
+import { expectCorrections } from '@/sync/unanswered'
 import { useSample } from '../../../sample/testing'
 import { installDeviceAt } from '../testing'
 import { type UploadKindName, uploadKind } from '../upload'
@@ -47,12 +50,16 @@ const edit = async (table: string, { id, data }: { id: number; data: string }, c
     data: JSON.stringify({ ...readRecord(data), ...changes }),
   })
 
-/** A colleague's tablet sends an archive. */
-async function sendElsewhere(archive: StoredRecord) {
+/** A colleague's tablet sends a record. */
+async function sendElsewhere(record: StoredRecord, kind: 'profile' | 'hypertension' = 'profile') {
   const { password, url } = sample
   const pwd = digestOf({ account: colleague, password, passwordMd5: '' })
-  const body = JSON.stringify({ account: colleague, pwd, basicInfoList: [archive] })
-  await fetch(`${url}/korvel-sys/upload/checklst/uploadBaseInfo`, { method: 'POST', body })
+  const [path, list] = {
+    profile: ['checklst/uploadBaseInfo', 'basicInfoList'],
+    hypertension: ['follow/appUploadHyptensFollowUp', 'followUpList'],
+  }[kind] as [string, string]
+  const body = JSON.stringify({ account: colleague, pwd, [list]: [record] })
+  await fetch(`${url}/korvel-sys/upload/${path}`, { method: 'POST', body })
 }
 
 async function residentOf(village: number) {
@@ -74,7 +81,7 @@ it.each([
   const row = await rowOf('profile', resident.certNumId)
   expect(row.uploadStatus).toBe('未上传')
   lost = ['suifang']
-  expect((await uploadKind('profile', [row])).message).toContain('请先同步数据')
+  expect((await uploadKind('profile', [row])).message).toContain('请核对后再上传')
   lost = []
   await uploadKind('profile', [row])
   expect(await sample.records('archive', String(resident.certNumId))).toMatchObject([
@@ -141,3 +148,30 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
     expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(before + 1)
   },
 )
+
+it('sends no earlier visit over a colleague’s correction because the ID number was corrected', async () => {
+  const visits = await sample.records<StoredRecord>('hypertension')
+  const { certNumId, residentName } = visits.find(({ certNumId }) => {
+    const own = visits.filter((one) => one.certNumId === certNumId)
+    return own.length > 1 && own.every((one) => villageOf(one) === 0)
+  })!
+  await sync(own, '2', '4')
+  const ofResident = () => findModel<{ id: number }>('followUp', 'residentName = ?', [residentName])
+  const theirs = visits.filter((one) => one.certNumId === certNumId)
+  for (const visit of theirs) await sendElsewhere({ ...visit, sltIntake: '9' }, 'hypertension')
+
+  const to = '110101196003153139'
+  const archive = await rowOf('profile', certNumId)
+  await editRow('profile', archive.id, { certNumId: to })
+  await runInTransaction(async (tx) => {
+    await correctPerson(tx, archive, { ...archive, certNumId: to })
+    await expectCorrections(tx, to)
+  })
+  // The server shows the latest one, which is joined and sent.
+  const told = await uploadKind('hypertension', await ofResident())
+  expect(told).toMatchObject({ success: 1, fail: theirs.length - 1 })
+  await sync(own, '4')
+  expect((await uploadKind('hypertension', await ofResident())).success).toBe(theirs.length - 1)
+  const now = await sample.records<StoredRecord>('hypertension', to)
+  expect(now.map(({ sltIntake }) => sltIntake)).toEqual(theirs.map(() => '9'))
+})

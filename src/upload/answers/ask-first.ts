@@ -36,8 +36,10 @@ const REQUESTS_AT_ONCE = 5
 const DOUBTS = {
   /** It was sent, and never answered. */
   unanswered: UNTIL_SYNCHRONISED.unclear,
-  /** A synchronisation missed it, or its ID number was corrected here and nobody has synchronised since. */
-  changed: UNTIL_SYNCHRONISED.changed,
+  /** Its ID number was corrected here, and nobody has synchronised since. */
+  renumbered: UNTIL_SYNCHRONISED.renumbered,
+  /** A synchronisation didn't find it. */
+  missed: UNTIL_SYNCHRONISED.missed,
   /** Here it is new, but the resident may come from a colleague's village. */
   new: undefined,
 } as const
@@ -71,16 +73,21 @@ async function findDoubts(
   ids: readonly RowId[],
 ): Promise<{ row: StoredRow; doubts: Doubt[] }[]> {
   const isRecognised = ifUnanswered === 'send-again'
-  const isChanged = `(reason = '${UNTIL_SYNCHRONISED.changed}' ${mayMove ? `OR ${wasMissed}` : ''})`
+  const isRenumbered = `reason = '${UNTIL_SYNCHRONISED.renumbered}'`
+  const isMissed = mayMove ? wasMissed : 'false'
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(
-    `SELECT *, ${isChanged} AS isChanged, ${isNew} AS isNew FROM ${table} AS one
-     WHERE id ${IN_LIST} AND (${isChanged} OR ${isNew} OR id ${IN_LIST}) AND ${notDeletedCondition()}`,
+    `SELECT *, ${isMissed} AS isMissed, ${isNew} AS isNew FROM ${table} AS one
+     WHERE id ${IN_LIST} AND (${isRenumbered} OR ${isMissed} OR ${isNew} OR id ${IN_LIST})
+       AND ${notDeletedCondition()}`,
     [ids, attempts.map(({ id }) => id)],
   )
-  const doubtsAbout = ({ isChanged, isNew, ...row }: StoredRow): Doubt[] => {
-    if (!isNameless(row)) return isChanged ? [{ why: 'changed', row }] : []
+  const doubtsAbout = ({ isMissed, isNew, ...row }: StoredRow): Doubt[] => {
+    if (!isNameless(row)) {
+      if (row.reason === UNTIL_SYNCHRONISED.renumbered) return [{ why: 'renumbered', row }]
+      return isMissed ? [{ why: 'missed', row }] : []
+    }
     const sent = attempts.filter(({ id }) => id === row.id)
     if (sent.length) return sent.map((attempt) => ({ why: 'unanswered', row, attempt }))
     return isNew ? [{ why: 'new', row }] : []
@@ -101,7 +108,7 @@ async function lookFor(
   if (parts !== null && !Array.isArray(parts)) return unclear
   const received = (parts ?? []).map((part) => part?.body?.[name]).find(isRecord)
   const found = received && fromServer(kind, received)
-  if (byDay && why === 'changed')
+  if (byDay && why === 'renumbered')
     return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
   if (!found) return {}
   if (byDay) {
@@ -135,9 +142,16 @@ async function join(
 }
 
 /** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
-async function insists(rows: readonly StoredRow[]): Promise<boolean> {
-  const names = rows.map((row) => text(row.residentName || row.headResidentName))
-  const content = `${[...new Set(names)].join('、')}：服务器上可能已有这些记录，或有同事的更正。仍要上传会产生重复或覆盖更正，建议先同步数据。`
+function insists(rows: readonly StoredRow[], held: Asked['held']): Promise<boolean> {
+  const names = new Map<string, Set<string>>()
+  for (const row of rows) {
+    const reason = held.get(row.id)!
+    names.set(reason, (names.get(reason) ?? new Set()).add(text(row.residentName || row.headResidentName)))
+  }
+  const content = [
+    ...[...names].map(([reason, whose]) => `${[...whose].join('、')}：${reason}。`),
+    '仍要上传的话，服务器上可能出现重复的记录，或丢失同事的更正。',
+  ].join('\n')
   return platform.feedback.ask({ title: '提示', content, confirm: '仍要上传', cancel: '暂不上传' })
 }
 
@@ -176,9 +190,12 @@ export async function askFirst(
     }
   }
 
-  const toldBefore = doubtful.flatMap(({ row }) => (asked.held.get(row.id) === row.reason ? row : []))
-  if (toldBefore.length && !silent && (await insists(toldBefore)))
-    for (const { id } of toldBefore) asked.held.delete(id)
+  // What a synchronisation missed, the doctor has read after that.
+  const isTold = ({ row, doubts: [doubt] }: (typeof doubtful)[number]) =>
+    asked.held.get(row.id) === row.reason || (doubt!.why === 'missed' && typeof ifUnanswered !== 'object')
+  const told = doubtful.flatMap((one) => (asked.held.has(one.row.id) && isTold(one) ? one.row : []))
+  if (told.length && !silent && (await insists(told, asked.held)))
+    for (const { id } of told) asked.held.delete(id)
   const settled = doubtful.flatMap(({ row: { id } }) => (asked.held.has(id) ? [] : Number(id)))
   await settleDoubts(entry.table, settled)
   return asked
