@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { installRelaunchBack } from './stack-rules'
-import { guardMoves, guardPage, mayLeave } from './unsaved-changes'
+import { guardMoves, guardPage, guardPopup, mayLeave } from './unsaved-changes'
 
 let feedback: TestFeedback
 
@@ -75,4 +75,24 @@ it('moves at once when there is nothing to ask', async () => {
   void platform.navigation.open('/after')
   await vi.waitFor(() => expect(started).toHaveBeenCalled())
   expect(routes()).toBe('home next after')
+})
+
+it('leaves it to the popups above a page to ask first, the topmost before the others', async () => {
+  await openPages('home A')
+  const asked: string[] = []
+  let stays = true
+  const stop = ['contract', 'services'].map((name) =>
+    guardPopup(platform.navigation.pages().at(-1)!, {
+      name,
+      hasUnsavedChanges: () => true,
+      read: () => '',
+      leave: async () => asked.push(name) > 0 && !stays,
+    }),
+  )
+  expect([await mayLeave(), asked]).toEqual([false, ['services']])
+  stays = false
+  feedback.answers = ['secondary']
+  expect([await mayLeave(), asked]).toEqual([true, ['services', 'services', 'contract']])
+  expect(feedback.questions).toHaveLength(1)
+  for (const end of stop) end()
 })

@@ -17,9 +17,21 @@ export interface PageGuard {
   dropChanges(): void
 }
 
+/** What is written in a popup above a page counts only once it is confirmed there. */
+export interface PopupGuard {
+  /** Tells the popups of a page apart. */
+  name: string
+  hasUnsavedChanges(): boolean
+  /** All that is written in it. */
+  read(): unknown
+  /** Closes it, unless the doctor wants to go on writing: then the answer is false. */
+  leave(): Promise<boolean>
+}
+
 type Key = Pick<OpenPage, 'key'>
 
 const guards = new Map<OpenPage['key'], PageGuard>()
+const popups = new Map<PopupGuard, OpenPage['key']>()
 
 /** Answers the function that ends it. */
 export function guardPage({ key }: Key, guard: PageGuard): () => void {
@@ -31,6 +43,20 @@ export function guardPage({ key }: Key, guard: PageGuard): () => void {
   }
 }
 
+/** From when it opens until it closes. Answers the function that ends it. */
+export function guardPopup({ key }: Key, popup: PopupGuard): () => void {
+  popups.set(popup, key)
+  const stopAsking = platform.runtime.askBeforeClosing(popup.hasUnsavedChanges)
+  return () => {
+    popups.delete(popup)
+    stopAsking()
+  }
+}
+
+/** Those of the page in which something is written, the topmost first. */
+export const changedPopups = ({ key }: Key): PopupGuard[] =>
+  [...popups].flatMap(([popup, page]) => (page === key && popup.hasUnsavedChanges() ? popup : [])).reverse()
+
 export const countGuardedPages = (): number => guards.size
 
 export const guardOf = ({ key }: Key): PageGuard | undefined => guards.get(key)
@@ -40,7 +66,7 @@ const ALL = Number.POSITIVE_INFINITY
 /** The topmost pages with unsaved changes, from the top down. */
 function changedPages(count: number): OpenPage[] {
   const closing = platform.navigation.pages().reverse().slice(0, count)
-  return closing.filter((page) => guardOf(page)?.hasUnsavedChanges())
+  return closing.filter((page) => guardOf(page)?.hasUnsavedChanges() || changedPopups(page).length > 0)
 }
 
 export const hasUnsavedChanges = (count = ALL): boolean => changedPages(count).length > 0
@@ -60,8 +86,9 @@ async function settleChanges(guard: PageGuard): Promise<boolean> {
 export async function mayLeave(count = ALL): Promise<boolean> {
   for (const page of changedPages(count)) {
     if (!(await returnTo(page))) return false
+    for (const popup of changedPopups(page)) if (!(await popup.leave())) return false
     const guard = guardOf(page)
-    if (guard && !(await settleChanges(guard))) return false
+    if (guard?.hasUnsavedChanges() && !(await settleChanges(guard))) return false
   }
   return true
 }

@@ -56,6 +56,10 @@ function pairRows(rows: readonly StoredRecord[], others: readonly StoredRecord[]
   return pairs
 }
 
+/** The same drug, person or contract in another list, if it is there. */
+export const counterpartOf = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
+  pairRows([row], rows).get(row) as Row | undefined
+
 const contentOf = (row: StoredRecord): StoredRecord =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key)))
 
