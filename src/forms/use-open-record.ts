@@ -1,14 +1,17 @@
 /** The record that stands in a page's form: as it was read, as the page showed it then, and whose it is. */
 import { computed, nextTick, ref, shallowRef } from 'vue'
+import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { isRecord, text } from '@/common/values'
 import { usePage } from '@/navigation/page'
+import { findPage } from '@/navigation/registry'
 import { $goBack } from '@/navigation/shortcuts'
 import { type PageQuery, platform } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { Gone, Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
+import type { Interrupted } from './interrupted'
 import type { Carried } from './natures'
 import type { Form, FormRecord, Origins } from './types'
 import { type Person, type ResidentChange, useResidentChange } from './use-resident-change'
@@ -39,7 +42,8 @@ export interface Opening<Opened extends OpenedRecord> {
   form: Form
   /** What doctors call the record. */
   name: string
-  /** Holds the resident's ID number. */
+  /** Hold the resident's name and ID number. */
+  nameKey?: string
   numberKey?: string
   /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
   open: (query: PageQuery) => Promise<Opened>
@@ -57,13 +61,26 @@ export interface Opening<Opened extends OpenedRecord> {
 }
 
 export function useOpenRecord<Opened extends OpenedRecord>(
-  { form, name, numberKey = 'certNumId', open, beginFor, whose, ...on }: Opening<Opened>,
+  {
+    form,
+    name,
+    nameKey = 'residentName',
+    numberKey = 'certNumId',
+    open,
+    beginFor,
+    whose,
+    ...on
+  }: Opening<Opened>,
   /** The page has nothing to save from then on. */
   captureSnapshot: () => void,
+  /** The record that was being written when the device closed the application is there again. */
+  goOn: (interrupted: Interrupted) => void,
 ) {
   const loading = ref(true)
   /** Nothing before the record is there. */
   const known = shallowRef<OpenEdit>()
+  /** As it was begun. */
+  let latest: Opened | undefined
   const id = computed(() => known.value?.id)
   const isStored = computed(() => id.value !== undefined)
 
@@ -100,6 +117,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** Puts a record into the form. Nothing can be changed until it is there. */
   async function begin(found: Opened): Promise<void> {
     const { id, record, read = record, origins, begun, isConverted, isCopied } = found
+    latest = found
     form.state.locked = true
     form.state.editing = id !== undefined
     // A new record has whom it was begun for; in a stored one the name alone may be corrected.
@@ -122,9 +140,47 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     loading.value = false
   }
 
-  async function load(query: PageQuery): Promise<void> {
+  const readStored = (id: RecordId, record: FormRecord) =>
+    open({ ...page.query, type: 'edit', id, certNumId: text(record[numberKey]) })
+
+  /** The record with what became of it here, for whoever goes on after the device has closed the application. */
+  function asItStands({ record, origins }: Carried) {
+    if (!latest || !known.value) return undefined
+    const { id, shown, origins: before } = known.value
+    const day = text(form.state.day) || today()
+    const opened = { ...latest, id, record: shown, origins: before, day }
+    return {
+      route: page.route,
+      // Whole records that were handed over are in the form by now.
+      query: Object.fromEntries(Object.entries(page.query).filter(([, value]) => !isRecord(value))),
+      title: [text(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
+      certNumId: text(record[numberKey]),
+      opened: { ...opened, read: undefined, begun: undefined, isConverted: undefined },
+      changes: { record: changesOf(shown, record), origins },
+    }
+  }
+
+  /** Lays what was written over the record as it is stored by now. */
+  async function openAgain({ opened, changes }: Interrupted): Promise<Opened> {
+    const { id, record: shown } = opened
+    const now = { ...shown, ...changes.record }
+    const lay = (found: Opened, record: FormRecord) => ({ ...found, begun: { ...changes, record } })
     try {
-      await begin(await open(query))
+      const found = id === undefined ? undefined : await readStored(id, now)
+      if (found?.id !== undefined) return lay(found, joinEdit({ read: shown, shown, now }, found.record))
+    } catch (error) {
+      if (!(error instanceof Gone)) throw error
+      $toast(`原来的${name}已被删除，保存后会新建一份`)
+    }
+    // An update of the application may have added fields.
+    const blank = { ...form.record }
+    return lay({ ...(opened as Opened), id: undefined, record: { ...blank, ...shown } }, { ...blank, ...now })
+  }
+
+  async function load(query: PageQuery): Promise<void> {
+    const interrupted = query.interrupted as Interrupted | undefined
+    try {
+      await begin(await (interrupted ? openAgain(interrupted) : open(query)))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
@@ -134,7 +190,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()
-    await on.ready?.()
+    if (interrupted) goOn(interrupted)
+    else await on.ready?.()
   }
 
   /** Another page may have changed the record beneath this one. What the doctor has begun here stays. */
@@ -142,8 +199,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     const before = known.value
     if (!before || form.state.locked === true) return
     const { id } = before
-    const query = { ...page.query, type: 'edit', id, certNumId: text(form.record[numberKey]) }
-    const found = id === undefined ? undefined : await open(query).catch(() => undefined)
+    const found = id === undefined ? undefined : await readStored(id, form.record).catch(() => undefined)
     // The doctor may have saved meanwhile, or looks at something else.
     const isOpen = known.value === before && form.state.locked !== true
     if (found?.id !== undefined && isOpen) {
@@ -172,6 +228,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     }),
     begin,
     goOnWith,
+    asItStands,
     /** Answers whether the record is about whom it names. */
     settleResident: async () => !change || change.settleResident(),
   }

@@ -2,12 +2,13 @@ import { expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { stackedPageKey } from '@/navigation/page'
 import { guardOf } from '@/navigation/unsaved-changes'
-import { platform } from '@/platform'
+import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
-import { Refusal } from '@/records/refusal'
+import { Gone } from '@/records/refusal'
 import { joinEdit } from '@/records/store-record'
 import { required } from './checks'
+import { interruptedRecords } from './interrupted'
 import { residentBoxes } from './resident-boxes'
 import type { FormRecord, FormTable } from './types'
 import { useForm } from './use-form'
@@ -20,20 +21,26 @@ const table: FormTable = {
   ],
 }
 
+interface Course {
+  isNew?: boolean
+  query?: PageQuery
+  duringOpening?: () => Promise<void>
+  duringSave?: (record: FormRecord) => void
+}
+
 async function openPage(
   stored: FormRecord | undefined,
-  duringSave = (_record: FormRecord) => {},
-  isNew = false,
-  duringOpening = async () => {},
+  { isNew = false, query, duringOpening = async () => {}, duringSave = () => {} }: Course = {},
 ) {
-  installTestPlatform()
-  for (const address of ['/pages/list', '/pages/record']) await platform.navigation.open(address)
+  const { visibility } = installTestPlatform()
+  await platform.navigation.open('/pages/list')
+  await platform.navigation.open('/pages/record', query)
   const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
   const form = useForm({ table, record: {}, settings: () => ({}) })
   const row = { record: stored ?? {} }
   const read = async () => {
     await duringOpening()
-    if (!stored) throw new Refusal('可能已被删除')
+    if (!stored) throw new Gone('可能已被删除')
     return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
   }
   const save = vi.fn(async (edit) => {
@@ -54,7 +61,7 @@ async function openPage(
   const record = app.runWithContext(() => effectScope().run(use)!)
   await vi.waitFor(() => expect(record.loading.value).toBe(false))
   const show = () => page.hooks.map((hooks) => hooks.show?.())
-  return { ...record, form, row, save, show, guard: guardOf(page)! }
+  return { ...record, form, row, save, show, visibility, guard: guardOf(page)! }
 }
 
 it('reads what another page has changed beneath it, and leaves what the doctor has begun', async () => {
@@ -81,12 +88,7 @@ it('closes when its record was deleted just before, instead of beginning another
   await openPage(undefined)
   await vi.waitFor(() => expect(routes()).toEqual(['pages/list']))
   // Whoever has gone on by then stays there.
-  await openPage(
-    undefined,
-    () => {},
-    false,
-    () => platform.navigation.open('/pages/other'),
-  )
+  await openPage(undefined, { duringOpening: () => platform.navigation.open('/pages/other') })
   await new Promise((resolve) => setTimeout(resolve))
   expect(routes()).toEqual(['pages/list', 'pages/record', 'pages/other'])
 })
@@ -98,10 +100,10 @@ it('opens the tab on which something is missing', async () => {
 })
 
 it('still has to save what is typed during a save along the way', async () => {
-  const type = (record: FormRecord) => {
+  const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'
   }
-  const { form, row, store, guard } = await openPage({ name: '李秀英', disease: '无' }, type)
+  const { form, row, store, guard } = await openPage({ name: '李秀英', disease: '无' }, { duringSave })
   form.fill({ disease: '高血压' })
   expect(await store({ told: '' })).toBe(true)
   expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
@@ -109,7 +111,33 @@ it('still has to save what is typed during a save along the way', async () => {
 })
 
 it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {
-  const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, undefined, true)
+  const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, { isNew: true })
   form.set(residentBoxes[1]!, 'certNumId', 'B', 'input')
   expect(form.record).toEqual({ residentName: '', certNumId: 'B' })
+})
+
+const LI = { name: '李秀英', phone: '139', disease: '无' }
+
+it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: FormRecord, id?: number]>([
+  ['a new record', true, { name: '' }, { ...LI, phone: '138' }],
+  [
+    'one that others have changed',
+    false,
+    { ...LI, name: '李秀兰' },
+    { ...LI, name: '李秀兰', phone: '138' },
+    7,
+  ],
+  ['one that was deleted since, as a new one', false, undefined, { ...LI, phone: '138' }],
+])('goes on with %s after the device has closed the application', async (_, isNew, byThen, record, id) => {
+  const before = await openPage(LI, { isNew })
+  before.visibility.emit('hide')
+  expect(interruptedRecords()).toEqual([])
+  before.form.fill({ phone: '138' })
+  before.visibility.emit('hide')
+  const [interrupted] = interruptedRecords()
+  before.visibility.emit('show')
+  expect(interruptedRecords()).toEqual([])
+
+  const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
+  expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([record, id, true])
 })

@@ -6,12 +6,16 @@ import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { waitWhile } from '@/common/waiting'
-import type { PageGuard } from '@/navigation/unsaved-changes'
+import { usePage } from '@/navigation/page'
+import { changedPopups, type PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
+import { reopenPopups } from '@/widgets/writing'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
+import { forgetInterrupted, type Interrupted, keepWhileHidden, type Unsaved } from './interrupted'
+import type { Carried } from './natures'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith, type Origins } from './types'
 import { type OpenedRecord, type Opening, useOpenRecord } from './use-open-record'
@@ -37,7 +41,7 @@ interface Saving {
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
   /** What the page has to save, where its form may show something else. */
-  written?: () => FormRecord
+  written?: () => Carried
   /** What was begun on pages beside this one, and is left together with it. */
   beside?: PageGuard
   unload?: () => void
@@ -59,7 +63,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   save,
   follow,
   tabs = [],
-  written,
+  written = () => opening.form,
   beside,
   unload,
   ...opening
@@ -69,14 +73,34 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const root = ref<HTMLElement>()
   const tab = ref(tabs[0] ?? '')
   const page = useRecordPage({
-    record: written ?? (() => form.record),
+    record: () => written().record,
     resident: () => open.resident(),
     save: () => store(),
     state: form.state,
     beside,
     unload,
   })
-  const open = useOpenRecord(opening, page.captureSnapshot)
+  const open = useOpenRecord(opening, page.captureSnapshot, goOn)
+
+  function unsaved(): Unsaved | undefined {
+    const popups = changedPopups(own)
+    const record = page.hasUnsavedChanges() || popups.length ? open.asItStands(written()) : undefined
+    return (
+      record && {
+        ...record,
+        tab: tab.value,
+        popups: Object.fromEntries(popups.map(({ name, read }) => [name, read()])),
+      }
+    )
+  }
+  const interruption = keepWhileHidden(unsaved)
+  const own = usePage({ unload: interruption.stop })
+
+  function goOn(interrupted: Interrupted): void {
+    tab.value = interrupted.tab
+    reopenPopups(own, interrupted.popups)
+    forgetInterrupted(interrupted)
+  }
 
   /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
   function isComplete(keys?: readonly string[]): boolean {
@@ -111,7 +135,10 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
       open.goOnWith({ id, read, shown: { ...now, ...record } })
-      if (!Object.keys(typed).length) page.captureSnapshot()
+      if (!Object.keys(typed).length) {
+        page.captureSnapshot()
+        interruption.forget()
+      }
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `保存失败:${translateError(error)}`)

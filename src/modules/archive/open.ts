@@ -6,7 +6,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { Gone } from '@/records/refusal'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { regionParts } from './addresses'
@@ -44,6 +44,6 @@ export async function openArchive(query: PageQuery, diseases: readonly Disease[]
   const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
   const record = readRecord(row?.data)
   // As a blank one it would be saved over what can't be read, or beside what was deleted.
-  if (!row || !record) throw new Refusal('未找到档案数据')
+  if (!row || !record) throw new Gone('未找到档案数据')
   return { record: toForm(record, diseases), id: row.id }
 }

@@ -10,7 +10,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { Gone } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { handedOver } from '@/visits/hand-over'
@@ -70,7 +70,7 @@ export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord
   if (id) {
     const condition = `id = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
-    if (!row) throw new Refusal('找不到这份体检，可能已被删除')
+    if (!row) throw new Gone('找不到这份体检，可能已被删除')
     return { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
   }
   if (type !== 'nav') return { record: newCheckup() }

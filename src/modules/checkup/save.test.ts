@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
+import { dayOf } from '@/common/dates'
 import { editRow, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { useForm } from '@/forms/use-form'
@@ -25,6 +26,13 @@ it('saves a check-up again in its place, but not one that was deleted meanwhile'
   expect(await findModel('pushDatas')).toMatchObject([{ residentName: '王秀兰', statusName: '未上传' }])
   await editRow('pushDatas', id, { is_deleted: 1 })
   await expect(saveCheckup(renamed)).rejects.toThrow('可能已被删除')
+})
+
+it('dates a check-up by the day on which it was begun', async () => {
+  const record = newCheckup()
+  await saveCheckup({ read: record, shown: record, now: record }, '2026-03-04')
+  const [row] = await findModel<{ examDateTamp: number }>('pushDatas')
+  expect(dayOf(row?.examDateTamp)).toBe('2026-03-04')
 })
 
 it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {

@@ -1,4 +1,4 @@
-import { formatTime } from '@/common/dates'
+import { formatTime, readTime, today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
@@ -20,11 +20,12 @@ function columnsOf(record: FormRecord) {
 }
 
 /** Of the day on which it was begun. Later saves change nothing of it. */
-function columnsOfNew({ barcodeNum }: FormRecord) {
+function columnsOfNew({ barcodeNum }: FormRecord, day: string) {
   const now = Math.floor(Date.now() / 1000) * 1000
+  const time = day === today() ? now : (readTime(`${day} 12:00:00`, 'local') ?? now)
   return {
-    examDate: formatTime(now),
-    examDateTamp: now,
+    examDate: formatTime(time),
+    examDateTamp: time,
     barcodeNum: text(barcodeNum),
     ...{ hx: null, sex: '', age: '', infoNum: '' },
   }
@@ -33,10 +34,11 @@ function columnsOfNew({ barcodeNum }: FormRecord) {
 /** The arm that the monitor is put on is a matter of the page. */
 const withoutArm = ({ measuredArm: _, ...record }: FormRecord) => record
 
-export const saveCheckup = ({ id, read, shown, now }: Edit): Promise<StoredRow> =>
+/** `day` is that on which a new one was begun. */
+export const saveCheckup = ({ id, read, shown, now }: Edit, day = today()): Promise<StoredRow> =>
   storeRecord({
     table: 'pushDatas',
     edit: { id, read, shown: withoutArm(shown), now: withoutArm(now) },
     toRecord: fromRow,
-    columns: (record) => ({ ...columnsOf(record), ...(id === undefined && columnsOfNew(record)) }),
+    columns: (record) => ({ ...columnsOf(record), ...(id === undefined && columnsOfNew(record, day)) }),
   })

@@ -5,7 +5,7 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { Gone } from '@/records/refusal'
 import { handedOver } from '@/visits/hand-over'
 import { constitutionForm } from './form'
 import { constitutionImport } from './import'
@@ -17,7 +17,7 @@ export async function openConstitution({ appId, type }: PageQuery): Promise<Open
   if (appId) {
     const condition = `appId = ? AND ${notDeletedCondition()}`
     const [row] = await findModel<TableRow<typeof table>>(table, condition, [appId])
-    if (!row) throw new Refusal('找不到这份中医药记录，可能已被删除')
+    if (!row) throw new Gone('找不到这份中医药记录，可能已被删除')
     return { record: fromRow(row), id: row.appId }
   }
   const { record, ...known }: Partial<OpenedRecord> =

@@ -10,7 +10,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
-import { Refusal } from '@/records/refusal'
+import { Gone, Refusal } from '@/records/refusal'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
 export interface OpenedContract {
@@ -69,7 +69,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   const record = readRecord(row?.data)
 
   if (query.type === 'edit') {
-    if (!row) throw new Refusal('找不到这份签约记录，可能已被删除')
+    if (!row) throw new Gone('找不到这份签约记录，可能已被删除')
     if (!record) throw new Refusal('该签约记录数据已损坏，无法编辑')
     if (row.uploadStatus === '已上传' && record.no) throw new Refusal('已上传的数据不可编辑')
     return { record: toFields(record), id: row.id }

@@ -8,7 +8,7 @@ import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
-import { Refusal } from '@/records/refusal'
+import { Gone } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { knownFrom } from './form'
 import { careItems, type DietaryRow, detailsOf, TABLE } from './record'
@@ -74,7 +74,7 @@ function fromRow(row: DietaryRow): FormRecord {
 export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
   if (!id) return { record: certNumId ? await followUpOf(text(certNumId)) : newFollowUp() }
   const [row] = await findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
-  if (!row) throw new Refusal('找不到这条随访记录，可能已被删除')
+  if (!row) throw new Gone('找不到这条随访记录，可能已被删除')
   if (type !== 'copy') return { record: fromRow(row), id: row.id }
   $toast('已复制内容，请修改后保存')
   const copied = { ...fromRow(row), visitDate: today() }

@@ -5,14 +5,14 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { blankHousehold } from '@/records/household'
-import { Refusal } from '@/records/refusal'
+import { Gone, Refusal } from '@/records/refusal'
 import { GONE, readRow } from './save'
 
 export async function openHousehold({ type, id }: PageQuery): Promise<OpenedRecord> {
   if (type !== 'edit') return { record: structuredClone(blankHousehold) }
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<TableRow<'familyFile'>>('familyFile', where, [id])
-  if (!row) throw new Refusal(GONE)
+  if (!row) throw new Gone(GONE)
   const record = readRow(row)
   if (!record) throw new Refusal('该家庭档案数据已损坏，请重新同步后再试')
   return { record, id: row.id }

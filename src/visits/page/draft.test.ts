@@ -1,8 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { visitSource } from '../kind'
-import { keepDraft, takeDraft } from './draft'
+import { keepDraft, takeDraft, unsavedDrafts } from './draft'
 
 const copd = visitSource('copd')
 const LI = '11010519491231002X'
@@ -24,4 +25,11 @@ it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
 ])('goes on in %s with what was begun for nobody else', async (_, query, certNumId) => {
   const draft = await takeDraft(copd, query)
   expect(draft?.record.certNumId).toBe(certNumId)
+})
+
+it('keeps what another doctor has begun on the same tablet apart', async () => {
+  setCachedConfig('loginInfo', { account: 'other' })
+  expect([await takeDraft(copd, { certNumId: LI }), unsavedDrafts()]).toEqual([undefined, []])
+  setCachedConfig('loginInfo', {})
+  expect(unsavedDrafts()).toHaveLength(2)
 })

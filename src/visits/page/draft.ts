@@ -6,6 +6,7 @@
 import { buildChangeSignature } from '@/common/change-signature'
 import { idNumberKey } from '@/common/id-card'
 import { isRecord } from '@/common/values'
+import { getLoginInfo } from '@/config/cache'
 import type { FormRecord, Origins } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
@@ -28,8 +29,11 @@ const isDraft = (value: unknown): value is Draft =>
 
 type Kept = Pick<RecordKind, 'tab'>
 
+/** Tablets are shared, and what a doctor has begun is nobody else's. */
+const placeOf = ({ draftKey }: NonNullable<RecordKind['tab']>) => `${draftKey}:${getLoginInfo().account}`
+
 function read({ tab }: Kept): Drafts {
-  const stored = tab && platform.storage.get(tab.draftKey)
+  const stored = tab && platform.storage.get(placeOf(tab))
   const drafts = isRecord(stored) ? stored : {}
   return Object.fromEntries(
     Object.entries(drafts).flatMap(([key, draft]) => (isDraft(draft) ? [[key, draft]] : [])),
@@ -38,8 +42,8 @@ function read({ tab }: Kept): Drafts {
 
 function write({ tab }: Kept, drafts: Drafts): void {
   if (!tab) return
-  if (Object.keys(drafts).length) platform.storage.set(tab.draftKey, drafts)
-  else platform.storage.remove(tab.draftKey)
+  if (Object.keys(drafts).length) platform.storage.set(placeOf(tab), drafts)
+  else platform.storage.remove(placeOf(tab))
 }
 
 export function keepDraft(kind: Kept, draft: Draft): void {

@@ -5,7 +5,7 @@ import { type Carried, carryOver, fromArchive, layOver, olderIn } from '@/forms/
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { Gone, Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
@@ -56,7 +56,7 @@ const blank: Opening = async (kind, query, around) => ({
 
 const edit: Opening = async (kind, query, around) => {
   const visit = await visitWithId(visitSource(kind.name), query.id)
-  if (!visit) throw new Refusal('找不到这条随访，可能已被删除')
+  if (!visit) throw new Gone('找不到这条随访，可能已被删除')
   const { record, isFirst } = readForm(kind, visit)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },

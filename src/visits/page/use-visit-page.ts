@@ -123,7 +123,7 @@ export function useVisitPage(kind: VisitKind) {
       await history.read()
       return undefined
     },
-    written: history.written,
+    written: history.draft,
     beside: tabs.beside,
     unload: tabs.unload,
   })
