@@ -95,6 +95,24 @@ test('an archive brings its household and first visit, and comes back from the s
   expect(stored[1]).toMatchObject({ members: '赵新民@02', data: expect.stringContaining('13900139000') })
 })
 
+test('a visit waits for the archive that its resident lacked', async ({ page }) => {
+  await openList(page, '高血压随访')
+  await top(page).getByRole('button', { name: '随访' }).last().tap()
+  const systolic = field(page, '血压(mmHg)').getByRole('textbox').first()
+  await systolic.fill('151')
+  await field(page, '姓名').getByRole('combobox').fill('赵新民')
+  await systolic.tap()
+  await page.getByRole('dialog', { name: '提示' }).getByRole('button', { name: '是', exact: true }).tap()
+
+  await expect(field(page, '居民姓名').getByRole('combobox')).toHaveValue('赵新民')
+  await field(page, '身份证号').getByRole('combobox').fill(certNumId)
+  await field(page, '网格地址').getByRole('combobox').tap()
+  await page.getByRole('option', { name: '荷花村' }).tap()
+  await saveIncomplete(page)
+  await expect(systolic).toHaveValue('151')
+  await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(certNumId)
+})
+
 test('a new archive that was filled from somebody’s gives nothing of it to another person', async ({
   page,
 }) => {

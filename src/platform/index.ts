@@ -220,7 +220,7 @@ export interface AppEvents {
   'app:saveCurrentForm': undefined
   /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
   'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
-  /** The archive that a household's page had asked for is there. */
+  /** The archive that the page below had asked for is there. */
   infoTofamilySign: { certNumId: string; residentName: string }
   appDebugToolsChanged: undefined
   /** Nobody needs it any more, neither what was drawn nor what it was given. */

@@ -21,10 +21,9 @@ export function toForm(record: StoredRecord, diseases: readonly Disease[]): Form
 }
 
 /** Another page may have sent the doctor here with a name. */
-export function blankArchive({ item, residentName }: PageQuery): FormRecord {
+export function blankArchive({ residentName }: PageQuery): FormRecord {
   const { userInfo, signBookData } = useAppStore()
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const given = readRecord(item)
   return {
     ...baseInfoData,
     createName: name,
@@ -33,8 +32,7 @@ export function blankArchive({ item, residentName }: PageQuery): FormRecord {
     respDoc: doctorNo,
     orgId: signBookData.hosNameCode ?? '',
     createInfoTime: today(),
-    residentName: text(given?.residentName || residentName),
-    certNumId: text(given?.certNumId),
+    residentName: text(residentName),
   }
 }
 

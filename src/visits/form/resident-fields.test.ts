@@ -39,12 +39,13 @@ it('never joins a name to what belongs to somebody else', async () => {
   expect(form.record).toEqual({ ...zhang, divisionId: '' })
 })
 
-it('lets a visit be saved on the way to the new archive, which a save would wait for otherwise', async () => {
+it('leaves the visit open below the new archive, and saves nothing meanwhile', async () => {
   const { form, feedback } = open()
   feedback.answers = [true]
-  platform.navigation.replace = () => new Promise(() => {})
+  await platform.navigation.open('/visit')
   form.set(name!, 'residentName', '赵', 'input')
   expect(await name!.settle?.(form, '赵')).toBe(false)
+  expect(platform.navigation.pages().map(({ query }) => query.residentName)).toEqual([undefined, '赵'])
 })
 
 it('finds the name for an ID number, and keeps the typed one when nobody has it', () => {

@@ -5,7 +5,7 @@ import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import type { Resident } from '@/widgets/residents'
+import { identifyResident, type Resident } from '@/widgets/residents'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 
@@ -54,10 +54,15 @@ async function offerArchive(residentName: string): Promise<boolean> {
     cancel: '否',
   })
   if (!accepted) return true
-  const item = JSON.stringify({ residentName, certNumId: '' })
-  // Who wants to save the visit before leaving it would wait for this box, and the box for the doctor to leave.
-  void $goLevel2(`${ARCHIVE_PAGE}?type=create`, '', 'redirectTo', { item })
+  // The visit waits below: without the archive it can't be saved.
+  await $goLevel2(ARCHIVE_PAGE, '', 'navigateTo', { type: 'create', residentName })
   return false
+}
+
+/** The doctor comes back with the archive that the named resident lacked. */
+export async function takeNewResident(form: Form, certNumId: string): Promise<void> {
+  const resident = await identifyResident(certNumId)
+  if (typeof resident === 'object') take(form, resident)
 }
 
 export const residentFields: readonly ResidentField<'residentName' | 'certNumId'>[] = [

@@ -1,5 +1,5 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
-import { computed } from 'vue'
+import { computed, onScopeDispose } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { type Rules, required } from '@/forms/checks'
@@ -8,14 +8,15 @@ import { conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
+import { usePage } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack } from '@/navigation/shortcuts'
-import type { PageQuery } from '@/platform'
+import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
 import { proposeNextDate, renewNextDate } from '../form/dates'
-import { ABOUT_THE_PERSON } from '../form/resident-fields'
+import { ABOUT_THE_PERSON, takeNewResident } from '../form/resident-fields'
 import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
 import { dropDraft, takeDraft } from './draft'
@@ -133,6 +134,14 @@ export function useVisitPage(kind: VisitKind) {
     const isDone = kind.unscheduled || visit.query.mode === 'family'
     if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
+
+  const { key } = usePage()
+  onScopeDispose(
+    platform.events.on('infoTofamilySign', ({ certNumId }) => {
+      const isOnTop = platform.navigation.pages().at(-1)?.key === key
+      if (isOnTop) void takeNewResident(form, certNumId)
+    }),
+  )
 
   const planningClass = () =>
     kind.plansByClass && form.settings().isAutoAddVisit ? form.record.followupClass : undefined
