@@ -20,6 +20,7 @@ export const DEFAULT_KORVEL_CONFIG: Readonly<KorvelConfig> = { url: '', appid: '
 const API_PATHS = { LOGIN: '/outapi/get_token' }
 const STORAGE_KEYS = { TOKEN: 'kvo_api_token', EXP_TIME: 'kvo_api_exp_time' }
 const MARGIN_SECONDS = 300
+const TOKEN_TIMEOUT_MS = 20_000
 const REFUSES_TOKEN = [400, 410003]
 
 export interface KvoReply<Data = unknown> {
@@ -63,7 +64,12 @@ async function send(request: HttpRequest): Promise<HttpReply> {
 
 async function fetchToken(): Promise<string> {
   const { url, ...body } = getKorvelConfig()
-  const { status, data } = await send({ url: `${url}${API_PATHS.LOGIN}`, method: 'POST', body })
+  const { status, data } = await send({
+    url: `${url}${API_PATHS.LOGIN}`,
+    method: 'POST',
+    body,
+    timeout: TOKEN_TIMEOUT_MS,
+  })
   if (status !== 200) throw new Error(`Login failed: HTTP ${status}`)
   const reply = isRecord(data) ? data : {}
   const { token, exp_time } = isRecord(reply.data) ? reply.data : {}
@@ -91,9 +97,11 @@ interface KvoRequest {
   /** Parameters of a GET, else the body. What depends on the token is made for the one that goes out with it. */
   data?: object | ((token: string) => object)
   header?: Record<string, string>
+  /** Milliseconds; the application's usual limit when left out. */
+  timeout?: number
 }
 
-function toHttp({ url, method = 'GET', data, header }: KvoRequest, token: string): HttpRequest {
+function toHttp({ url, method = 'GET', data, header, timeout }: KvoRequest, token: string): HttpRequest {
   const content = typeof data === 'function' ? data(token) : data
   const isQuery = method === 'GET' && content
   const query = isQuery
@@ -105,6 +113,7 @@ function toHttp({ url, method = 'GET', data, header }: KvoRequest, token: string
     // The platform's own spelling.
     headers: { 'authori-zation': `Bearer ${token}`, 'Platform-type': '2', 'Form-type': 'sfapp', ...header },
     ...(method !== 'GET' && { body: content ?? {} }),
+    timeout,
   }
 }
 

@@ -13,7 +13,7 @@ import type { ListPage, ListRow, PageWindow } from '@/lists/types'
 import { allOf, isNamed } from '@/lists/usual-filters'
 import { platform } from '@/platform'
 import { archiveClasses } from '@/visits/list/archive-classes'
-import { careItems, type DietaryRow, TABLE } from './record'
+import { careItems, type DietaryRow, mayBeOrdered, TABLE } from './record'
 
 const COLUMNS = [
   'residentName',
@@ -67,11 +67,18 @@ export function formatTcmData(stored: unknown): string {
   return items.filter(Boolean).join('；') || '-'
 }
 
-/** The orders that were placed stay on the platform. */
+/** Orders stay on the platform, but nothing here keeps the doctor from placing them once more. */
+function traceLost(rows: readonly FollowUpRow[]): string {
+  const names = rows.filter(mayBeOrdered).map(({ residentName }) => residentName)
+  if (!names.length) return ''
+  return `\n${names.join('、')} 已经下过单，或可能下过单。删除后本机不再有这些订单的记录，平台上的订单不会取消，请不要重复下单。`
+}
+
 export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<void> {
   if (!rows.length) return $toast('请先选择要删除的记录')
-  const content = rows.length > 1 ? `确定要删除选中的 ${rows.length} 条记录吗？` : '确定删除该条记录吗？'
-  if (!(await platform.feedback.ask({ title: '提示', content, destroys: true }))) return
+  const question = rows.length > 1 ? `确定要删除选中的 ${rows.length} 条记录吗？` : '确定删除该条记录吗？'
+  if (!(await platform.feedback.ask({ title: '提示', content: question + traceLost(rows), destroys: true })))
+    return
   try {
     const ids = rows.map(({ id }) => id)
     await waitWhile('删除中...', () => editModel(TABLE, `id ${IN_LIST}`, { is_deleted: 1 }, [ids]))

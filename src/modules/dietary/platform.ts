@@ -101,6 +101,7 @@ export interface OrderInfo {
 
 const as = (platformType: PlatformType) => ({ 'Platform-type': platformType })
 const sfapp = 'sfapp'
+const DOCTORS_TIMEOUT_MS = 20_000
 
 export const getTcmCategoryList = (): Promise<KvoReply<PlatformCategory[]>> =>
   kvoRequest({ url: '/outapi/category/list', data: { is_show: 1, pid: -2 } })
@@ -111,7 +112,7 @@ export const getTcmProductList = (
   kvoRequest({ url: '/outapi/product/list', data: query })
 
 export const getVillageDoctorList = (): Promise<KvoReply<{ list?: PlatformDoctor[] }>> =>
-  kvoRequest({ url: '/outapi/user/list', header: as('1') })
+  kvoRequest({ url: '/outapi/user/list', header: as('1'), timeout: DOCTORS_TIMEOUT_MS })
 
 export async function getVillageOrderDetails(
   order: string,
@@ -124,11 +125,15 @@ export async function getVillageOrderDetails(
   return reply
 }
 
-export const batchCreateOrderByDoctor = (batches: DoctorBatch[]): Promise<KvoReply<OrderResult[]>> =>
+/** Only an order that is placed as its record is saved names where it comes from. */
+export const batchCreateOrderByDoctor = (
+  batches: DoctorBatch[],
+  isFromForm: boolean,
+): Promise<KvoReply<OrderResult[]>> =>
   kvoRequest({
     url: '/outapi/order/batch_create_order_by_doctor',
     method: 'PUT',
-    data: { batches, source_platform: sfapp },
+    data: { batches, ...(isFromForm && { source_platform: sfapp }) },
     header: as('1'),
   })
 

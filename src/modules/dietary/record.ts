@@ -85,6 +85,10 @@ export function attemptOf(stored: unknown): OrderAttempt | undefined {
   return at ? { at: Number(at), type: type === 'villager' ? 'villager' : 'doctor' } : undefined
 }
 
+/** Who forgets this record may order for the same resident again. */
+export const mayBeOrdered = ({ order_ids, order_attempt }: Pick<DietaryRow, 'order_ids' | 'order_attempt'>) =>
+  hasOrders(order_ids) || attemptOf(order_attempt) !== undefined
+
 /** What the form keeps beside the columns. */
 export const detailsOf = (stored: unknown) => {
   const { remark, populationClass, nextFlupDate } = recordIn(stored)

@@ -7,7 +7,7 @@ import { runInTransaction } from '@/database/write-queue'
 import type { FormRecord } from '@/forms/types'
 import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
-import { attemptOf, type DietaryRow, hasOrders, TABLE } from './record'
+import { type DietaryRow, mayBeOrdered, TABLE } from './record'
 import { type Chosen, toStored } from './selector/selection'
 
 /** Orders and what became of them stay with the row, whatever the form says. */
@@ -40,8 +40,7 @@ export const saveFollowUp = ({ id, now }: Edit): Promise<StoredEdit> =>
     }
     const [row] = await tx.findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
     if (!row) throw new Refusal('这条随访记录已不存在，可能已被删除')
-    const mayBeOrdered = hasOrders(row.order_ids) || attemptOf(row.order_attempt)
-    if (mayBeOrdered && !isSameIdNumber(row.certNumId, now.certNumId))
+    if (mayBeOrdered(row) && !isSameIdNumber(row.certNumId, now.certNumId))
       throw new Refusal(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
     await tx.editRow(TABLE, Number(id), toRow(now))
     return { id, ...stored, told: '修改成功' }

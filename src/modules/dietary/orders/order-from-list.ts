@@ -87,15 +87,16 @@ async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
   const idsOf = (some: readonly DietaryRow[]) => some.map(({ id }) => id)
   const outcome = await placeOrders({ type, ids: idsOf(rows), doctors, again: idsOf(doubtful) })
   if (!outcome) return say('另一个订单正在提交，请稍后再试')
-  const { placed, uncertain, refusal } = outcome
+  const { placed, uncertain, declined, refusal } = outcome
   const unsold = found.length - sold.length
   const lines = [
     refusal ?? (placed ? tellPlaced(WORDS[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
+    declined ? `${declined}条平台没有生成订单` : '',
     unsold ? `${unsold}条没有有效商品，未下单` : '',
   ]
   $toast(lines.filter(Boolean).join('\n'))
-  return !refusal
+  return placed + uncertain > 0
 }
 
 function say(text: string): false {

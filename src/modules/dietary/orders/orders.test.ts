@@ -14,11 +14,14 @@ import { saveFollowUp } from '../save'
 import { markOf } from './payload'
 import { placeOrders } from './place'
 
-type Disturbance = 'none' | 'offline' | 'refused' | 'expired' | 'lost' | 'accepted' | 'broken' | 'half'
+/** After these nobody has to ask whether something was ordered. */
+const HARMLESS = ['dead-spot', 'offline', 'refused', 'declined'] as const
+const DISTURBANCES = [...HARMLESS, 'none', 'expired', 'lost', 'accepted', 'broken', 'half'] as const
+type Disturbance = (typeof DISTURBANCES)[number]
 
 let records: Records
 /** What happens to the next orders, in turn. */
-let disturbances: Disturbance[] = []
+let disturbances: Disturbance[]
 
 beforeEach(async () => {
   setActivePinia(createPinia())
@@ -35,15 +38,24 @@ beforeEach(async () => {
     return true
   }
   records = new Records('usual')
+  disturbances = []
   const shop = new DietaryPlatform(() => records)
   platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...CLIENT } })
   platform.http.request = async ({ url, method = 'GET', body, headers = {} }) => {
     const path = url.replace('http://shop/outapi/', '')
     const isOrder = path.includes('batch_create')
+    if (disturbances[0] === 'dead-spot') throw new Error('request:fail timeout')
     const disturbance = (isOrder && disturbances.shift()) || 'none'
     if (disturbance === 'offline') throw new NotSentError('request:fail')
     if (disturbance === 'broken') throw new Error('request:fail timeout')
     if (disturbance === 'refused') return { status: 200, data: { status: 500, msg: '库存不足', data: null } }
+    if (disturbance === 'declined') {
+      const { batches } = body as { batches: object[] }
+      return {
+        status: 200,
+        data: { status: 200, data: batches.map((_, i) => ({ order_ids: i % 2 ? [] : {} })) },
+      }
+    }
     if (disturbance === 'expired') return { status: 200, data: { status: 410003, msg: '登录已过期' } }
     const authorization = headers['authori-zation'] ?? ''
     const answer = shop.answer(
@@ -74,7 +86,6 @@ const rowWith = async (id: number) => (await findModel<DietaryRow>(TABLE, 'id = 
 const ordered = () => records.find('order').map(({ order_id }) => String(order_id))
 
 it('never orders twice without being told to, and never forgets what was taken', async () => {
-  const kinds: Disturbance[] = ['none', 'offline', 'refused', 'expired', 'lost', 'accepted', 'broken', 'half']
   const ids = [1, 2, 3]
   let seed = 7
   const chance = (below: number) => {
@@ -86,7 +97,8 @@ it('never orders twice without being told to, and never forgets what was taken',
   /** Orders that stand at their record, or in whose place the doctor has ordered anew. */
   const settled = new Set<string>()
   for (let run = 0; run < 300; run++) {
-    disturbances = [kinds[chance(kinds.length)]!]
+    const disturbance = DISTURBANCES[chance(DISTURBANCES.length)]!
+    disturbances = [disturbance]
     const chosen = ids.filter(() => chance(2))
     const before = ordered().length
     const waiting = await Promise.all(ids.map(rowWith))
@@ -99,6 +111,8 @@ it('never orders twice without being told to, and never forgets what was taken',
     expect(ordered().length - before).toBeLessThanOrEqual(again.length ? chosen.length : open.length)
 
     const rows = await Promise.all(ids.map(rowWith))
+    const attempts = (some: readonly DietaryRow[]) => some.map(({ order_attempt }) => order_attempt)
+    if (HARMLESS.some((kind) => kind === disturbance)) expect(attempts(rows)).toEqual(attempts(waiting))
     const known = rows.flatMap(ordersOf)
     expect(new Set(known).size).toBe(known.length)
     // An order is never noted at somebody else's record, and one that isn't noted is in doubt.
@@ -155,6 +169,7 @@ it('encrypts a villager with the token that goes out, also when the first one ha
   expect(await placeOrders({ type: 'villager', ids: [1], doctors: [31] })).toEqual({
     placed: 1,
     uncertain: 0,
+    declined: 0,
     unsold: ['无名茶'],
   })
   expect(records.find('order')).toMatchObject([{ real_name: '居民1', certNumId: 'C1', platformType: '2' }])

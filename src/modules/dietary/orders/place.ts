@@ -14,6 +14,7 @@ import { platform } from '@/platform'
 import {
   batchCreateOrderByDoctor,
   batchCreateOrderByVillager,
+  getVillageDoctorList,
   type OrderResult,
   platformTypeOf,
 } from '../platform'
@@ -36,8 +37,8 @@ export interface Order {
   doctors: readonly number[]
   /** Records of which an earlier order may have been placed. The doctor has said that they are to be ordered anew. */
   again?: readonly number[]
-  /** What the record's own status becomes. */
-  uploadStatus?: string
+  /** Placed as the record is saved, which then says so. */
+  isFromForm?: boolean
 }
 
 export interface OrderOutcome {
@@ -45,6 +46,8 @@ export interface OrderOutcome {
   placed: number
   /** Nothing is known of these. */
   uncertain: number
+  /** Of these the platform says that nothing was ordered. */
+  declined: number
   /** Why nothing was ordered, if so. */
   refusal?: string
   /** What the records recommend and nobody could order. */
@@ -55,7 +58,7 @@ export interface OrderOutcome {
 export const tellPlaced = (success: string, { unsold = [] }: OrderOutcome): string =>
   unsold.length ? `${success}\n平台不单独出售“${unsold.join('、')}”，没有下单` : success
 
-const NONE: OrderOutcome = { placed: 0, uncertain: 0 }
+const NONE: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
 const NOTHING_TO_ORDER = '所选记录无有效商品'
 
 /** Writes down what is to be ordered. Leaves out what another order, begun a moment ago, may have placed. */
@@ -87,6 +90,10 @@ const ordersIn = (result: OrderResult | undefined): [doctor: string, order: stri
     .map(([doctor, order]): [string, string] => [doctor, text(order)])
     .filter(([, order]) => order)
 
+/** Some platforms write an empty map as an empty list. */
+const isDeclined = (result: OrderResult | undefined): boolean =>
+  ['{}', '[]'].includes(JSON.stringify(result?.order_ids))
+
 const numbersIn = (results: readonly OrderResult[]): string[] =>
   results.flatMap(ordersIn).map(([, order]) => order)
 
@@ -117,7 +124,7 @@ async function writeDown(tx: Tx, id: number, result: OrderResult, order: Order, 
   await tx.editRow(TABLE, id, {
     ...withOrders(row, result, order.type),
     ...(isMine(row.order_attempt, at) && { order_attempt: null }),
-    ...(order.uploadStatus && { uploadStatus: order.uploadStatus }),
+    ...(order.isFromForm && { uploadStatus: '已生成订单' }),
   })
 }
 
@@ -138,6 +145,9 @@ const tellNumbers = ({ title, whose, numbers }: Unkept) =>
   })
 
 async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
+  // An order that could not leave the device is not in doubt later, so this is found out first.
+  const obstacle = await getVillageDoctorList().then(() => '', translateError)
+  if (obstacle) return { ...NONE, refusal: obstacle }
   const at = Date.now()
   const rows = await claim(order, at)
   if (!rows.length) return { ...NONE, refusal: NOTHING_TO_ORDER }
@@ -145,7 +155,10 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
   try {
     const reply = await (type === 'villager'
       ? batchCreateOrderByVillager((token) => rows.map((row) => villagerBatch(row, doctors, token)))
-      : batchCreateOrderByDoctor(rows.map((row) => doctorBatch(row, doctors))))
+      : batchCreateOrderByDoctor(
+          rows.map((row) => doctorBatch(row, doctors)),
+          order.isFromForm === true,
+        ))
     if (reply.status !== 200) {
       await release(rows, at)
       return { ...NONE, refusal: reply.msg || '下单失败' }
@@ -158,8 +171,14 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
       return { ...NONE, uncertain: rows.length }
     }
     let placed = 0
+    let declined = 0
     for (const [position, row] of rows.entries()) {
       const result = results[position]
+      if (isDeclined(result)) {
+        declined++
+        await release([row], at).catch((error) => console.error('下单标记未能清除', errorText(error)))
+        continue
+      }
       if (!result || !ordersIn(result).length) continue
       placed++
       const write = () => runInTransaction((tx) => writeDown(tx, row.id, result, order, at))
@@ -171,7 +190,7 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
           unkept.push({ title: '订单已生成，但没有保存到本机', whose: text(row.residentName), numbers })
         })
     }
-    return { placed, uncertain: rows.length - placed, unsold: rows.flatMap(unsoldIn) }
+    return { placed, declined, uncertain: rows.length - placed - declined, unsold: rows.flatMap(unsoldIn) }
   } catch (error) {
     console.error('下单失败', errorText(error))
     if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
