@@ -1,10 +1,11 @@
 /** Uploads that failed, until the doctor has read why: such a row may leave the list that is on the screen. */
 import { shallowRef, triggerRef } from 'vue'
+import { isBlank, recordsOf } from '@/common/values'
 import { platform } from '@/platform'
-import { type RecordKind, recordKinds } from '@/records/kinds'
-import { UNTIL_SYNCHRONISED, unansweredRows } from '@/sync/unanswered'
-import type { UploadKindName } from './kinds'
+import { type UploadKindName, uploadOf } from './kinds'
+import { storeOf } from './stores/store'
 import type { FailedRecord, RowId } from './types'
+import { usualWords } from './words'
 
 export interface FailedUpload extends FailedRecord {
   kind: UploadKindName
@@ -13,25 +14,30 @@ export interface FailedUpload extends FailedRecord {
 const STORAGE_KEY = 'failedUploads'
 
 /** The storage holds them; this tells who shows them that they have changed. */
-const changes = shallowRef({})
+export const failuresChange = shallowRef({})
 
-/** Who was asked to synchronise first, and has since, needn't read it any more. */
-function stillHolds({ kind, id, reason }: FailedUpload): boolean {
-  const { table }: RecordKind = recordKinds[kind]
-  const { unclear, another } = UNTIL_SYNCHRONISED
-  if (!table || ![unclear, another].includes(reason)) return true
-  return unansweredRows(table).includes(Number(id))
-}
-
-export function failedUploads(): FailedUpload[] {
-  void changes.value
-  const stored = platform.storage.get(STORAGE_KEY)
-  return Array.isArray(stored) ? stored.filter(stillHolds) : []
-}
+const stored = () => recordsOf<FailedUpload>(platform.storage.get(STORAGE_KEY))
 
 function store(failures: readonly FailedUpload[]): void {
   platform.storage.set(STORAGE_KEY, failures)
-  triggerRef(changes)
+  triggerRef(failuresChange)
+}
+
+/** The record itself no longer says why once it was corrected, deleted or settled by a synchronisation. */
+async function stillHolds({ kind: name, id, reason }: FailedUpload): Promise<boolean> {
+  const kind = await uploadOf(name)
+  const [entry] = await storeOf(name).read([id], kind)
+  const { noResults } = { ...usualWords, ...kind.words }
+  const wasSaid = ![noResults, ''].includes(reason)
+  return entry !== undefined && !(wasSaid && isBlank(entry.row.reason))
+}
+
+export async function failedUploads(): Promise<FailedUpload[]> {
+  const failures = stored()
+  const holding = await Promise.all(failures.map(stillHolds))
+  const outdated = failures.filter((_, i) => !holding[i])
+  if (outdated.length) forgetFailures(outdated)
+  return failures.filter((_, i) => holding[i])
 }
 
 /** What is known of the rows from earlier uploads no longer counts. */
@@ -40,7 +46,7 @@ export function keepFailures(
   ids: readonly RowId[],
   failed: readonly FailedRecord[],
 ): void {
-  const before = failedUploads()
+  const before = stored()
   const others = before.filter((one) => one.kind !== kind || !ids.includes(one.id))
   if (failed.length || others.length < before.length) {
     store([...others, ...failed.map((record) => ({ kind, ...record }))])
@@ -48,4 +54,4 @@ export function keepFailures(
 }
 
 export const forgetFailures = (read: readonly FailedUpload[]): void =>
-  store(failedUploads().filter((one) => !read.some(({ kind, id }) => kind === one.kind && id === one.id)))
+  store(stored().filter((one) => !read.some(({ kind, id }) => kind === one.kind && id === one.id)))

@@ -375,12 +375,12 @@ it('no longer says why it held a visit back when that is settled', async () => {
   await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
   await uploadKind('hypertension', [{ id }])
   expect(await stored()).toMatchObject([{ reason: expect.stringContaining('请先同步数据') }, { reason: '' }])
-  expect(failedUploads()).toMatchObject([{ id }])
+  expect(await failedUploads()).toMatchObject([{ id }])
   const { account, password, url } = sample
   await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
   const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
   expect(rows).toEqual([{ reason: '' }])
-  expect(failedUploads()).toEqual([])
+  expect(await failedUploads()).toEqual([])
 })
 
 it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {

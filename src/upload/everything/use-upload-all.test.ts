@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel } from '@/database/connection'
+import { addModel, editModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { useSample } from '../../../sample/testing'
 import { failedUploads } from '../failures'
@@ -91,7 +91,7 @@ it('ends with a kind that the server does not take, and keeps what was counted b
   expect(sentPaths()).toEqual(['appUploadHyptensFirsVis', 'appUploadHyptensFollowUp', 'appUploadCopdProfile'])
 })
 
-it('names who was refused, and why', async () => {
+it('names who was refused, and why, until the record is corrected', async () => {
   await sample.disturb({
     path: 'appUploadHyptensFollowUp',
     answer: 'refuse',
@@ -103,5 +103,8 @@ it('names who was refused, and why', async () => {
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
   const refused = { kind: 'hypertension', certNumId: first, reason: '居民已迁出' }
-  expect(failedUploads()).toMatchObject([refused, refused])
+  const failures = await failedUploads()
+  expect(failures).toMatchObject([refused, refused])
+  await editModel('followUp', 'id = ?', { reason: '' }, [failures[0]!.id])
+  expect(await failedUploads()).toEqual([failures[1]])
 })
