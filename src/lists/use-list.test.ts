@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import type { UploadOutcome } from '@/upload/upload'
 import type { ListConfig, ListPage, ListRow } from './types'
 import { useList } from './use-list'
 
@@ -122,4 +123,19 @@ it('ticks only what can be uploaded', () => {
   list.selectionChange([complete, ...others])
   expect(list.selectedList.value).toEqual([complete])
   expect(feedback.toasts).toEqual(['2条不能上传'])
+})
+
+it('leaves the rows ticked for as long as they are on their way', async () => {
+  platform.storage.set('sysWebUrl', 'http://server')
+  const seen: unknown[] = []
+  const upload = async () => {
+    seen.push(list.isSending.value, list.selectedList.value)
+    return { message: '' } as UploadOutcome
+  }
+  const list = useList({ ...config, upload })
+  await list.getDataList()
+  list.selectionChange(list.listData.value)
+  await list.batchUpload()
+  expect(seen).toEqual([true, [row(1)]])
+  expect([list.isSending.value, list.selectedList.value]).toEqual([false, []])
 })

@@ -39,6 +39,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const hasFailed = ref(false)
   const selectedList = shallowRef<readonly Row[]>([])
   const uploadLoading = ref(false)
+  /** Nobody is asked any more. */
+  const isSending = ref(false)
   let latestQuery = 0
   let toldAt = Number.NEGATIVE_INFINITY
   /** The page whose rows are on the screen. */
@@ -155,6 +157,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       if (reason) return $toast(reason)
       const asked = asksInputter === false ? {} : await askInputter()
       if (!asked) return
+      isSending.value = true
       const { message } = await send(rows, asked.inputter)
       // The doctor may have left this list and opened it anew.
       platform.events.emit('refresh', { refresh: true })
@@ -162,6 +165,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       toldAt = Date.now()
     } finally {
       uploadLoading.value = false
+      isSending.value = false
     }
   }
 
@@ -171,9 +175,11 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       hint: '请先勾选需要上传的数据!',
       refusal: async () => undefined,
       asksInputter: config.asksInputter,
-      send(rows, inputter) {
-        selectedList.value = []
-        return upload(rows, inputter)
+      async send(rows, inputter) {
+        const outcome = await upload(rows, inputter)
+        const isSent = ({ id }: Row) => rows.some((row) => row.id === id)
+        selectedList.value = selectedList.value.filter((row) => !isSent(row))
+        return outcome
       },
     })
   }
@@ -189,6 +195,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     activeFilterCount,
     selectedList,
     uploadLoading,
+    isSending,
     getDataList,
     initData,
     changePage,
