@@ -41,9 +41,9 @@ export const isShownBy =
  * decides: a synchronisation shows only one's own villages.
  */
 export const UNTIL_SYNCHRONISED = {
-  unclear: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据再上传',
-  another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据，核对后再上传',
-  renumbered: '身份证号更正后尚未同步，服务器上的这条记录可能另有更正，请先同步数据再上传',
+  unclear: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据（在登录页）再上传',
+  another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据（在登录页），核对后再上传',
+  renumbered: '身份证号更正后尚未同步，服务器上的这条记录可能另有更正，请先同步数据（在登录页）再上传',
   missed: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请核对后再上传',
 }
 

@@ -224,7 +224,7 @@ it('asks for a synchronisation when nobody can tell whether a visit arrived', as
   await upload()
   const later = await record(first, { followupDate: '2026-05-20' })
   await uploadKind('hypertension', [{ id: later }])
-  for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据再上传')
+  for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据')
   expect(await onServer(first)).toHaveLength(2)
 
   const { account, password, url } = sample

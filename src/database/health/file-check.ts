@@ -25,8 +25,8 @@ const ALL_JOURNAL_DAYS = 30
 
 const MESSAGES: Record<Outcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
-  rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请登录后重新同步数据。',
-  new: '本地数据文件已损坏且无法读出，已新建数据库。已上传的数据登录后会自动同步回来。',
+  rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请在登录页重新同步数据。',
+  new: '本地数据文件已损坏且无法读出，已新建数据库。请在登录页重新同步已上传的数据。',
 }
 
 /** Without a check only the tables' definitions are read. */

@@ -67,5 +67,5 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
     refusal: () => '请选择档案完整情况=100%',
   },
   upload: (rows, inputter) => uploadKind('profile', rows, { inputter }),
-  emptyHint: '请先同步个人档案，或新建一份',
+  emptyHint: '请先同步个人档案（在登录页），或新建一份',
 }

@@ -94,7 +94,7 @@ const contractList: ListConfig<ContractRow, typeof filters> = {
   ticks: { accepts: (row) => !isUploaded(row), refusal: () => '请不要选择已上传过的数据' },
   upload: (rows) => uploadKind('contract', rows, { deviceId: false }),
   asksInputter: false,
-  emptyHint: '请先同步数据，或新建一份签约',
+  emptyHint: '请先同步数据（在登录页），或新建一份签约',
 }
 
 export default listPage(contractList)

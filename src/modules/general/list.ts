@@ -29,7 +29,7 @@ const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
   actions: { ...common.actions, handleDel: deleteVisits },
   ticks: {
     accepts: ({ hasProfile }) => hasProfile === 1,
-    refusal: (count) => `存在 ${count} 条无档案的随访记录，不能上传，请先同步个人档案`,
+    refusal: (count) => `存在 ${count} 条无档案的随访记录，不能上传，请先同步个人档案（在登录页）`,
   },
 }
 

@@ -88,5 +88,5 @@ export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, 
   uploadLabel: '家庭档案上传',
   asksInputter: false,
   furtherUploads: { handleFollowUpUpload: visitsUpload },
-  emptyHint: '请先同步数据，或在户主的个人档案中新建家庭档案',
+  emptyHint: '请先同步数据（在登录页），或在户主的个人档案中新建家庭档案',
 })

@@ -14,6 +14,6 @@ export async function openHousehold({ type, id }: PageQuery): Promise<OpenedReco
   const [row] = await findModel<TableRow<'familyFile'>>('familyFile', where, [id])
   if (!row) throw new Gone(GONE)
   const record = readRow(row)
-  if (!record) throw new Refusal('该家庭档案数据已损坏，请重新同步后再试')
+  if (!record) throw new Refusal('该家庭档案数据已损坏，请重新同步后再试（数据同步在登录页）')
   return { record, id: row.id }
 }

@@ -80,6 +80,6 @@ export function visitList({
     checkups: { table, type: 'suifang' },
     ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
     upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
-    emptyHint: '请先同步数据，或新建一条随访',
+    emptyHint: '请先同步数据（在登录页），或新建一条随访',
   }
 }
