@@ -17,8 +17,28 @@ const countSending: Around<HttpService['request']> = (send, request) => {
   })
 }
 
+let longWorks = 0
+
+/** For work of minutes, whoever looks on: the screen stays on until it is done. */
+export async function finishLongWork<Result>(work: () => Promise<Result>): Promise<Result> {
+  const { runtime } = platform
+  const stopAsking = runtime.askBeforeClosing(() => true)
+  longWorks++
+  void runtime.keepAwake(true)
+  try {
+    return await work()
+  } finally {
+    stopAsking()
+    longWorks--
+    void runtime.keepAwake(longWorks > 0)
+  }
+}
+
 export const isAtWork = (): boolean =>
-  sending > 0 || syncProgress.running || openOverlays().some(({ kind }) => kind === 'waiting')
+  sending > 0 ||
+  longWorks > 0 ||
+  syncProgress.running ||
+  openOverlays().some(({ kind }) => kind === 'waiting')
 
 export function watchSending(): void {
   wrap(platform.http, 'request', countSending)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type HttpReply, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { syncProgress } from '@/sync/progress'
-import { watchSending } from '../at-work'
+import { finishLongWork, watchSending } from '../at-work'
 import { restartApp } from '../restart'
 import { getAppMemoryPressureState, installAppMemoryPressureGuard, setMemoryCeiling } from './guard'
 import { evaluateAppMemoryPressure, evaluateMemoryTrend } from './pressure'
@@ -95,9 +95,16 @@ it('asks for a restart once a level, never at once and never in a row', async ()
   syncProgress.running = false
   await spend(1, 320)
   expect(titles()).toEqual([])
+  let finish = () => {}
+  const awake = vi.spyOn(platform.runtime, 'keepAwake')
+  void finishLongWork(() => new Promise<void>((resolve) => (finish = resolve)))
   answer({ status: 200, data: {} })
+  await spend(1, 320)
+  expect(titles()).toEqual([])
+  finish()
   await spend(1.5, 320)
   expect(titles()).toEqual(['建议重启 App'])
+  expect(awake.mock.calls).toEqual([[true], [false]])
   await spend(5, 560)
   expect(titles()).toHaveLength(1)
   device.feedback.answers = [true]

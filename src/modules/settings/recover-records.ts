@@ -5,6 +5,7 @@ import { waitWhile } from '@/common/waiting'
 import { findBusinessTable } from '@/database/business-tables'
 import { getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
 import { isSpecialArchiveKey } from '@/database/special-archives'
+import { finishLongWork } from '@/guards/at-work'
 import { platform } from '@/platform'
 
 const JOURNAL_DAYS = 30
@@ -26,8 +27,10 @@ interface Wording {
 /** Says how it ended, whatever happens. Answers whether it went through. */
 export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
   try {
-    const { total, recovered, incomplete, skipped, failed } = await waitWhile(wording.running, (box) =>
-      restoreFromLogs(days, (done, total) => box.title(`${wording.running}\n${done}/${total}`)),
+    const { total, recovered, incomplete, skipped, failed } = await finishLongWork(() =>
+      waitWhile(wording.running, (box) =>
+        restoreFromLogs(days, (done, total) => box.title(`${wording.running}\n${done}/${total}`)),
+      ),
     )
     const toCheck = incomplete ? `\n\n其中 ${incomplete} 条表单内容不完整，请打开核对补填` : ''
     await platform.feedback.ask({

@@ -8,6 +8,7 @@ import {
   countRestoreIdentityConflictsByTable,
   restoreDeletedRowsWithProgress,
 } from '@/database/upkeep/restore'
+import { finishLongWork } from '@/guards/at-work'
 import { platform } from '@/platform'
 
 const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
@@ -53,10 +54,12 @@ export function useDeletedRows() {
   async function restore(): Promise<void> {
     Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
-      const { grandRestored, tables } = await restoreDeletedRowsWithProgress((at) => {
-        progress.percent = at.percent
-        progress.text = `正在恢复${at.label} ${at.tableRestored}/${at.tableTotal} 条（累计 ${at.grandRestored}/${at.grandTotal}）`
-      })
+      const { grandRestored, tables } = await finishLongWork(() =>
+        restoreDeletedRowsWithProgress((at) => {
+          progress.percent = at.percent
+          progress.text = `正在恢复${at.label} ${at.tableRestored}/${at.tableTotal} 条（累计 ${at.grandRestored}/${at.grandTotal}）`
+        }),
+      )
       progress.visible = false
       const lines = tables.flatMap(({ label, restored }) => (restored ? [lineOf(label, restored)] : []))
       await platform.feedback.ask({

@@ -2,6 +2,7 @@
 import { type Ref, reactive, ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
+import { finishLongWork } from '@/guards/at-work'
 import { platform } from '@/platform'
 import { uploadKind } from '@/upload/upload'
 import {
@@ -40,7 +41,7 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
       content: `将对 ${count} 份未上传的重复档案逐份尝试真实上传：同证号最多一份会上传成功并自动作为保留份，其余档案不再上传（后台已有同证号，再传就是重复）。\n\n上传成功会写入后台。是否开始？`,
       confirm: '开始测试',
     })
-    if (confirmed) await runUploadTest(open)
+    if (confirmed) await finishLongWork(() => runUploadTest(open))
   }
 
   /** Answers false when the server can't be reached or understood: that says nothing about the archive. */
