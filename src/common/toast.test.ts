@@ -4,7 +4,7 @@ import { $toast } from './toast'
 
 afterEach(() => void vi.useRealTimers())
 
-it('drops a repeat of the last text within two seconds', () => {
+it('drops a repeat within two seconds, unless the first one was closed', () => {
   const { feedback } = installTestPlatform()
   vi.useFakeTimers()
   for (const text of ['A', 'A', 'B', 'A', 'A']) $toast(text)
@@ -14,4 +14,7 @@ it('drops a repeat of the last text within two seconds', () => {
   vi.setSystemTime(Date.now() - 3_600_000)
   $toast('A')
   expect(feedback.toasts).toHaveLength(5)
+  feedback.closeToast()
+  $toast('A')
+  expect(feedback.toasts).toHaveLength(6)
 })

@@ -2,15 +2,13 @@ import { platform } from '@/platform'
 
 const TOAST_DEDUP_INTERVAL = 2000
 
-let lastText = ''
 let lastTime = 0
 
 /** The application's own message. Two parts that report the same thing at once give one message. */
 export function $toast(text: string, kind: 'default' | 'warning' = 'default'): void {
   const now = Date.now()
   // A clock that was set back must not keep a message from the doctor for hours.
-  if (text === lastText && Math.abs(now - lastTime) < TOAST_DEDUP_INTERVAL) return
-  lastText = text
+  if (text === platform.feedback.shownToast() && Math.abs(now - lastTime) < TOAST_DEDUP_INTERVAL) return
   lastTime = now
   platform.feedback.closeToast()
   platform.feedback.toast({ text, tone: kind })

@@ -201,6 +201,8 @@ export interface WaitingBox {
 export interface FeedbackService {
   toast(options: ToastOptions): void
   closeToast(): void
+  /** What the message on the screen says. A question closes it. */
+  shownToast(): string | undefined
   /** True when the person confirmed. */
   ask(question: Question): Promise<boolean>
   /** The position of the chosen item, -1 when none was chosen. */

@@ -150,13 +150,20 @@ export interface TestFeedback extends FeedbackService {
 }
 
 function scriptedFeedback(): TestFeedback {
+  let shownToast: string | undefined
   const feedback: TestFeedback = {
     toasts: [],
     questions: [],
     waits: [],
     answers: [],
-    toast: ({ text }) => void feedback.toasts.push(text),
-    closeToast: () => {},
+    toast({ text }) {
+      feedback.toasts.push(text)
+      shownToast = text
+    },
+    closeToast() {
+      shownToast = undefined
+    },
+    shownToast: () => shownToast,
     async ask(question) {
       feedback.questions.push(question)
       return feedback.answers.shift() === true

@@ -62,6 +62,7 @@ export function createFeedback(): FeedbackService {
       toastTimer = setTimeout(() => feedback.closeToast(), toastTime(options))
     },
     closeToast,
+    shownToast: () => currentToast.value?.text,
     ask: (question) => openDialog((answer) => ({ kind: 'question', question, answer })),
     choose: (items, title = '') => openDialog((answer) => ({ kind: 'choice', items, title, answer })),
     decide: <Answer extends string>(decision: Decision<Answer>) =>
