@@ -212,13 +212,13 @@ it('fetches the pages that are added while it runs', async () => {
   expect(await count('commonFollowUp')).toBe(300)
 })
 
-it('skips what is no record, and counts it', async () => {
+it('skips what is no record, and counts only what should have been one', async () => {
   const unreadable = { id: '8', updateTime: { toString: null, valueOf: null } }
   await reply('sys/baseInfoData', [null, unreadable, { id: '7', certNumId: '1' }])
   await reply('user/list', [null, ...users])
   await reply('dictionary-map', [{ dictKey: 'unit', children: [{ dictKey: '1', children: [null] }] }])
   await run({ dataType: ['1', '2'] })
-  expect(syncProgress.records).toMatchObject([{ state: 'done', saved: 1, saveFail: 2 }])
+  expect(syncProgress.records).toMatchObject([{ state: 'done', downloaded: 2, saved: 1, saveFail: 1 }])
   const { account, password } = sample
   await logIn({ account, password, passwordMd5: '' })
   expect(device.feedback.toasts).toContain('登录成功')
@@ -258,7 +258,7 @@ it('fills the grids and names of visits that came before their archives', async 
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {
-  // The download also breaks off, and goes on from the page that was lost. One record of each page is a `null`.
+  // The download also breaks off, and goes on from the page that was lost.
   await sample.disturb({ path: 'app/down/sys/baseInfoData', page: 3, answer: 'drop', times: 3 })
   const write = platform.sqlite.run
   const failOnce = vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) => {
@@ -267,7 +267,7 @@ it('says how many records the device could not keep, and has them after the next
     throw new Error('disk is full')
   })
   await run({ dataType: ['2'] })
-  expect(syncProgress.records[0]).toMatchObject({ saveFail: 102, failMsg: 'disk is full', state: 'failed' })
+  expect(syncProgress.records[0]).toMatchObject({ saveFail: 100, failMsg: 'disk is full', state: 'failed' })
   await run({ dataType: ['2'] })
   expect(outcomes()).toEqual({ 个人档案: '已同步完成' })
   expect(await count('profile')).toBe((await sample.records('archive')).length)

@@ -56,7 +56,7 @@ function readPage(kind: DownloadKind, payload: unknown): { content: Content; isL
   // A failure counts when the page's turn has come, which it may never.
   rows.catch(() => {})
   return {
-    content: { rows, received: received.flat().length },
+    content: { rows, received: records.flat().length },
     isLast: received.every((list) => list.length < PAGE_SIZE),
   }
 }
@@ -145,7 +145,7 @@ export async function downloadKind(
       if (received) progress.current = Math.max(progress.current, number)
       if (unreadable) {
         progress.saveFail += unreadable
-        progress.failMsg ||= '服务器返回了空记录，已跳过'
+        progress.failMsg ||= '服务器返回了无法读取的记录，已跳过'
       }
       const sound = page.filter((row) => !seen.isMixedUp(row))
       if (sound.length < page.length) {
