@@ -113,6 +113,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** Where they are kept for the next time. */
   filterStorageKey?: string
   controls: readonly FilterControl[]
+  /** The button that takes the filters away doesn't say how many there are. */
+  plainReset?: true
   load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>
   /** 20 when left out. */
   pageSize?: number

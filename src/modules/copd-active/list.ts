@@ -34,6 +34,7 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
         ? { ...control, options: visited }
         : control,
     ),
+  plainReset: true,
   columns: common.columns.map((column) =>
     column.title === '状态' ? { ...column, cell: SavedStatusCell } : column,
   ),

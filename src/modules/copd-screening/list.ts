@@ -27,6 +27,7 @@ const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   controls: common.controls.filter(({ field }) => ASKED.includes(field)),
   load: (filters, window) =>
     readVisits(recordKinds.copdScreening, filters, window, { formFields: ['totalScore'] }),
+  plainReset: true,
   columns: [
     { title: '姓名', cell: ResidentCell, card: 'left' },
     { title: '总分', cell: ScoreCell, card: 'right' },
