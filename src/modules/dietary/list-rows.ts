@@ -71,7 +71,7 @@ export function formatTcmData(stored: unknown): string {
 function traceLost(rows: readonly FollowUpRow[]): string {
   const names = rows.filter(mayBeOrdered).map(({ residentName }) => residentName)
   if (!names.length) return ''
-  return `\n${names.join('、')} 已经下过单，或可能下过单。删除后本机不再有这些订单的记录，平台上的订单不会取消，请不要重复下单。`
+  return `\n${names.join('、')} 已下单，或可能已下单。删除后本机不再记得这些订单，但平台上的订单仍然有效，请不要重复下单。`
 }
 
 export async function deleteFollowUps(rows: readonly FollowUpRow[]): Promise<void> {

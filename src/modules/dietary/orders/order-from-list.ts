@@ -92,7 +92,7 @@ async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
   const lines = [
     refusal ?? (placed ? tellPlaced(WORDS[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
-    declined ? `${declined}条平台没有生成订单` : '',
+    declined ? `平台没有为${declined}条记录生成订单` : '',
     unsold ? `${unsold}条没有有效商品，未下单` : '',
   ]
   $toast(lines.filter(Boolean).join('\n'))
