@@ -5,7 +5,6 @@ import { platform } from '@/platform'
 import { type UploadKindName, uploadOf } from './kinds'
 import { storeOf } from './stores/store'
 import type { FailedRecord, RowId } from './types'
-import { usualWords } from './words'
 
 export interface FailedUpload extends FailedRecord {
   kind: UploadKindName
@@ -25,11 +24,8 @@ function store(failures: readonly FailedUpload[]): void {
 
 /** The record itself no longer says why once it was corrected, deleted or settled by a synchronisation. */
 async function stillHolds({ kind: name, id, reason }: FailedUpload): Promise<boolean> {
-  const kind = await uploadOf(name)
-  const [entry] = await storeOf(name).read([id], kind)
-  const { noResults } = { ...usualWords, ...kind.words }
-  const wasSaid = ![noResults, ''].includes(reason)
-  return entry !== undefined && !(wasSaid && isBlank(entry.row.reason))
+  const [entry] = await storeOf(name).read([id], await uploadOf(name))
+  return entry !== undefined && (reason === '' || !isBlank(entry.row.reason))
 }
 
 export async function failedUploads(): Promise<FailedUpload[]> {

@@ -141,8 +141,12 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
   for (const certNumId of PEOPLE) await record(certNumId)
   if (rule) await sample.disturb({ path: UPLOAD, times: 1, ...rule })
 
-  expect((await upload()).message).toBe(message)
+  const { isAnswered, ...outcome } = await upload()
+  expect(outcome.message).toBe(message)
   expect(await statuses()).toEqual(expected)
+  // Who has no answer yet simply uploads again; everybody else is named.
+  const left = isAnswered ? expected.filter((status) => status !== '已上传') : []
+  expect(await failedUploads()).toHaveLength(left.length)
   expect(device.feedback.toasts).toEqual([])
 
   // Since then the doctor has corrected all of them.

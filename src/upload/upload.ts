@@ -57,7 +57,8 @@ async function conclude(
     ...((await kind.finish?.(done.answers, options)) ?? []),
   ]
   const words = { ...usualWords, ...kind.words }
-  const { refused, ...outcome } = summarise(records, held, done, words, notes)
+  const { refused, missing, ...outcome } = summarise(records, held, done, words, notes)
+  await storeOf(name).setReasons(missing)
   const waiting = new Set(done.unsent.map(({ id }) => id))
   const treated = ids.filter((id) => !waiting.has(id))
   if (!options.silent) keepFailures(name, treated, refused)

@@ -42,6 +42,8 @@ export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
 interface Summary extends UploadOutcome {
   /** Those of the failed ones that the next upload won't send by itself. */
   refused: FailedRecord[]
+  /** Of these no answer could be written into their rows. */
+  missing: FailedRow[]
 }
 
 /** `held` were not sent, `notes` is what else the doctor should know. */
@@ -56,16 +58,17 @@ export function summarise(
   const because = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
   const refusals = results.filter(isFailItem)
   const answered = new Set([...answers.map(({ sent }) => sent), ...unsent])
-  const missing = records.filter((sent) => !answered.has(sent))
+  const left = records.filter((sent) => !answered.has(sent))
   // Results that name nobody are about some of these.
-  const silent = missing.length - unmatched
+  const silent = left.length - unmatched
+  const missing = left.map(because(silent > 0 ? words.noResults : NAMELESS))
   const refused = [
     ...held,
     ...clashing,
     ...answers
       .filter(({ result }) => isFailItem(result))
       .map(({ result, sent }) => because(extractUploadFailMsg(result))(sent)),
-    ...missing.map(because(silent > 0 ? words.noResults : NAMELESS)),
+    ...missing,
   ].map(toFailedRecord)
   const waiting = unsent.map(because(failure?.message ?? '')).map(toFailedRecord)
 
@@ -93,6 +96,7 @@ export function summarise(
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
     isInDoubt: !!failure && mayBeDone(failure.why),
     refused,
+    missing,
     failed: [...refused, ...waiting],
     message: failure && !results.length ? failure.message : message.filter(Boolean).join('，'),
   }
