@@ -22,9 +22,9 @@ test("takes over one resident's records and a day's check-ups from the list of a
 
   await list.getByRole('button', { name: '拉取数据' }).tap()
   await toast(page, '请输入正确的身份证')
-  const [visit] = await recordsOn<{ certNumId: string }>(sample, 'hypertension')
-  const { certNumId } = visit!
-  await list.getByRole('searchbox').fill(certNumId)
+  const visits = await recordsOn<{ certNumId: string }>(sample, 'hypertension')
+  const { certNumId } = visits.find((visit) => visit.certNumId.endsWith('X'))!
+  await list.getByRole('searchbox').fill(certNumId.toLowerCase())
   await list.getByRole('button', { name: '拉取数据' }).tap()
   const resident = page.getByRole('dialog', { name: '拉取数据' })
   await resident.getByRole('region', { name: '高血压' }).getByRole('button', { name: '保存到本地' }).tap()
