@@ -1,5 +1,6 @@
 /** What the page of an archive begins with: a stored one, or a new one that knows who files it. */
 import { today } from '@/common/dates'
+import { getAnalysisIdCard, idNumberKey, validIdCard } from '@/common/id-card'
 import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -20,10 +21,11 @@ export function toForm(record: StoredRecord, diseases: readonly Disease[]): Form
   return { ...toFields(whole, diseases), ...regionParts(whole) }
 }
 
-/** Another page may have sent the doctor here with a name. */
+/** Another page may have sent the doctor here with a name, or with the ID number that was typed in its place. */
 export function blankArchive({ residentName }: PageQuery): FormRecord {
   const { userInfo, signBookData } = useAppStore()
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
+  const certNumId = idNumberKey(residentName)
   return {
     ...baseInfoData,
     createName: name,
@@ -32,7 +34,9 @@ export function blankArchive({ residentName }: PageQuery): FormRecord {
     respDoc: doctorNo,
     orgId: signBookData.hosNameCode ?? '',
     createInfoTime: today(),
-    residentName: text(residentName),
+    ...(validIdCard(certNumId)
+      ? { certNumId, birthDate: getAnalysisIdCard(certNumId) }
+      : { residentName: text(residentName) }),
   }
 }
 
