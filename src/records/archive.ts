@@ -31,14 +31,19 @@ export interface ArchiveRow {
 
 /**
  * The resident's archive; another one than the row `except`, to find doubles. An empty ID number names nobody, and the
- * letter at its end may be small or capital.
+ * letter at its end may be small or capital. Of two people who were filed under one number by mistake the name tells.
  */
-export async function findArchive(certNumId: unknown, except?: number): Promise<ArchiveRow | undefined> {
+export async function findArchive(
+  certNumId: unknown,
+  except?: number,
+  residentName?: unknown,
+): Promise<ArchiveRow | undefined> {
   if (!certNumId) return undefined
   const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, data FROM profile
-     WHERE ${ofResident()} AND id IS NOT ?2 AND ${notDeletedCondition()} ORDER BY lastTime DESC LIMIT 1`,
-    [String(certNumId).trim(), except ?? null],
+     WHERE ${ofResident()} AND id IS NOT ?2 AND ${notDeletedCondition()}
+     ORDER BY residentName = ?3 DESC, lastTime DESC LIMIT 1`,
+    [String(certNumId).trim(), except, residentName],
   )
   if (!row) return undefined
   const { data, ...columns } = row

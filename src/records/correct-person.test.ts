@@ -1,7 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
+import { businessTables } from '@/database/business-tables'
 import { addModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database/special-archives'
+import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { installTestPlatform } from '@/platform/testing'
 import { correctPerson } from './correct-person'
@@ -18,6 +20,7 @@ const households = [
     headCertNum: WRONG,
     headResidentName: '李秀英',
     familyMemberList: [{ certNumId: WRONG, residentName: '李秀英' }, { certNumId: DAUGHTER }],
+    contractFormList: [{ contractItemList: [{ residentName: '李秀英' }] }],
   },
   {
     id: 2,
@@ -44,10 +47,8 @@ beforeEach(async () => {
   saveExam('pushDatasEcgs', { barcodeNum: '5', certNumId: WRONG }, '2026-03-05')
 })
 
-const correct = () =>
-  runInTransaction((tx) =>
-    correctPerson(tx, { certNumId: WRONG }, { certNumId: RIGHT, residentName: '李秀兰' }),
-  )
+const correct = (now = { certNumId: RIGHT, residentName: '李秀兰' }) =>
+  runInTransaction((tx) => correctPerson(tx, { certNumId: WRONG, residentName: '李秀英' }, now))
 
 it('gives everything that the device has of a person the right number, and nothing of anybody else', async () => {
   expect(await correct()).toBe(7)
@@ -76,8 +77,59 @@ it('gives everything that the device has of a person the right number, and nothi
   expect(examEntries('pushDatasEcgs')[0]).toMatchObject({ newElectrocardiogramList: { certNumId: RIGHT } })
 })
 
-it('takes nothing from somebody who has an archive under the former number', async () => {
-  await addModel('profile', { id: 1, certNumId: WRONG.toLowerCase() })
-  expect(await correct()).toBe(0)
-  expect(await findModel('followUp', 'certNumId = ?', [WRONG])).toHaveLength(1)
+it('gives what the device has of a person the corrected name, and sends nothing again for that', async () => {
+  await addModel('followUp', [
+    { id: 7, certNumId: WRONG, residentName: '李秀英', uploadStatus: '未上传', data: '{}' },
+    { id: 8, certNumId: WRONG, residentName: '赵大明', uploadStatus: '未上传', data: '{}' },
+  ])
+  const unsent = () => findModel('familyFile', isUnsent(businessTables.familyFile))
+  await correct({ certNumId: WRONG.toLowerCase(), residentName: '李秀兰' })
+  expect(await findModel('familyFile', 'id = 1')).toMatchObject([
+    { headResidentName: '李秀兰', familyMembers: '李秀兰@，@', data: expect.not.stringContaining('李秀英') },
+  ])
+  expect(await unsent()).toEqual([])
+  expect(await findModel('followUp', 'id > 6 ORDER BY id')).toMatchObject([
+    { residentName: '李秀兰', uploadStatus: '未上传' },
+    { residentName: '赵大明' },
+  ])
+})
+
+const filed = (certNumId: string, residentName: string) => ({ certNumId, residentName })
+
+it.each<{ what: string; archives: ReturnType<typeof filed>[]; followed: string[] }>([
+  {
+    what: 'leaves all where it is when the new number is another resident’s',
+    archives: [filed(RIGHT, '赵大明')],
+    followed: [],
+  },
+  {
+    what: 'leaves all where it is when the new number is a namesake’s',
+    archives: [filed(RIGHT, '李秀英')],
+    followed: [],
+  },
+  {
+    what: 'takes from somebody who had the same number only what names the person',
+    archives: [filed(WRONG.toLowerCase(), '赵大明')],
+    followed: ['李秀英'],
+  },
+  {
+    what: 'takes nothing from a namesake who had the same number',
+    archives: [filed(WRONG, '李秀英')],
+    followed: [],
+  },
+  {
+    what: 'leaves the records of somebody who has no archive',
+    archives: [],
+    followed: ['李秀英', '李秀英'],
+  },
+])('$what', async ({ archives, followed }) => {
+  await addModel('profile', [filed(RIGHT, '李秀英'), ...archives])
+  const names = ['李秀英', '赵大明']
+  await addModel(
+    'followUp',
+    names.map((name) => ({ ...filed(WRONG, name), data: '{}' })),
+  )
+  await correct({ certNumId: RIGHT, residentName: '李秀英' })
+  const found = await findModel<{ residentName: string | null }>('followUp', 'certNumId = ?', [RIGHT])
+  expect(found.map(({ residentName }) => residentName ?? '').sort()).toEqual(followed)
 })

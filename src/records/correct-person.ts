@@ -1,9 +1,9 @@
 /**
- * Whose ID number was wrong had it in every record that was begun from the archive: the household with its members and
+ * Whose ID number or name was wrong had it in every record that was begun from the archive: the household with its members and
  * contracts, the first visits, whatever came later. They all belong to the person and not to the number.
  */
 import { errorText } from '@/common/errors'
-import { isSameIdNumber } from '@/common/id-card'
+import { isSameIdNumber, validIdCard } from '@/common/id-card'
 import { isRecord, text } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
@@ -15,7 +15,7 @@ import {
   SPECIAL_ARCHIVES,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
-import { isUnsent } from '@/database/unsent'
+import { alongWithEdit, isUnsent } from '@/database/unsent'
 import {
   changeExams,
   EXAM_RECORDS,
@@ -25,7 +25,9 @@ import {
   recordIn,
 } from './exam-entries'
 import { buildFamilySignMembersText } from './household'
+import { noteCorrectedName, peopleIn, withNames } from './people'
 import { readRecord, type StoredRecord } from './stored'
+import { isSame } from './versions'
 
 const EXAM_LISTS = Object.keys(EXAM_RECORDS) as ExamListKey[]
 
@@ -34,44 +36,36 @@ interface Correction {
   to: string
   /** As the archive has it by now. */
   residentName: string
+  /** Whether what stands under the former number with this name is about the person. The name may be missing. */
+  isTheirs: (name: string) => boolean
   /** What the server has is left as it is there. */
   onlyUnsent: boolean
 }
 
-const isSameName = (one: unknown, other: unknown) => text(one).trim() === text(other).trim()
-
-/** Whom a number names stands beside it. */
-const NAMES = { certNumId: 'residentName', headCertNum: 'headResidentName' } as const
+const nameIn = (value: unknown) => text(value).trim()
 
 /** The number stands in many places: of the head, of a member, of whoever has signed. */
-function corrected<Value>(value: Value, correction: Correction): Value
-function corrected(value: unknown, correction: Correction): unknown {
-  if (Array.isArray(value)) return value.map((item) => corrected(item, correction))
+function renumbered(value: unknown, correction: Correction): unknown {
+  if (Array.isArray(value)) return value.map((item) => renumbered(item, correction))
   if (!isRecord(value)) return isSameIdNumber(value, correction.from) ? correction.to : value
-  const names = Object.entries(NAMES).filter(
-    ([number, name]) => isSameIdNumber(value[number], correction.from) && name in value,
-  )
-  return {
-    ...Object.fromEntries(Object.entries(value).map(([key, part]) => [key, corrected(part, correction)])),
-    ...Object.fromEntries(names.map(([, name]) => [name, correction.residentName])),
-  }
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, renumbered(part, correction)]))
 }
 
-/**
- * A number that was typed by mistake may be somebody else's, who has records under it without an archive. A doctor who
- * corrects it hears how many records follow; what comes with a synchronisation follows by name.
- */
-function isAnothers(value: unknown, correction: Correction): boolean {
-  if (Array.isArray(value)) return value.some((item) => isAnothers(item, correction))
-  if (!correction.onlyUnsent || !isRecord(value)) return false
-  const names = Object.entries(NAMES).map(([number, name]) =>
-    isSameIdNumber(value[number], correction.from) ? text(value[name]) : '',
-  )
-  return (
-    names.some((name) => name && !isSameName(name, correction.residentName)) ||
-    Object.values(value).some((part) => isAnothers(part, correction))
-  )
-}
+const corrected = <Value>(value: Value, correction: Correction) =>
+  renumbered(
+    withNames(
+      value,
+      ({ certNumId }) => isSameIdNumber(certNumId, correction.from) && correction.residentName,
+    ),
+    correction,
+  ) as Value
+
+/** A number that was typed by mistake may be somebody else's, who has records under it. */
+const isAnothers = (value: unknown, { from, isTheirs }: Correction): boolean =>
+  peopleIn(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(nameIn(name)))
+
+/** A name is nothing that the server has to be told: old records would go up over what colleagues have made of them. */
+const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
 
 const { profile, familyFile, ...others } = businessTables
 const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
@@ -86,20 +80,25 @@ async function correctRows(
 ): Promise<number> {
   const { table, key, status } = entry
   const isMeant = correction.onlyUnsent ? isUnsent(entry) : 'true'
+  const marksOfEdit = Object.keys(alongWithEdit(entry))
   const where = `${isTheirs} AND ${isMeant} AND ${notDeletedCondition()}`
   let count = 0
   for (const { data, ...row } of await tx.findModel(table, where, [correction.from])) {
     const known = readRecord(data)
-    if (isAnothers([row, known], correction)) continue
+    // The server may call a resident otherwise than the archive, which the row goes by.
+    if (isAnothers(entry.headKey ? known : row, correction)) continue
     const record = corrected(known, correction)
     const columns = Object.entries(corrected(row, correction)).filter(([name, value]) => value !== row[name])
+    if (!columns.length && isSame(record, known)) continue
     await tx.editRow(table, Number(row[key]), {
       ...Object.fromEntries(columns),
       ...(record && { data: JSON.stringify(record) }),
       ...(record?.familyMemberList !== undefined && {
         familyMembers: buildFamilySignMembersText(record.familyMemberList),
       }),
-      [status]: '未上传',
+      ...(isRenamed(correction)
+        ? Object.fromEntries(marksOfEdit.map((column) => [column, row[column]]))
+        : { [status]: '未上传' }),
     })
     count++
   }
@@ -111,7 +110,7 @@ async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
   const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
   const found = await tx.findModel(table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
-  const rows = found.filter((row) => !isAnothers(row, correction))
+  const rows = found.filter((row) => !isAnothers(row, correction) && !isSame(row, corrected(row, correction)))
   for (const { id } of rows) await tx.editRow(table, Number(id), { certNumId: to, residentName })
   return rows.length
 }
@@ -123,12 +122,13 @@ function correctLists(correction: Correction): number {
   for (const key of SPECIAL_ARCHIVES) {
     try {
       const archive = findSpecialArchive(key, from)
-      if (!archive || findSpecialArchive(key, to) || isAnothers(archive, correction)) continue
+      const isTaken = !isRenamed(correction) && findSpecialArchive(key, to) !== undefined
+      if (!archive || isTaken || isAnothers(archive, correction)) continue
       upsertSpecialArchiveStorageEntry(key, corrected(archive, correction))
-      deleteSpecialArchive(key, from)
+      if (!isRenamed(correction)) deleteSpecialArchive(key, from)
       count++
     } catch (error) {
-      console.error('更正专档的身份证号失败', errorText(error))
+      console.error('更正专档的居民信息失败', errorText(error))
     }
   }
   for (const key of EXAM_LISTS) {
@@ -137,38 +137,48 @@ function correctLists(correction: Correction): number {
       !(onlyUnsent && entry.statusName === '已上传') &&
       !isAnothers(entry, correction)
     const found = examEntries(key).filter(isTheirs).length
+    const status = isRenamed(correction) ? {} : { statusName: '未上传' }
     if (found) {
-      changeExams(key, (entry) =>
-        isTheirs(entry) ? { ...corrected(entry, correction), statusName: '未上传' } : entry,
-      )
+      changeExams(key, (entry) => (isTheirs(entry) ? { ...corrected(entry, correction), ...status } : entry))
     }
     count += found
   }
   return count
 }
 
-/** Once the archive has the right number. Answers how many other records got it. */
+/**
+ * Once the archive has the right number or name. Answers how many other records got it.
+ *
+ * Two people may be filed under one number by mistake. Then each record is about whom it names, and what would come to
+ * somebody else's with the new number stays where it is: nobody could tell any more whose it was.
+ */
 export async function correctPerson(
   tx: Tx,
   before: StoredRecord,
   now: StoredRecord,
   { onlyUnsent = false } = {},
 ): Promise<number> {
-  const [from, to, residentName] = [text(before.certNumId), text(now.certNumId), text(now.residentName)]
-  if (!from || !to || isSameIdNumber(from, to)) return 0
-  const archives = await tx.findModel(
-    profile.table,
-    `(${ofResident()} OR ${ofResident('?2')}) AND ${notDeletedCondition()}`,
+  const [from, to] = [text(before.certNumId), text(now.certNumId)]
+  const names = [before, now].map((archive) => nameIn(archive.residentName))
+  const residentName = names[1] || names[0] || ''
+  const keepsNumber = isRenamed({ from, to })
+  if (!from || !to || (keepsNumber && names[0] === names[1])) return 0
+  if (keepsNumber) noteCorrectedName(from, names[0]!, residentName)
+  const archives = await tx.sqlModel(
+    `SELECT certNumId, residentName FROM profile
+     WHERE (${ofResident()} OR ${ofResident('?2')}) AND ${notDeletedCondition()}`,
     [from, to],
   )
-  // Whoever still has an archive under the old number has these records, too. And when the new one turns out to be
-  // somebody else's, nobody could tell any more whose records these are.
-  const isShared = archives.some(
-    (one) =>
-      isSameIdNumber(one.certNumId, from) || (onlyUnsent && !isSameName(one.residentName, residentName)),
-  )
-  if (isShared) return 0
-  const correction = { from, to, residentName, onlyUnsent }
+  const filedUnder = (number: string) => archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
+  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...names].includes(nameIn(name))
+  if (!keepsNumber) {
+    // Who is filed under the new number, too, may be a namesake, unless the former one was nobody's.
+    const isDouble = filedUnder(to).length > 1 && validIdCard(from)
+    if (isDouble || !filedUnder(to).every(isNamesake) || filedUnder(from).some(isNamesake)) return 0
+  }
+  const isShared = !filedUnder(from).every(isNamesake)
+  const isTheirs = (name: string) => (name ? names.includes(name) : !isShared)
+  const correction = { from, to, residentName, isTheirs, onlyUnsent }
   let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)
   return count + correctLists(correction)

@@ -4,9 +4,11 @@ import { logIn, readUsers } from '@/api/login'
 import { getDictionaryMap, getSysWebUrl, invalidateBigDataCache } from '@/config/cache'
 import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
+import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
+import { correctPerson } from '@/records/correct-person'
 import { users } from '../../sample/data/staff'
 import { useSample } from '../../sample/testing'
 import { dropAllModel } from './empty-tables'
@@ -239,8 +241,12 @@ it('gives nobody’s place to another resident whose record has the same identif
 it('fills the grids and names of visits that came before their archives', async () => {
   const certNumId = '33010619610914002X'
   const visit = { id: '1734567890123456789', certNumId: certNumId.toLowerCase(), followupDate: '2026-05-01' }
-  await reply('sys/followUpData', { hyptensFollowUp: [visit], diabatesFollowUp: [] })
-  await reply('sys/commonFollowUpData', { records: [{ ...visit, residentName: '王' }] })
+  await reply('sys/followUpData', {
+    hyptensFollowUp: [{ ...visit, residentName: '王' }],
+    diabatesFollowUp: [],
+  })
+  await reply('sys/commonFollowUpData', { records: [visit] })
+  await reply('sys/famContractFormData', [{ id: '8', headCertNum: certNumId, headResidentName: '王' }])
   await reply('sys/baseInfoData', [{ id: '7', certNumId, residentName: '王秀英', divisionId: 'g1' }])
   await run({ dataType: ['4', '6'] })
   await run({ dataType: ['2'] })
@@ -248,13 +254,22 @@ it('fills the grids and names of visits that came before their archives', async 
   const known = { residentName: '王秀英', divisionId: 'g1' }
   expect(visits.flat().map(({ data, ...row }) => ({ ...row, data: JSON.parse(String(data)) }))).toMatchObject(
     [
-      { ...known, data: { ...visit, ...known } },
+      // What the server says otherwise is no change that was made here.
+      { ...known, data: { ...visit, ...known, residentName: '王' } },
       { ...known, data: { ...visit, ...known } },
     ],
   )
   await run({ dataType: ['4', '6'] })
   expect(syncProgress.records).toMatchObject([{ saved: 1 }, { saved: 1 }])
   expect(await dump(['followUp', 'commonFollowUp'])).toEqual(visits)
+
+  const [former, now] = ['王', '王秀英'].map((residentName) => ({ certNumId, residentName }))
+  await runInTransaction((tx) => correctPerson(tx, former!, now!))
+  await run({ dataType: ['3', '4'] })
+  expect(await dump(['familyFile', 'followUp'])).toMatchObject([
+    [{ headResidentName: '王秀英' }],
+    [{ data: expect.stringContaining('王秀英') }],
+  ])
 })
 
 it('says how many records the device could not keep, and has them after the next time', async () => {

@@ -44,7 +44,8 @@ export function formOf(
   return {
     ...(fromStored?.(form) ?? form),
     ...(!record.certNumId && { certNumId }),
-    ...(!record.residentName && { residentName }),
+    // As the archive has it, whatever the server called the resident.
+    ...(residentName && { residentName }),
   }
 }
 

@@ -4,6 +4,7 @@ import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -110,10 +111,18 @@ async function updateHousehold(
 /** Says what it did when the household is new. */
 export function keepHousehold(archive: StoredRecord): Promise<string | undefined> {
   return runInTransaction(async (tx) => {
+    const { certNumId, residentName } = archive
+    const [another] = await tx.sqlModel(
+      `SELECT 1 FROM profile
+       WHERE ${ofResident()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
+      [certNumId, residentName],
+    )
+    // Two people were filed under one number, and it may be the other one's household.
+    if (another) return undefined
     const [file] = await tx.sqlModel<{ id: number; data: string }>(
       `SELECT id, data FROM familyFile
        WHERE ${IS_HEAD} AND ${notDeletedCondition()} LIMIT 1`,
-      [archive.certNumId ?? ''],
+      [certNumId ?? ''],
     )
     if (file) {
       await updateHousehold(tx, file, archive)

@@ -1,6 +1,7 @@
 /** Stores an archive. The household and the first visits that follow from it come after it, each by itself. */
 import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
+import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
 import { archiveCompleteness } from '@/records/archive'
@@ -37,7 +38,7 @@ export async function saveArchive(
     ...form,
     compeleteRate: completenessOf(toRecord(form, diseases)),
   })
-  let corrected = 0
+  let told: string | undefined
   const stored = await storeRecord({
     table: 'profile',
     edit: {
@@ -61,12 +62,14 @@ export async function saveArchive(
       data: JSON.stringify(toRecord(record, diseases, isHealthy)),
     }),
     async along(tx, before, record) {
-      corrected = await correctPerson(tx, before, record)
-      if (corrected) await expectCorrections(tx, record.certNumId)
+      const corrected = await correctPerson(tx, before, record)
+      if (!corrected) return
+      const keepsNumber = isSameIdNumber(before.certNumId, record.certNumId)
+      if (!keepsNumber) await expectCorrections(tx, record.certNumId)
+      told = `保存成功，该居民的其他${corrected}条记录也已更正${keepsNumber ? '姓名' : '身份证号'}`
     },
   })
-  if (!corrected) return stored
-  return { ...stored, told: `保存成功，该居民的其他${corrected}条记录也已更正身份证号` }
+  return { ...stored, told }
 }
 
 interface Step {

@@ -10,6 +10,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
+import { withNames } from '@/records/people'
 import { Gone, Refusal } from '@/records/refusal'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
@@ -24,6 +25,7 @@ export interface OpenedContract {
 
 interface ContractRow {
   id: number
+  residentName: string | null
   uploadStatus: string | null
   data: string | null
 }
@@ -66,7 +68,8 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   // A new contract may begin like one that was deleted.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
   const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
-  const record = readRecord(row?.data)
+  // The resident's name may have been corrected since.
+  const record = withNames(readRecord(row?.data), () => row?.residentName)
 
   if (query.type === 'edit') {
     if (!row) throw new Gone('找不到这份签约记录，可能已被删除')

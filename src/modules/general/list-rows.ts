@@ -20,7 +20,7 @@ const COLUMNS = [
   'followupType',
   `EXISTS (SELECT 1 FROM profile WHERE ${sameResident}) AS hasProfile`,
   `(SELECT profile.residentName FROM profile WHERE ${sameResident} AND profile.residentName <> ''
-    ORDER BY profile.lastTime DESC LIMIT 1) AS archiveName`,
+    ORDER BY profile.residentName = ${table}.residentName DESC, profile.lastTime DESC LIMIT 1) AS archiveName`,
 ]
 
 interface More {

@@ -4,24 +4,35 @@ import { untilShort } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident, ofResidents } from '@/database/residents'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import type { DownloadKind } from './kinds'
-import type { LocalArchive } from './to-rows'
+import type { LocalArchive, ServerRecord } from './to-rows'
 
 const ROWS_PER_ROUND = 2_000
 
-/** By ID number. */
-export async function findLocalArchives(
-  certNumIds: readonly unknown[],
-): Promise<(certNumId: unknown) => LocalArchive | undefined> {
+export type FindArchive = (record: ServerRecord) => LocalArchive | undefined
+
+/** Of several archives with one ID number the resident's own counts, then the latest. */
+const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
+
+export async function findLocalArchives(certNumIds: readonly unknown[]): Promise<FindArchive> {
   try {
-    const rows = await sqlModel<LocalArchive & { certNumId: string }>(
-      `SELECT certNumId, ifnull(residentName, '') AS residentName, ifnull(divisionId, '') AS divisionId
-       FROM profile WHERE ${ofResidents()}`,
+    const rows = await sqlModel<LocalArchive & { certNumId: string; isAlive: 0 | 1 }>(
+      `SELECT certNumId, ifnull(residentName, '') AS residentName, ifnull(divisionId, '') AS divisionId,
+         ${notDeletedCondition()} AS isAlive
+       FROM profile WHERE ${ofResidents()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(certNumIds)].filter(Boolean)],
     )
-    const archives = new Map(rows.map((row) => [idNumberKey(row.certNumId), row]))
-    return (certNumId) => archives.get(idNumberKey(certNumId))
+    const archives = new Map<string, typeof rows>()
+    for (const row of rows) {
+      const number = idNumberKey(row.certNumId)
+      archives.set(number, [...(archives.get(number) ?? []), row])
+    }
+    return ({ certNumId, residentName }) => {
+      const own = archives.get(idNumberKey(certNumId)) ?? []
+      return own.find((one) => one.isAlive && one.residentName === residentName) ?? own[0]
+    }
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
     return () => undefined
@@ -31,20 +42,23 @@ export async function findLocalArchives(
 const isSamePerson = ofResident('visit.certNumId', 'archive.certNumId')
 
 const isMissing = (column: keyof LocalArchive) => `ifnull(visit.${column}, '') = ''`
-/** The name under which the visit was uploaded is in none of the resident's archives. */
-const HAS_OTHER_NAME = `visit.uploadStatus = '已上传' AND NOT EXISTS (
-  SELECT 1 FROM profile AS archive WHERE ${isSamePerson} AND archive.residentName = visit.residentName
-)`
 
-/** Answers how many rows of one round had to be filled. */
+/**
+ * Answers how many rows of one round had to be filled. What the server says otherwise stays in the record as it came, so
+ * that nobody takes it for a change that was made here; lists and forms go by the column.
+ */
 const fill = (table: BusinessTableName, column: keyof LocalArchive, isOpen: string): Promise<number> =>
   runQueuedSqliteWriteStatement(
-    `UPDATE ${table} SET ${column} = known.value, data = json_set(data, '$.${column}', known.value)
+    `UPDATE ${table} SET ${column} = known.value,
+       data = iif(ifnull(data ->> '$.${column}', '') = '', json_set(data, '$.${column}', known.value), data)
      FROM (
-       SELECT visit.id AS visitId, archive.${column} AS value
-       FROM ${table} AS visit JOIN profile AS archive ON ${isSamePerson}
-       WHERE (${isOpen}) AND visit.certNumId != '' AND archive.${column} != '' AND json_valid(visit.data)
-       GROUP BY visit.id LIMIT ${ROWS_PER_ROUND}
+       SELECT id AS visitId, value FROM (
+         SELECT visit.id, visit.${column} AS own, (
+           SELECT archive.${column} FROM profile AS archive WHERE ${isSamePerson} AND archive.${column} != ''
+           ORDER BY ${BEST_FIRST} LIMIT 1
+         ) AS value
+         FROM ${table} AS visit WHERE ${isOpen} AND visit.certNumId != '' AND json_valid(visit.data)
+       ) WHERE value IS NOT own AND value IS NOT NULL LIMIT ${ROWS_PER_ROUND}
      ) AS known
      WHERE id = known.visitId`,
   )
@@ -52,11 +66,10 @@ const fill = (table: BusinessTableName, column: keyof LocalArchive, isOpen: stri
 /** Visits may arrive before the archives. A list of one village would leave those without a grid out. */
 export async function fillFromArchives({ entry: { table }, fromArchives }: DownloadKind): Promise<void> {
   if (!fromArchives) return
-  const isNameOpen = isMissing('residentName') + (fromArchives === 'name' ? ` OR ${HAS_OTHER_NAME}` : '')
   try {
-    for await (const _ of untilShort(ROWS_PER_ROUND, () =>
-      fill(table, 'divisionId', isMissing('divisionId')),
-    ));
+    const isGridOpen = fromArchives === 'name' ? 'false' : isMissing('divisionId')
+    for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, 'divisionId', isGridOpen)));
+    const isNameOpen = `(${isMissing('residentName')} OR visit.uploadStatus = '已上传')`
     for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, 'residentName', isNameOpen)));
   } catch (error) {
     console.warn(`补全 ${table} 的姓名和网格失败`, error)

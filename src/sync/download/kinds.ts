@@ -15,11 +15,8 @@ export interface DownloadKind {
   entry: SyncedTable
   /** Where a page has its records, which may be the page itself, and what row each becomes. */
   lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
-  /**
-   * Its records take over the grid and the name that the resident's archive on this device knows: where they have
-   * none, or the name always.
-   */
-  fromArchives?: 'missing' | 'name'
+  /** What the resident's archive on this device knows better: the name, and the grid of records that have none. */
+  fromArchives?: 'name' | 'name and grid'
   /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
   covers?: string
 }
@@ -44,7 +41,7 @@ export const downloadKinds: readonly DownloadKind[] = [
       { name: 'hyptensFollowUp', kind: 'hypertension', toRow: toFollowUp('hypertension') },
       { name: 'diabatesFollowUp', kind: 'diabetes', toRow: toFollowUp('diabetes') },
     ],
-    fromArchives: 'missing',
+    fromArchives: 'name and grid',
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,
   },
   {
@@ -63,6 +60,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/perContractFormData',
     entry: businessTables.personSign,
     lists: [{ name: 'pcfList', kind: 'contract', toRow: toPersonSign }],
+    fromArchives: 'name',
   },
   {
     code: '6',
@@ -71,7 +69,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/commonFollowUpData',
     entry: businessTables.commonFollowUp,
     lists: [{ name: 'records', kind: 'general', toRow: toCommonFollowUp, mayBeMissing: true }],
-    fromArchives: 'name',
+    fromArchives: 'name and grid',
     covers: 'true',
   },
 ]

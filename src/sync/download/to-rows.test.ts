@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
+import { installTestPlatform } from '@/platform/testing'
 import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
+
+installTestPlatform()
 
 const archive = { residentName: '王秀英', divisionId: 'g1' }
 const day = Date.UTC(2026, 4, 1)

@@ -4,12 +4,13 @@ import { isBlank } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
+import { withCurrentNames } from '@/records/people'
 import { readServerId } from '@/records/stored'
 import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>
 
-/** What the resident's archive on this device knows better than the record. */
+/** What the resident's archive on this device knows better than the record. Lists go by its name. */
 export interface LocalArchive {
   residentName: string
   divisionId: string
@@ -36,6 +37,9 @@ const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => 
   ...Object.fromEntries(Object.entries(values).filter(([, value]) => value)),
 })
 
+const nameOf = ({ residentName }: ServerRecord, archive?: LocalArchive) =>
+  archive?.residentName || residentName || ''
+
 export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
@@ -45,15 +49,21 @@ export const toProfile: ToRow = (record) => ({
   lastTime: toTimeOrNow(record.updateTime),
 })
 
-export const toFollowUp =
-  (kind: 'hypertension' | 'diabetes'): ToRow =>
-  (record, archive) => {
+/** The server knows people under the name that they had when a record was uploaded. */
+const named =
+  (toRow: ToRow): ToRow =>
+  (record, archive) =>
+    toRow(withCurrentNames(record), archive)
+
+export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
+  named((record, archive) => {
     const divisionId = record.divisionId || archive?.divisionId || ''
-    const residentName = record.residentName || archive?.residentName || ''
     return {
-      ...uploaded(withKnown(record, { divisionId, residentName })),
+      ...uploaded(
+        withKnown(record, { divisionId, residentName: record.residentName || archive?.residentName }),
+      ),
       ...pick(record, 'certNumId', 'compeleteRate'),
-      residentName,
+      residentName: nameOf(record, archive),
       itemId: readServerId(record),
       type: recordKinds[kind].type,
       followupDate: toTime(record.followupDate),
@@ -62,16 +72,17 @@ export const toFollowUp =
       lastTime: toTimeOrNow(record.updateTime || record.followupDate),
       divisionId,
     }
-  }
+  })
 
-export const toCommonFollowUp: ToRow = (record, archive) => {
+export const toCommonFollowUp = named((record, archive) => {
   const divisionId = record.divisionId || archive?.divisionId || ''
-  const residentName = archive?.residentName || record.residentName || ''
   return {
-    ...uploaded(withKnown(record, { divisionId, residentName })),
+    ...uploaded(
+      withKnown(record, { divisionId, residentName: record.residentName || archive?.residentName }),
+    ),
     ...pick(record, 'residentId', 'visitId'),
     itemId: readServerId(record),
-    residentName,
+    residentName: nameOf(record, archive),
     certNumId: record.certNumId || '',
     followupDate: toTimeOrBlank(record.followupDate),
     followupDatePlan: toTimeOrBlank(record.followupDatePlan),
@@ -79,9 +90,9 @@ export const toCommonFollowUp: ToRow = (record, archive) => {
     divisionId,
     lastTime: toTimeOrNow(record.updateTime || record.followupDate),
   }
-}
+})
 
-export const toFamilyFile: ToRow = (record) => ({
+export const toFamilyFile = named((record) => ({
   ...uploaded(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
@@ -90,17 +101,18 @@ export const toFamilyFile: ToRow = (record) => ({
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
   signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),
   reason: '',
-})
+}))
 
-export const toPersonSign: ToRow = (record) => ({
+export const toPersonSign = named((record, archive) => ({
   ...uploaded(record),
-  ...pick(record, 'certNumId', 'residentName', 'contractDocId', 'divisionId', 'residentType'),
+  residentName: nameOf(record, archive),
+  ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
   itemId: readServerId(record),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
   lastTime: toTimeOrNow(record.updateTime),
   reason: '',
-})
+}))
 
 const ROWS: Partial<Record<BusinessTableName, ToRow>> = {
   profile: toProfile,

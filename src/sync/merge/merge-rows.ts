@@ -51,21 +51,21 @@ async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decisio
   await updateUnjournaled(table, rowsOf(decisions, 'unchanged'), tx)
 }
 
-/** A stored row, and how it reads once it has another ID number. */
+/** A stored row, and how it reads once it has another ID number, or an archive another name. */
 interface Renumbered {
   local: LocalRow
   row: LocalRow
 }
 
 function findRenumbered(
-  { headKey = 'certNumId' }: SyncedTable,
+  { table, headKey = 'certNumId' }: SyncedTable,
   decision: Decision,
   local?: LocalRow,
 ): Renumbered[] {
   const row = 'row' in decision ? decision.row : undefined
-  if (!row || !local || !(headKey in row) || idNumberKey(row[headKey]) === idNumberKey(local[headKey]))
-    return []
-  return [{ local, row }]
+  if (!row || !local || !(headKey in row)) return []
+  const isRenamed = table === 'profile' && text(row.residentName) !== text(local.residentName)
+  return isRenamed || idNumberKey(row[headKey]) !== idNumberKey(local[headKey]) ? [{ local, row }] : []
 }
 
 async function followNumbers(
@@ -76,8 +76,8 @@ async function followNumbers(
   for (const { local, row } of renumbered) {
     // A recovery knows rows by whose they are, and would bring this one back for the person whose it was.
     journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
-    // What waits for its upload would go up under the number that a colleague has corrected. One that is cut short or
-    // hidden behind asterisks is no correction.
+    // What waits for its upload would go up under the number or name that a colleague has corrected. A number that is
+    // cut short or hidden behind asterisks is no correction.
     if (table === 'profile' && isRightIdCardLength(text(row.certNumId)) && !isOfAnother(local, row))
       await correctPerson(tx, local, row, { onlyUnsent: true })
   }

@@ -115,7 +115,7 @@ async function takeVisit(
   return take({
     entry: businessTables.followUp,
     record: {
-      ...toFollowUp(kind)(form, archiveOf(certNumId)),
+      ...toFollowUp(kind)(form, archiveOf(form)),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
     },

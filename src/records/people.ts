@@ -1,0 +1,77 @@
+/** Whom a record names: the resident, the head of a household, its members, whoever has signed. */
+import { idNumberKey } from '@/common/id-card'
+import { isRecord, text } from '@/common/values'
+import { platform } from '@/platform'
+
+/** The ID number, where there is one, stands beside the name. */
+const NUMBER_OF = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
+
+export interface Person {
+  certNumId: unknown
+  name: unknown
+}
+
+/** Those with an ID number. */
+export function peopleIn(value: unknown): Person[] {
+  if (Array.isArray(value)) return value.flatMap(peopleIn)
+  if (!isRecord(value)) return []
+  const own = Object.entries(NUMBER_OF).flatMap(([key, number]) =>
+    value[number] ? [{ certNumId: value[number], name: value[key] }] : [],
+  )
+  return [...own, ...Object.values(value).flatMap(peopleIn)]
+}
+
+/** The same with the names that `nameOf` knows better. */
+export function withNames<Value>(value: Value, nameOf: (person: Person) => unknown): Value {
+  const known = (person: Person) => nameOf(person) || person.name
+  const people = peopleIn(value)
+  if (people.every((person) => known(person) === person.name)) return value
+
+  /** The lines of a contract have no ID number. Of two members of one name nobody knows whose they are. */
+  function nameAlone(name: unknown): unknown {
+    const names = new Set(people.filter((person) => person.name === name).map(known))
+    return names.size === 1 ? [...names][0] : name
+  }
+
+  function rename(part: unknown): unknown {
+    if (Array.isArray(part)) return part.map(rename)
+    if (!isRecord(part)) return part
+    const names = Object.entries(NUMBER_OF).flatMap(([key, number]) => {
+      if (!(key in part)) return []
+      const [certNumId, name] = [part[number], part[key]]
+      return [[key, name, certNumId ? known({ certNumId, name }) : nameAlone(name)] as const]
+    })
+    // Who confirms a contract for themselves stands there twice.
+    const nameLike = (one: unknown) => names.find(([, name]) => name && name === one)?.[2]
+    return {
+      ...Object.fromEntries(Object.entries(part).map(([key, one]) => [key, nameLike(one) ?? rename(one)])),
+      ...Object.fromEntries(names.map(([key, , name]) => [key, name])),
+    }
+  }
+
+  return rename(value) as Value
+}
+
+const KEY = 'correctedNames'
+
+/** By ID number. */
+type CorrectedNames = Record<string, { now: string; former: string[] } | undefined>
+
+const correctedNames = () => (platform.storage.get(KEY) ?? {}) as CorrectedNames
+
+/** Once an archive has another name. */
+export function noteCorrectedName(certNumId: unknown, former: string, now: string): void {
+  const names = correctedNames()
+  const number = idNumberKey(certNumId)
+  const known = names[number]?.former ?? []
+  platform.storage.set(KEY, { ...names, [number]: { now, former: [...new Set([...known, former])] } })
+}
+
+/** Beside the archive the server keeps the former name in whatever was uploaded before. */
+export function withCurrentNames<Value>(value: Value): Value {
+  const names = correctedNames()
+  return withNames(value, ({ certNumId, name }) => {
+    const corrected = names[idNumberKey(certNumId)]
+    return corrected?.former.includes(text(name).trim()) && corrected.now
+  })
+}
