@@ -538,4 +538,15 @@ describe('an open visit', () => {
     await visit.save()
     expect(archives()).toMatchObject([{ ...ZHANG, systolicPress: '135', ...byHand }])
   })
+
+  it('takes the special archive of a first visit along to the right ID number', async () => {
+    const mistyped = { ...ZHANG, certNumId: ZHANG.certNumId.slice(0, 15) }
+    const visit = await open({ type: 'create', ...mistyped })
+    visit.form.fill({ ...complete, ...mistyped, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
+    await visit.save()
+    visit.form.fill(ZHANG)
+    feedback.answers = ['same']
+    await visit.save()
+    expect(JSON.parse(platform.storage.get('gxyMindList') as string)).toMatchObject([ZHANG])
+  })
 })

@@ -1,4 +1,5 @@
 /** Whom a visit is about: the first two fields of its form, whatever its kind. */
+import { idNumberKey, validIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord, ResidentField } from '@/forms/types'
 import { findPage } from '@/navigation/registry'
@@ -87,8 +88,10 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     placeholder: '请输入身份证号',
     on: { input: (form) => form.fill(forget(form)) },
     settle(form, found) {
-      if (typeof found === 'object') take(form, found)
-      else name(form, { certNumId: found.trim().toUpperCase() })
+      if (typeof found === 'object') return take(form, found)
+      const certNumId = idNumberKey(found)
+      if (certNumId && !validIdCard(certNumId)) $toast('无效身份证号码，请检查下')
+      return name(form, { certNumId })
     },
   },
 ]

@@ -3,16 +3,18 @@ import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
 import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'
-import { openSpecialArchive, touchSpecialArchive, wasSent } from './special-archive'
+import type { SavedVisit } from './save-visit'
+import { openSpecialArchive, renumberSpecialArchive, touchSpecialArchive, wasSent } from './special-archive'
 
 export async function afterSave(
   { archive, ...kind }: VisitKind,
   form: Form,
-  isFirst: boolean,
+  { isFirst, formerNumber }: Pick<SavedVisit, 'isFirst' | 'formerNumber'>,
   user: UserInfo,
 ): Promise<void> {
   const steps = [
     () => kind.afterSave?.(form),
+    () => archive && formerNumber && renumberSpecialArchive(archive, formerNumber, form.record),
     () =>
       archive &&
       !kind.unscheduled &&

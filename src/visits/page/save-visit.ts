@@ -27,6 +27,8 @@ import { addToVisit, listsOf } from './second-visit'
 export interface SavedVisit extends StoredRow {
   /** It is the resident's first visit of this kind, which opens the special archive. */
   isFirst: boolean
+  /** Under which the visit was stored until now; empty for a new one. */
+  formerNumber: string
   /** Keys whose values another visit of that day had already. */
   theirs: string[]
 }
@@ -47,14 +49,14 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
   )
 
 /**
- * The archive knows the grid and the classes of the population, and the name that belongs to an ID number which was
- * typed a moment ago. A new visit begins like the last one, and the resident may have moved since.
+ * The archive knows the grid and the classes of the population, and what the resident is called: the ID number may have
+ * been typed a moment ago, and the name corrected since the visit was begun. A new visit begins like the last one, and
+ * the resident may have moved since.
  */
 async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
-  if (divisionId && specPopClass && !isNew) return {}
   try {
-    const archive = await findArchive(certNumId)
+    const archive = await findArchive(certNumId, undefined, residentName)
     return {
       residentName: archive?.residentName || residentName,
       divisionId: text((isNew && archive?.divisionId) || divisionId || archive?.divisionId),
@@ -134,6 +136,7 @@ export async function saveVisit(
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
   const { table, type } = visitSource(kind.name)
+  let formerNumber = ''
   let isRestored = false
   let isMerged = false
   let isMarked = false
@@ -176,6 +179,7 @@ export async function saveVisit(
     async place(tx, visit) {
       if (visit) {
         await refuseTakenDay(kind, visit, now, followupDate)
+        formerNumber = text(visit.certNumId)
         return visit
       }
       const ofDay = await visitOnSameDay(kind, now, followupDate)
@@ -199,6 +203,7 @@ export async function saveVisit(
   return {
     ...saved,
     theirs,
+    formerNumber,
     isFirst: !hasOthers && (isFirst || isMarked),
     told: isMerged ? '当日已有随访记录，已更新' : undefined,
   }

@@ -3,6 +3,7 @@ import { formatTime, today } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/types'
 import {
+  deleteSpecialArchive,
   findSpecialArchive,
   touchSpecialArchiveEntryToTop,
   upsertSpecialArchiveStorageEntry,
@@ -52,6 +53,20 @@ export async function openSpecialArchive(
 /** The server has one that was written by hand, in whose place a new one would come. */
 export const wasSent = ({ name }: Archive, visit: FormRecord): boolean =>
   wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
+
+/** One that was opened for a mistyped ID number goes along with the visit that has the right one. */
+export async function renumberSpecialArchive(
+  { name }: Archive,
+  former: string,
+  { certNumId, residentName }: FormRecord,
+): Promise<void> {
+  const { storedAs } = recordKinds[name]
+  const number = String(certNumId)
+  const opened = findSpecialArchive(storedAs, former)
+  if (!opened || findSpecialArchive(storedAs, number) || (await findArchive(former))) return
+  upsertSpecialArchiveStorageEntry(storedAs, { ...opened, certNumId: number, residentName })
+  deleteSpecialArchive(storedAs, former)
+}
 
 export const touchSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
   touchSpecialArchiveEntryToTop(recordKinds[name].storedAs, String(visit.certNumId))

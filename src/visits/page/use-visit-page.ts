@@ -120,7 +120,7 @@ export function useVisitPage(kind: VisitKind) {
       // What the visit of that day had already is as new as that.
       for (const key of saved?.theirs ?? []) delete form.origins[key]
       dropDraft(source, form.record.certNumId)
-      await afterSave(kind, form, isFirst, app.userInfo)
+      if (saved) await afterSave(kind, form, saved, app.userInfo)
       await history.read()
       return undefined
     },
