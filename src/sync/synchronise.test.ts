@@ -216,7 +216,7 @@ it('fetches the pages that are added while it runs', async () => {
 
 it('skips what is no record, and counts only what should have been one', async () => {
   const unreadable = { id: '8', updateTime: { toString: null, valueOf: null } }
-  await reply('sys/baseInfoData', [null, unreadable, { id: '7', certNumId: '1' }])
+  await reply('sys/baseInfoData', [null, { id: '' }, unreadable, { id: '7', certNumId: '1' }])
   await reply('user/list', [null, ...users])
   await reply('dictionary-map', [{ dictKey: 'unit', children: [{ dictKey: '1', children: [null] }] }])
   await run({ dataType: ['1', '2'] })

@@ -2,7 +2,7 @@
 import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isRecord } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import { getResumeCursor } from '@/database/resume-cursor'
 import { fromServer } from '@/records/server-names'
@@ -40,6 +40,8 @@ interface Content {
   received: number
 }
 
+const saysSomething = (record: object) => Object.values(record).some((value) => !isBlank(value))
+
 function readPage(kind: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
   const { subject, lists } = kind
   const members = isRecord(payload) ? payload : undefined
@@ -50,7 +52,9 @@ function readPage(kind: DownloadKind, payload: unknown): { content: Content; isL
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
   const records = received.map((list, i) =>
-    list.filter(isRecord).map((record) => fromServer(lists[i]!.kind, record)),
+    recordsOf(list)
+      .filter(saysSomething)
+      .map((record) => fromServer(lists[i]!.kind, record)),
   )
   const rows = toRows(kind, records)
   // A failure counts when the page's turn has come, which it may never.
