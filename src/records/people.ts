@@ -70,6 +70,8 @@ export function noteCorrectedName(certNumId: unknown, former: string, now: strin
 /** Beside the archive the server keeps the former name in whatever was uploaded before. */
 export function withCurrentNames<Value>(value: Value): Value {
   const names = correctedNames()
+  // A first download brings tens of thousands of records.
+  if (!Object.keys(names).length) return value
   return withNames(value, ({ certNumId, name }) => {
     const corrected = names[idNumberKey(certNumId)]
     return corrected?.former.includes(text(name).trim()) && corrected.now
