@@ -252,12 +252,37 @@ export interface Offer {
   take: () => void
 }
 
+/**
+ * What goes on around the record. The page's engine, the fields and the devices tell each other by it, and conditions can
+ * ask for it.
+ */
+export interface FormState {
+  /** Nothing can be changed: the record isn't there yet, or an earlier one is only looked at. */
+  locked?: boolean
+  /** It was stored before it was opened here, or has been since. */
+  editing?: boolean
+  saving?: boolean
+  /** A save has ended well since the record was opened. */
+  saved?: boolean
+  /** Of the record, where the form doesn't ask for that. */
+  day?: string
+  /** Whom the boxes name was chosen, not typed. */
+  isChosen?: boolean
+  /** Another object each time when it has become certain whom the boxes name. */
+  named?: object
+  /** The doctor is being asked whose record it is. */
+  undecided?: boolean
+  /** When the form got another resident: what was measured before may be about the former one. */
+  residentSince?: number
+  /** What only this form knows. */
+  [own: string]: unknown
+}
+
 /** One open form: its record, what of it is shown, and what the last check found. */
 export interface Form {
   table: FormTable
   record: FormRecord
-  /** What the page knows and conditions may ask for. While `locked` is true, nothing can be changed. */
-  state: Record<string, unknown>
+  state: FormState
   settings(): SetOptions
   /** Key of a field to what is wrong with it. */
   errors: Record<string, string>

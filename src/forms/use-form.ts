@@ -7,6 +7,7 @@ import {
   type Field,
   type Form,
   type FormRecord,
+  type FormState,
   type FormTable,
   fieldWith,
   keysOf,
@@ -20,7 +21,7 @@ export interface FormParts {
   record: FormRecord
   /** The settings as they are when asked. */
   settings: () => SetOptions
-  state?: Record<string, unknown>
+  state?: FormState
 }
 
 export function useForm({ table, record: start, settings, state = {} }: FormParts): Form {

@@ -147,7 +147,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   function asItStands({ record, origins }: Carried) {
     if (!latest || !known.value) return undefined
     const { id, shown, origins: before } = known.value
-    const day = text(form.state.day) || today()
+    const day = form.state.day || today()
     const opened = { ...latest, id, record: shown, origins: before, day }
     return {
       route: page.route,
@@ -197,11 +197,12 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** Another page may have changed the record beneath this one. What the doctor has begun here stays. */
   async function readAgain(): Promise<void> {
     const before = known.value
-    if (!before || form.state.locked === true) return
+    const isFree = () => form.state.locked !== true
+    if (!before || !isFree()) return
     const { id } = before
     const found = id === undefined ? undefined : await readStored(id, form.record).catch(() => undefined)
     // The doctor may have saved meanwhile, or looks at something else.
-    const isOpen = known.value === before && form.state.locked !== true
+    const isOpen = known.value === before && isFree()
     if (found?.id !== undefined && isOpen) {
       const { read = found.record } = found
       const edit = { ...before, now: { ...form.record } }
@@ -213,6 +214,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   const page = usePage({ show: () => void readAgain() })
+  // What is written before the record is there would be lost.
+  form.state.locked = true
   void load(page.query)
 
   return {

@@ -12,6 +12,7 @@ import { usePage } from '@/navigation/page'
 import { guardPage, mayLeave, type PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { provideUnsettled } from '@/widgets/unsettled'
+import type { FormState } from './types'
 
 interface RecordPage {
   /** What the doctor can change. */
@@ -20,8 +21,8 @@ interface RecordPage {
   resident?: () => Parameters<typeof showsResident>[1]
   /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
   save: () => Promise<boolean>
-  /** Of the form, where something in it depends on that: `saving`, and `saved` from the first save on. */
-  state?: Record<string, unknown>
+  /** Of the form, where something in it depends on whether it is saved. */
+  state?: FormState
   /** What was begun on tabs beside this page, and is left together with it. */
   beside?: PageGuard
   unload?: () => void

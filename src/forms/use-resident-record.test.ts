@@ -10,7 +10,7 @@ import { joinEdit } from '@/records/store-record'
 import { required } from './checks'
 import { interruptedRecords } from './interrupted'
 import { residentBoxes } from './resident-boxes'
-import type { FormRecord, FormTable } from './types'
+import type { Form, FormRecord, FormTable } from './types'
 import { useForm } from './use-form'
 import { useResidentRecord } from './use-resident-record'
 
@@ -24,7 +24,7 @@ const table: FormTable = {
 interface Course {
   isNew?: boolean
   query?: PageQuery
-  duringOpening?: () => Promise<void>
+  duringOpening?: (form: Form) => Promise<void>
   duringSave?: (record: FormRecord) => void
 }
 
@@ -39,7 +39,7 @@ async function openPage(
   const form = useForm({ table, record: {}, settings: () => ({}) })
   const row = { record: stored ?? {} }
   const read = async () => {
-    await duringOpening()
+    await duringOpening(form)
     if (!stored) throw new Gone('可能已被删除')
     return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
   }
@@ -81,6 +81,13 @@ it('reads what another page has changed beneath it, and leaves what the doctor h
   expect(guard.hasUnsavedChanges()).toBe(true)
   await saveFormData()
   expect(row.record).toEqual(form.record)
+})
+
+it('takes nothing that would be lost once its record is there', async () => {
+  const locked: unknown[] = []
+  const duringOpening = async ({ state }: Form) => void locked.push(state.locked)
+  const { form } = await openPage({ name: '李秀英' }, { duringOpening })
+  expect([...locked, form.state.locked]).toEqual([true, false])
 })
 
 it('closes when its record was deleted just before, instead of beginning another one', async () => {

@@ -42,8 +42,7 @@ export function useVisitPage(kind: VisitKind) {
     table: kind.form,
     record: kind.blank,
     settings: () => app.setOptions,
-    // Until its record is there.
-    state: { ...kind.state, locked: true },
+    state: { ...kind.state },
   })
   const openId = computed((): number | undefined => visit.id.value as number | undefined)
   const history = useVisitHistory(kind, form, openId)
