@@ -33,7 +33,7 @@ export interface StoredEdit {
   told?: string
 }
 
-export interface StoredRow extends StoredEdit {
+export interface SavedRow extends StoredEdit {
   id: number
 }
 
@@ -70,8 +70,8 @@ interface Storing<Table extends BusinessTableName> {
   toRecord?: (row: TableRow<Table>) => StoredRecord | undefined
   /** Answers the row into which the record belongs: another one than its own when the resident has it there already. */
   place?: (tx: Tx, row?: TableRow<Table>) => Promise<TableRow<Table> | undefined>
-  /** Without `stored` it gets a row of its own. */
-  join?: (edit: Edit, stored?: StoredRecord) => StoredRecord
+  /** Without a row that holds `stored` it gets one of its own. */
+  join?: (edit: Edit, stored?: StoredRecord, row?: TableRow<Table>) => StoredRecord
   /** The row's columns. Unless they say otherwise, the record waits for its upload then. */
   columns: (record: StoredRecord, row?: TableRow<Table>) => TableRecord<Table>
   /** Said when the row was deleted meanwhile. */
@@ -82,7 +82,10 @@ interface Storing<Table extends BusinessTableName> {
 
 const joinOwn = (edit: Edit, stored?: StoredRecord) => (stored ? joinEdit(edit, stored) : edit.now)
 
-/** Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has. */
+/**
+ * Writes nothing when nothing was changed: the record would wait for an upload, and keep out what the server has.
+ * Answers also with the row as it was `before`, where the record has changed one.
+ */
 export function storeRecord<Table extends BusinessTableName>({
   table,
   edit,
@@ -92,7 +95,7 @@ export function storeRecord<Table extends BusinessTableName>({
   columns,
   gone,
   along,
-}: Storing<Table>): Promise<StoredRow> {
+}: Storing<Table>): Promise<SavedRow & { before?: TableRow<Table> }> {
   const { label, key, status, hasLastTime } = businessTables[table]
   const toRow = (record: StoredRecord, row?: TableRow<Table>): TableRecord<Table> => ({
     [status]: '未上传',
@@ -113,11 +116,11 @@ export function storeRecord<Table extends BusinessTableName>({
     }
     const id = Number((row as Record<string, unknown>)[key])
     const stored = toRecord(row) ?? {}
-    const record = join(edit, stored)
+    const record = join(edit, stored, row)
     // Who saves a record that was refused or recovered as it is wants it sent like that.
-    if (own && !isEdited(edit) && !row.reason) return { id, record, read: stored }
+    if (own && !isEdited(edit) && !row.reason) return { id, record, read: stored, before: row }
     await tx.editRow(table, id, toRow(record, row))
     await along?.(tx, stored, record)
-    return { id, record, read: record }
+    return { id, record, read: record, before: row }
   })
 }

@@ -59,8 +59,11 @@ export interface VisitKind {
   copiesLatest?: true
   /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */
   datesNewcomers?: true
-  /** Where additional visits are planned by themselves, a new class of the visit brings a new next date. */
-  plansByClass?: true
+  /**
+   * The values by which a visit gets its class. Where additional visits are planned by themselves, a new class brings a
+   * new next date.
+   */
+  classedBy?: readonly string[]
   /** The special archive that a resident's first visit opens. */
   archive?: {
     name: KindWith<{ storedAs: SpecialArchiveKey }>

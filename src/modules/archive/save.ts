@@ -7,7 +7,7 @@ import type { FormRecord } from '@/forms/types'
 import { archiveCompleteness } from '@/records/archive'
 import { correctPerson } from '@/records/correct-person'
 import { DISEASES } from '@/records/kinds'
-import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { expectCorrections } from '@/sync/unanswered'
 import { createFirstVisit } from './first-visits'
@@ -33,7 +33,7 @@ export async function saveArchive(
   { id, read, shown, now }: Edit,
   diseases: readonly Disease[],
   isHealthy: boolean,
-): Promise<StoredRow> {
+): Promise<SavedRow> {
   const complete = (form: FormRecord): FormRecord => ({
     ...form,
     compeleteRate: completenessOf(toRecord(form, diseases)),

@@ -3,7 +3,7 @@ import { unflatten } from '@/common/flatten'
 import { text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
-import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import { DAMAGED } from './cards'
 import { fromRow } from './open'
 import { checkupSections } from './record'
@@ -35,7 +35,7 @@ function columnsOfNew({ barcodeNum }: FormRecord, day: string) {
 const withoutArm = ({ measuredArm: _, ...record }: FormRecord) => record
 
 /** `day` is that on which a new one was begun. */
-export const saveCheckup = ({ id, read, shown, now }: Edit, day = today()): Promise<StoredRow> =>
+export const saveCheckup = ({ id, read, shown, now }: Edit, day = today()): Promise<SavedRow> =>
   storeRecord({
     table: 'pushDatas',
     edit: { id, read, shown: withoutArm(shown), now: withoutArm(now) },

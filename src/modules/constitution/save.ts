@@ -1,5 +1,5 @@
-import { type Edit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import { fromRow, toRow } from './record'
 
-export const saveConstitution = (edit: Edit): Promise<StoredRow> =>
+export const saveConstitution = (edit: Edit): Promise<SavedRow> =>
   storeRecord({ table: 'chineseMedicine', edit, toRecord: fromRow, columns: toRow })

@@ -8,7 +8,7 @@ import {
 } from '@/contracts/service-items'
 import { contractDoctors, teamWithNumber } from '@/contracts/teams'
 import { findArchive } from '@/records/archive'
-import { type Edit, joinEdit, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, joinEdit, type SavedRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 
 /** A day alone counts from its beginning in UTC, a time of day where the device is. */
@@ -48,7 +48,7 @@ const columns = (record: StoredRecord) => ({
 const join = (edit: Edit, stored?: StoredRecord) =>
   stored && isSameIdNumber(stored.certNumId, edit.now.certNumId) ? joinEdit(edit, stored) : edit.now
 
-export async function saveContract({ id, read, shown, now }: Edit): Promise<StoredRow> {
+export async function saveContract({ id, read, shown, now }: Edit): Promise<SavedRow> {
   const edit = { id, read, shown: await complete(shown), now: await complete(now) }
   return storeRecord({ table: 'personSign', edit, join, columns })
 }

@@ -8,6 +8,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { followStapleFood, stapleFoodTarget } from '@/visits/form/staple-food'
 import { rememberSigns } from '@/visits/last-signs'
 import { copyOf } from '@/visits/page/new-visit'
+import { addToVisit } from '@/visits/page/second-visit'
 import { diabetesForm } from './form'
 import { diabetesVisit } from './kind'
 
@@ -104,4 +105,14 @@ it('keeps an old long-term glucose and its day together until it is measured ane
     expect(form.record.checkDate).toBe('2024-12-05')
   }
   expect(olderIn(diabetesForm, record, '2024-04-20')).toEqual({})
+
+  const second = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
+  second.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })
+  const joined = addToVisit(
+    diabetesVisit,
+    second,
+    { record, origins },
+    { glyHemo: '6.8', checkDate: '2024-04-20' },
+  )
+  expect(joined).toMatchObject({ glyHemo: '7.1', checkDate: '2024-12-05' })
 })

@@ -9,7 +9,7 @@ import {
   readHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
-import { type Edit, isEdited, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, isEdited, type SavedRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 
 /**
@@ -77,5 +77,5 @@ const columnsOf = (edit: Edit) => (record: StoredRecord, row?: TableRow<'familyF
   }
 }
 
-export const saveHousehold = (edit: Edit): Promise<StoredRow> =>
+export const saveHousehold = (edit: Edit): Promise<SavedRow> =>
   storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns: columnsOf(edit), gone: GONE })

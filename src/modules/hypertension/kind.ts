@@ -19,7 +19,7 @@ export const hypertensionVisit: VisitKind = {
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
   notesUnit: true,
   copiesLatest: true,
-  plansByClass: true,
+  classedBy: ['systolicPress', 'diastolicPress'],
   convert: DmToHbp,
   afterConversion: getFollowupClass,
   afterSave: rememberSigns,

@@ -270,6 +270,48 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
   })
 
+  it.each<[what: string, morning: FormRecord, entered: FormRecord, stored: FormRecord]>([
+    [
+      'its weight beside a new target',
+      { weight: '99', followupClass: '1' },
+      { targetWeight: '65', systolicPress: '131', diastolicPress: '81' },
+      { weight: '99', targetWeight: '65', followupClass: '2' },
+    ],
+    [
+      'no class that was true of another pressure, nor the next date that went with it',
+      { followupClass: '1', nextFlupDate: '2024-06-05' },
+      { systolicPress: '168', diastolicPress: '101' },
+      { systolicPress: '168', followupClass: '2', nextFlupDate: '2024-03-18' },
+    ],
+    [
+      'the next date that was agreed upon for the same class',
+      { followupClass: '2', nextFlupDate: '2024-03-12' },
+      { systolicPress: '168', diastolicPress: '101' },
+      { followupClass: '2', nextFlupDate: '2024-03-12' },
+    ],
+  ])('leaves the visit of that day %s', async (_, morning, entered, stored) => {
+    useAppStore().setOptions = { isAutoAddVisit: true }
+    await addVisit(3, { ...lastVisit, followupClass: '2', weight: '84' })
+    await addVisit(4, { ...lastVisit, ...TODAY, ...morning })
+    const { form, save } = await open({ type: 'create', id: 3 })
+    expect(form.record).toMatchObject({ followupClass: '2', nextFlupDate: '2024-03-18' })
+    form.fill({ systolicPress: '130', diastolicPress: '80' })
+    form.fill(entered)
+    await save()
+    expect((await rows()).at(-1)).toMatchObject({ id: 4, form: stored })
+  })
+
+  it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {
+    const high = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
+    await addVisit(3, { ...lastVisit, ...TODAY, ...high })
+    const { form, save } = await open({ type: 'create', id: 2 })
+    const old = { systolicPress: '130', diastolicPress: '80', followupClass: '3' }
+    const from = { text: '1月5日', day: '2024-01-05' }
+    form.fill(old, Object.fromEntries(Object.keys(old).map((key) => [key, from])))
+    await save()
+    expect((await rows()).at(-1)).toMatchObject({ id: 3, form: high })
+  })
+
   it('leaves a visit its dates when another one is entered later for the same day', async () => {
     const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
     await addVisit(3, { ...lastVisit, ...dates })

@@ -2,6 +2,7 @@
 import dayjs from 'dayjs'
 import { addMonths, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
+import type { SetOptions } from '@/config/types'
 import { isOn } from '@/forms/conditions'
 import type { FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
@@ -23,6 +24,15 @@ export function getAppendFollowUpDate(
 }
 
 export const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
+
+const needsAdditional = ({ followupClass }: FormRecord, { isAutoAddVisit }: SetOptions) =>
+  isAutoAddVisit && followupClass === NOT_SATISFACTORY
+
+/** When the next visit is due unless the doctor says something else. */
+export const plannedDate = (visit: FormRecord, settings: SetOptions) =>
+  needsAdditional(visit, settings)
+    ? getAppendFollowUpDate(text(visit.followupDate), settings)
+    : usualNextDate(visit.followupDate)
 
 /** What is no day stays as it is, for the doctor to see and to correct. */
 const asDay = (value: unknown) => readDay(value) || text(value)
@@ -50,8 +60,7 @@ export const appendNextDate: Rule = (form) => {
 
 /** After the visit's date or class changed. */
 export const renewNextDate: Rule = (form, value) => {
-  const isAdditional = form.settings().isAutoAddVisit && form.record.followupClass === NOT_SATISFACTORY
-  const renew = isAdditional ? appendNextDate : proposeNextDate
+  const renew = needsAdditional(form.record, form.settings()) ? appendNextDate : proposeNextDate
   renew(form, value)
 }
 

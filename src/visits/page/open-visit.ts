@@ -27,7 +27,10 @@ const unreadable = () => new Refusal('数据解析失败')
  * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit
  * is stored without it.
  */
-function takeFirstMark({ firstFollowUp, ...record }: FormRecord): { record: FormRecord; isFirst: boolean } {
+export function takeFirstMark({ firstFollowUp, ...record }: FormRecord): {
+  record: FormRecord
+  isFirst: boolean
+} {
   return { record, isFirst: firstFollowUp === true }
 }
 

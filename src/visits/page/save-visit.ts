@@ -15,16 +15,17 @@ import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
-import { type Edit, joinEdit, joinLists, type StoredRow, storeRecord } from '@/records/store-record'
+import { type Edit, joinEdit, joinLists, type SavedRow, storeRecord } from '@/records/store-record'
 import { isSame } from '@/records/versions'
 import { unansweredRows } from '@/sync/unanswered'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
+import { takeFirstMark } from './open-visit'
 import { addToVisit, listsOf } from './second-visit'
 
-export interface SavedVisit extends StoredRow {
+export interface SavedVisit extends SavedRow {
   /** It is the resident's first visit of this kind, which opens the special archive. */
   isFirst: boolean
   /** Under which the visit was stored until now; empty for a new one. */
@@ -111,6 +112,8 @@ async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRec
   return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
 }
 
+const isDeleted = (visit?: TableRow<VisitTable>) => visit?.is_deleted === 1
+
 const RESTORED = { is_deleted: 0, delete_time: null, log_data: '' }
 
 /** The columns beside the record, by which lists find it. */
@@ -136,34 +139,18 @@ export async function saveVisit(
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
   const { table, type } = visitSource(kind.name)
-  let formerNumber = ''
-  let isRestored = false
-  let isMerged = false
-  let isMarked = false
-  let theirs: string[] = []
 
-  function read(visit: StoredVisit): FormRecord {
-    const { firstFollowUp, ...record } = formOf(kind, visit) ?? {}
-    isMarked = firstFollowUp === true
-    return record
-  }
-
-  function joinContent(edit: Edit, stored: FormRecord): FormRecord {
-    if (isMerged) {
-      const joined = addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
-      const isTheirs = (key: string) => !isEmptyFor.required(stored[key]) && isSame(joined[key], stored[key])
-      theirs = Object.keys(stored).filter(isTheirs)
-      return joined
-    }
+  function joinContent(edit: Edit, stored: FormRecord, visit?: TableRow<VisitTable>): FormRecord {
+    if (!visit) return now
     // Of a deleted visit nothing comes back but what the server calls the rows that this one has, too.
-    if (isRestored) return { ...now, ...joinLists(listsOf(kind), { now, shown: stored }, stored) }
-    return joinEdit(edit, stored)
+    if (isDeleted(visit)) return { ...now, ...joinLists(listsOf(kind), { now, shown: stored }, stored) }
+    if (id !== undefined) return joinEdit(edit, stored)
+    return addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
   }
 
-  function join(edit: Edit, found?: FormRecord): FormRecord {
-    const stored = found ?? {}
+  function join(edit: Edit, stored: FormRecord = {}, row?: TableRow<VisitTable>): FormRecord {
     const { removeMedicineRecordIds } = stored
-    const visit = { ...(found ? joinContent(edit, found) : now), ...serverValues(kind, now, stored, shown) }
+    const visit = { ...joinContent(edit, stored, row), ...serverValues(kind, now, stored, shown) }
     const record = kind.drugs
       ? noteRemovedDrugs(kind.drugs.list, { ...visit, removeMedicineRecordIds }, stored)
       : visit
@@ -171,40 +158,40 @@ export async function saveVisit(
     return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
   }
 
-  const saved = await storeRecord<VisitTable>({
+  const { before, ...saved } = await storeRecord<VisitTable>({
     table,
     edit: { id, read: edit.read, shown, now },
     gone: '保存失败:这条随访已不存在，可能已被删除',
-    toRecord: read,
+    toRecord: (visit) => takeFirstMark(formOf(kind, visit) ?? {}).record,
     async place(tx, visit) {
       if (visit) {
         await refuseTakenDay(kind, visit, now, followupDate)
-        formerNumber = text(visit.certNumId)
         return visit
       }
       const ofDay = await visitOnSameDay(kind, now, followupDate)
-      isMerged = ofDay !== undefined
-      if (isMerged) return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
-      const deleted = await deletedVisitOfDay(tx, kind, now, followupDate)
-      isRestored = deleted !== undefined
-      return deleted
+      if (ofDay === undefined) return deletedVisitOfDay(tx, kind, now, followupDate)
+      return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
     },
     join,
-    columns: (record) => ({
+    columns: (record, visit) => ({
       ...columnsOf(record, followupDate),
       ...(type !== undefined && { type }),
-      ...(isRestored && RESTORED),
+      ...(isDeleted(visit) && RESTORED),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),
   })
   // Whom the visit is about may have been said only after it was begun.
   const visits = await readVisitDates({ table, type }, text(now.certNumId))
   const hasOthers = visits.some((other) => other.id !== saved.id)
+  const former = takeFirstMark((before && formOf(kind, before)) ?? {})
+  const isSecond = id === undefined && before !== undefined && !isDeleted(before)
+  const isTheirs = (key: string) =>
+    !isEmptyFor.required(former.record[key]) && isSame(saved.record[key], former.record[key])
   return {
     ...saved,
-    theirs,
-    formerNumber,
-    isFirst: !hasOthers && (isFirst || isMarked),
-    told: isMerged ? '当日已有随访记录，已更新' : undefined,
+    theirs: isSecond ? Object.keys(former.record).filter(isTheirs) : [],
+    formerNumber: id === undefined ? '' : text(before?.certNumId),
+    isFirst: !hasOthers && (isFirst || former.isFirst),
+    told: isSecond ? '当日已有随访记录，已更新' : undefined,
   }
 }

@@ -1,10 +1,11 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
-import { type Carried, enteredIn, natureOf } from '@/forms/natures'
+import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
-import { usualNextDate } from '../form/dates'
+import { isSame } from '@/records/versions'
+import { plannedDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -23,21 +24,35 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
 })
 
 /**
- * What was entered, with the rest of each measurement: of two pressures or of a questionnaire's answers half would be
- * from the stored visit, and nobody's.
+ * The other values of what was measured, and its day: of two pressures or of a questionnaire's answers half would be from
+ * the stored visit, and nobody's.
  */
-function measuredTogether({ table, record }: Form, entered: FormRecord): FormRecord {
-  const keys = Object.keys(entered).flatMap((key) => {
-    const { field } = fieldWith(table, key) ?? {}
-    return field ? keysOf(field).filter((other) => natureOf(table, other) === 'measured') : []
-  })
-  return { ...Object.fromEntries(keys.map((key) => [key, record[key]])), ...entered }
+function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
+  const isMeasured = (key: string) => natureOf(table, key) === 'measured'
+  const fields = entered.filter(isMeasured).flatMap((key) => fieldWith(table, key)?.field ?? [])
+  const keys = fields.flatMap(keysOf).filter(isMeasured)
+  return [...keys, ...keys.flatMap((key) => dayKeyOf(table, key) ?? [])]
 }
 
-/** Without the dates that the form has proposed when the doctor chose the visit's day. */
-function withoutProposals(entered: FormRecord, { followupDate }: FormRecord): FormRecord {
-  const proposed: FormRecord = { checkDate: followupDate, nextFlupDate: usualNextDate(followupDate) }
-  return Object.fromEntries(Object.entries(entered).filter(([key, value]) => value !== proposed[key]))
+/** What the second visit has to say of that day: what was entered in its form, with what belongs to that. */
+function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
+  const { record } = form
+  const settings = form.settings()
+  // The form has filled them in by itself.
+  const dates: FormRecord = {
+    checkDate: record.followupDate,
+    nextFlupDate: plannedDate(record, settings),
+  }
+  const entered = Object.keys(enteredIn(form, opened)).filter((key) => record[key] !== dates[key])
+  const keys = new Set([...entered, ...measuredBeside(form, entered)])
+  if (classedBy) {
+    // A class says how good the values are that it stands beside.
+    if (classedBy.some((key) => keys.has(key))) keys.add('followupClass')
+    else keys.delete('followupClass')
+    const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
+    if (isReclassed && settings.isAutoAddVisit) keys.add('nextFlupDate')
+  }
+  return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 
 /**
@@ -50,11 +65,10 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
-  const entered = withoutProposals(enteredIn(form, opened), now)
   const record: FormRecord = {
     ...Object.fromEntries(blank),
     ...stored,
-    ...Object.fromEntries(given(measuredTogether(form, entered))),
+    ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
   }
   const joined = { ...form, record }
   const missing = getMissingFields(joined, kind.rules(joined))

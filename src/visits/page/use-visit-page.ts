@@ -88,8 +88,8 @@ export function useVisitPage(kind: VisitKind) {
       kind.afterConversion?.(form)
     }
     // A stored visit keeps its next date; that of a new one can depend on its class.
-    const isPlanned = id === undefined && kind.plansByClass && form.settings().isAutoAddVisit
-    const renew = kind.plansByClass ? renewNextDate : proposeNextDate
+    const isPlanned = id === undefined && kind.classedBy && form.settings().isAutoAddVisit
+    const renew = kind.classedBy ? renewNextDate : proposeNextDate
     if (isConverted || isPlanned) renew(form, undefined)
     await history.read()
   }
@@ -143,7 +143,7 @@ export function useVisitPage(kind: VisitKind) {
   )
 
   const planningClass = () =>
-    kind.plansByClass && form.settings().isAutoAddVisit ? form.record.followupClass : undefined
+    kind.classedBy && form.settings().isAutoAddVisit ? form.record.followupClass : undefined
   followValue(form, 'nextFlupDate', {
     from: planningClass,
     propose: () => renewNextDate(form, undefined),
