@@ -1,7 +1,7 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { INTERMITTENT, OTHER, REGULAR } from './codes'
-import { appendNextDate, moveVisit } from './dates'
+import { appendNextDate, moveVisit, planIfMet } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
@@ -30,6 +30,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
+    on: { change: planIfMet },
   },
   {
     kind: 'choice',

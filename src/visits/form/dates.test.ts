@@ -26,6 +26,17 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
   expect(form.record.checkDate).toBe(examined)
 })
 
+it('proposes the next date that a visit lacked while its resident was missed', () => {
+  const table = { cards: [{ title: '', fields: visitFields }] }
+  const record = { followupDate: '2024-03-08', visitEffect: '2', nextFlupDate: '' }
+  const form = useForm({ table, record, settings: () => ({ banFollowupClassAndNextFlupDate: true }) })
+  const dates = ['3', '1'].map((outcome) => {
+    form.set(visitFields[2]!, 'visitEffect', outcome, 'change')
+    return form.record.nextFlupDate
+  })
+  expect(dates).toEqual(['', '2024-06-08'])
+})
+
 it('leaves a value that came along from an earlier visit its day', () => {
   const table = { cards: [{ title: '', fields: visitFields }] }
   const form = useForm({ table, record: {}, settings: () => ({}) })

@@ -64,6 +64,11 @@ export const renewNextDate: Rule = (form, value) => {
   renew(form, value)
 }
 
+/** Who is met after all needs a next date, which the doctor can't always choose. */
+export const planIfMet: Rule = (form, value) => {
+  if (hasTakenPlace(form.record) && !form.record.nextFlupDate) renewNextDate(form, value)
+}
+
 /** With a new value: the day that stands at `key` came along with the old one. */
 export const dateAnew =
   (key: string): Rule =>
