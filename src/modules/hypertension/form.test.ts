@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { nextTick } from 'vue'
 import { type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { hypertensionForm } from './form'
+import { followAge, hypertensionForm } from './form'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5), toFake: ['Date'] }))
 afterEach(() => void vi.useRealTimers())
@@ -37,6 +38,20 @@ it.each([
     expect(form.record.followupClass).toBe(expected)
   },
 )
+
+it.each([
+  ['2', '1'],
+  ['4', '4'],
+])('puts a visit of class %s into class %s once it is that of somebody older', async (before, after) => {
+  const form = open(
+    { systolicPress: '145', diastolicPress: '85', followupClass: before },
+    { followupClass: limits },
+  )
+  followAge(form)
+  form.fill({ certNumId: AGED_65 })
+  await nextTick()
+  expect(form.record.followupClass).toBe(after)
+})
 
 it.each([
   [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, false],

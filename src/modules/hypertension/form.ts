@@ -1,8 +1,9 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
+import { watch } from 'vue'
 import { getAnalysisIdCard } from '@/common/id-card'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Form, FormTable } from '@/forms/types'
+import type { Form, FormRecord, FormTable } from '@/forms/types'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { isAtLeast } from '@/visits/form/checks'
 import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
@@ -23,16 +24,32 @@ export type VisitKey =
 
 const ELDERLY = 64
 
-/** Only when the server sends limits; otherwise the doctor chooses. */
-export function getFollowupClass(form: Form): void {
-  const limits = form.settings().followupClass
-  if (!limits?.value) return
-  const { certNumId, systolicPress, diastolicPress } = form.record
-  const isElderly = Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY
-  const isHigh = isElderly
+const isElderly = ({ certNumId }: FormRecord) => Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY
+
+/** Nothing unless the server sends limits: then the doctor chooses. */
+function classOf({ record, settings }: Form, isOld: boolean): string | undefined {
+  const limits = settings().followupClass
+  if (!limits?.value) return undefined
+  const { systolicPress, diastolicPress } = record
+  const isHigh = isOld
     ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
     : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
-  form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
+  return isHigh ? NOT_SATISFACTORY : SATISFACTORY
+}
+
+export function getFollowupClass(form: Form): void {
+  const followupClass = classOf(form, isElderly(form.record))
+  if (followupClass) form.fill({ followupClass })
+}
+
+/** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
+export function followAge(form: Form): void {
+  watch(
+    () => isElderly(form.record),
+    (_isOld, wasOld) => {
+      if (!form.state.locked && form.record.followupClass === classOf(form, wasOld)) getFollowupClass(form)
+    },
+  )
 }
 
 const renewIndexes = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
