@@ -203,6 +203,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '此次随访分类',
           key: 'visitEvaluate',
+          nature: 'measured',
           options: () => visitEvaluateList,
           marked: true,
           wide: true,

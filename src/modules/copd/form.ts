@@ -293,6 +293,7 @@ export const copdForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '此次随访分类',
           key: 'followupClass',
+          nature: 'measured',
           options: 'sfTTypeList',
           marked: true,
         },

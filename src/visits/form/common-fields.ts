@@ -226,6 +226,8 @@ export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
     kind: 'choice',
     label: '此次随访分类',
     key: 'followupClass',
+    // As old as the values that it judges.
+    nature: 'measured',
     options: 'sfTTypeList',
     enable: isClassFree,
     marked: true,

@@ -177,7 +177,8 @@ it.each([
 it('ticks nothing that happened at the earlier visit, nor why nobody was met there', () => {
   const ticked = (...args: Parameters<typeof resolve>) =>
     resolve(...args).flatMap(({ label, ticked }) => (ticked ? label : []))
-  const missed = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', refHosp: '县医院' }
+  const event = { refHosp: '县医院', followupClass: '1' }
+  const missed = { visitEffect: '2', noVisitReason: '3', followupMeth: '2', ...event }
   expect(ticked(['hypertension', 'diabetes'], missed)).toEqual(['随访方式'])
   expect(ticked(['diabetes', 'diabetes'], { ...missed, visitEffect: '1', noVisitReason: '' })).toEqual([
     '随访方式',
