@@ -169,11 +169,11 @@ test('a copy of an old visit adds to the one of today what was entered, and says
 
 test('a pressure that was taken first is judged by the age of whom it turns out to be', async ({ page }) => {
   await openVisits(page)
-  const listed = await top(page)
+  const listed = top(page)
     .getByRole('row')
     .filter({ hasText: /\d{17}/ })
-    .all()
-  const numbers = await Promise.all(listed.map(idNumberIn))
+  await expect(listed).not.toHaveCount(0)
+  const numbers = await Promise.all((await listed.all()).map(idNumberIn))
   const eldest = numbers.toSorted((a, b) => Number(a.slice(6, 14)) - Number(b.slice(6, 14)))[0]!
   await top(page).getByRole('button', { name: '随访' }).last().tap()
   await field(page, '血压(mmHg)').getByRole('textbox').first().fill('145')
