@@ -18,10 +18,8 @@ const download = (updateTime: string): ServerRow[][] =>
     Array.from({ length: 100 }, (_, row) => {
       const number = String(page * 100 + row).padStart(6, '0')
       const certNumId = `330106195203${number}`
-      return toProfile(
-        { id: `1734567890123${number}`, certNumId, residentName: '王秀英', updateTime, ...answers },
-        undefined,
-      )
+      const id = `1734567890123${number}`
+      return toProfile({ id, certNumId, residentName: '王秀英', updateTime, ...answers })
     }),
   )
 

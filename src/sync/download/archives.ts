@@ -1,4 +1,8 @@
-/** What a visit takes over from the resident's archive on this device. Deleted archives know it too. */
+/**
+ * What visits and contracts take over from the resident's archive on this device. Deleted archives know it too. Lists and
+ * forms go by the columns. The record in `data` gets only what it lacks: what the server says otherwise stays there as it
+ * came, so that nobody takes it for a change that was made here.
+ */
 import { idNumberKey } from '@/common/id-card'
 import { untilShort } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
@@ -7,48 +11,66 @@ import { ofResident, ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import type { DownloadKind } from './kinds'
-import type { LocalArchive, ServerRecord } from './to-rows'
+import type { ServerRecord, ToRow } from './to-rows'
+
+/** Whether the archive's value wins over the record's, or only stands in where that has none. */
+const TAKEN = { residentName: 'wins', divisionId: 'stands in' } as const
+
+export type FromArchive = keyof typeof TAKEN
+
+const ALL = Object.keys(TAKEN) as FromArchive[]
 
 const ROWS_PER_ROUND = 2_000
 
-export type FindArchive = (record: ServerRecord) => LocalArchive | undefined
+type Archive = Record<FromArchive, string> & { certNumId: string; isAlive: 0 | 1 }
 
 /** Of several archives with one ID number the resident's own counts, then the latest. */
 const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
-export async function findLocalArchives(certNumIds: readonly unknown[]): Promise<FindArchive> {
+async function findArchives(records: readonly ServerRecord[]) {
+  const archives = new Map<string, Archive[]>()
   try {
-    const rows = await sqlModel<LocalArchive & { certNumId: string; isAlive: 0 | 1 }>(
-      `SELECT certNumId, ifnull(residentName, '') AS residentName, ifnull(divisionId, '') AS divisionId,
-         ${notDeletedCondition()} AS isAlive
+    const rows = await sqlModel<Archive>(
+      `SELECT certNumId, ${ALL.join()}, ${notDeletedCondition()} AS isAlive
        FROM profile WHERE ${ofResidents()} ORDER BY isAlive DESC, lastTime DESC`,
-      [[...new Set(certNumIds)].filter(Boolean)],
+      [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
-    const archives = new Map<string, typeof rows>()
     for (const row of rows) {
       const number = idNumberKey(row.certNumId)
       archives.set(number, [...(archives.get(number) ?? []), row])
     }
-    return ({ certNumId, residentName }) => {
-      const own = archives.get(idNumberKey(certNumId)) ?? []
-      return own.find((one) => one.isAlive && one.residentName === residentName) ?? own[0]
-    }
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
-    return () => undefined
+  }
+  return ({ certNumId, residentName }: ServerRecord): Partial<Archive> => {
+    const own = archives.get(idNumberKey(certNumId)) ?? []
+    return own.find((one) => one.isAlive && one.residentName === residentName) ?? own[0] ?? {}
+  }
+}
+
+/** For these records: how rows are made of them with what the archives know. */
+export async function withArchives(
+  records: readonly ServerRecord[],
+  columns: readonly FromArchive[] = ALL,
+): Promise<(toRow: ToRow) => ToRow> {
+  if (!columns.length) return (toRow) => toRow
+  const archiveOf = await findArchives(records)
+  return (toRow) => (record) => {
+    const archive = archiveOf(record)
+    const known = columns.flatMap((column) => (archive[column] ? [[column, archive[column]] as const] : []))
+    const lacking = known.filter(([column]) => !record[column])
+    const winning = known.filter(([column]) => TAKEN[column] === 'wins')
+    return { ...toRow({ ...record, ...Object.fromEntries(lacking) }), ...Object.fromEntries(winning) }
   }
 }
 
 const isSamePerson = ofResident('visit.certNumId', 'archive.certNumId')
 
-const isMissing = (column: keyof LocalArchive) => `ifnull(visit.${column}, '') = ''`
-
-/**
- * Answers how many rows of one round had to be filled. What the server says otherwise stays in the record as it came, so
- * that nobody takes it for a change that was made here; lists and forms go by the column.
- */
-const fill = (table: BusinessTableName, column: keyof LocalArchive, isOpen: string): Promise<number> =>
-  runQueuedSqliteWriteStatement(
+/** Answers how many rows of one round had to be filled. */
+function fill(table: BusinessTableName, column: FromArchive): Promise<number> {
+  const isMissing = `ifnull(visit.${column}, '') = ''`
+  const isOpen = TAKEN[column] === 'wins' ? `(${isMissing} OR visit.uploadStatus = '已上传')` : isMissing
+  return runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET ${column} = known.value,
        data = iif(ifnull(data ->> '$.${column}', '') = '', json_set(data, '$.${column}', known.value), data)
      FROM (
@@ -62,15 +84,13 @@ const fill = (table: BusinessTableName, column: keyof LocalArchive, isOpen: stri
      ) AS known
      WHERE id = known.visitId`,
   )
+}
 
 /** Visits may arrive before the archives. A list of one village would leave those without a grid out. */
-export async function fillFromArchives({ entry: { table }, fromArchives }: DownloadKind): Promise<void> {
-  if (!fromArchives) return
+export async function fillFromArchives({ entry: { table }, fromArchives = [] }: DownloadKind): Promise<void> {
   try {
-    const isGridOpen = fromArchives === 'name' ? 'false' : isMissing('divisionId')
-    for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, 'divisionId', isGridOpen)));
-    const isNameOpen = `(${isMissing('residentName')} OR visit.uploadStatus = '已上传')`
-    for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, 'residentName', isNameOpen)));
+    for (const column of fromArchives)
+      for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, column)));
   } catch (error) {
     console.warn(`补全 ${table} 的姓名和网格失败`, error)
   }

@@ -14,7 +14,7 @@ import { watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
-import { type FindArchive, findLocalArchives } from './archives'
+import { withArchives } from './archives'
 import type { DownloadKind } from './kinds'
 import { downloadPages, PAGE_SIZE, type Page } from './pages'
 import type { ServerRecord } from './to-rows'
@@ -71,13 +71,11 @@ async function toRows(
   records: ServerRecord[][],
 ): Promise<ServerRow[]> {
   await waitForSqliteReady()
-  const archiveOf: FindArchive = fromArchives
-    ? await findLocalArchives(records.flat().map(({ certNumId }) => certNumId))
-    : () => undefined
+  const completed = await withArchives(records.flat(), fromArchives ?? [])
   return lists.flatMap(({ toRow }, i) =>
     records[i]!.flatMap((record) => {
       try {
-        return toRow(record, archiveOf(record))
+        return completed(toRow)(record)
       } catch (error) {
         console.warn('服务器的记录无法读取', error)
         return []

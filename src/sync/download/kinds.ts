@@ -2,6 +2,7 @@
 import { businessTables } from '@/database/business-tables'
 import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
+import type { FromArchive } from './archives'
 import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 export interface DownloadKind {
@@ -15,8 +16,8 @@ export interface DownloadKind {
   entry: SyncedTable
   /** Where a page has its records, which may be the page itself, and what row each becomes. */
   lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
-  /** What the resident's archive on this device knows better: the name, and the grid of records that have none. */
-  fromArchives?: 'name' | 'name and grid'
+  /** What its records take over from the resident's archive on this device. */
+  fromArchives?: readonly FromArchive[]
   /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
   covers?: string
 }
@@ -41,7 +42,7 @@ export const downloadKinds: readonly DownloadKind[] = [
       { name: 'hyptensFollowUp', kind: 'hypertension', toRow: toFollowUp('hypertension') },
       { name: 'diabatesFollowUp', kind: 'diabetes', toRow: toFollowUp('diabetes') },
     ],
-    fromArchives: 'name and grid',
+    fromArchives: ['residentName', 'divisionId'],
     covers: `type IN (${recordKinds.hypertension.type}, ${recordKinds.diabetes.type})`,
   },
   {
@@ -60,7 +61,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/perContractFormData',
     entry: businessTables.personSign,
     lists: [{ name: 'pcfList', kind: 'contract', toRow: toPersonSign }],
-    fromArchives: 'name',
+    fromArchives: ['residentName'],
   },
   {
     code: '6',
@@ -69,7 +70,7 @@ export const downloadKinds: readonly DownloadKind[] = [
     path: 'app/down/sys/commonFollowUpData',
     entry: businessTables.commonFollowUp,
     lists: [{ name: 'records', kind: 'general', toRow: toCommonFollowUp, mayBeMissing: true }],
-    fromArchives: 'name and grid',
+    fromArchives: ['residentName', 'divisionId'],
     covers: 'true',
   },
 ]

@@ -1,23 +1,25 @@
 import { expect, it } from 'vitest'
+import { addModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
+import { withArchives } from './archives'
 import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 installTestPlatform()
 
-const archive = { residentName: '王秀英', divisionId: 'g1' }
 const day = Date.UTC(2026, 4, 1)
 const localTime = new Date(2026, 4, 1, 9, 30).getTime()
 
 it.each([
   [
     'files a visit under the list that it came from',
-    toFollowUp('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }, archive),
-    { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: 'g1' },
+    toFollowUp('diabetes')({ id: '9', hyptensSymptoms: '1', followupDate: '2026-05-01' }),
+    { type: 2, followupDate: day, nextFlupDate: '', lastTime: day, divisionId: '' },
   ],
   [
-    'prefers the name of the archive on this device',
-    toCommonFollowUp({ id: '9', residentName: '王', nextFlupDate: '2026-05-01 09:30:00' }, archive),
-    { residentName: '王秀英', nextFlupDate: localTime, followupDate: '' },
+    'reads a day with a time as a local one',
+    toCommonFollowUp({ id: '9', nextFlupDate: '2026-05-01 09:30:00' }),
+    { nextFlupDate: localTime, followupDate: '' },
   ],
   [
     'knows when the latest contract of a household ends',
@@ -45,7 +47,13 @@ it('takes for an identifier only what can be one', () => {
   expect(ids.map((id) => toProfile({ id }).itemId ?? '')).toEqual([ids[0], 7, ...ids.slice(2).map(() => '')])
 })
 
-it('keeps the whole record, with what the device knows better', () => {
-  const { data } = toFollowUp('hypertension')({ id: '9', rate: '70', residentName: '王' }, archive)
-  expect(JSON.parse(data)).toEqual({ id: '9', rate: '70', residentName: '王', divisionId: 'g1' })
+it('takes over what the archive on this device knows', async () => {
+  await prepareDatabase()
+  const archive = { certNumId: '11010519491231002X', residentName: '王秀英', divisionId: 'g1' }
+  await addModel('profile', { id: 1, ...archive })
+  const record = { id: '9', certNumId: archive.certNumId.toLowerCase(), rate: '70', residentName: '王' }
+  const completed = await withArchives([record])
+  const { data, ...columns } = completed(toFollowUp('hypertension'))(record)
+  expect(columns).toMatchObject({ residentName: '王秀英', divisionId: 'g1' })
+  expect(JSON.parse(data)).toEqual({ ...record, divisionId: 'g1' })
 })

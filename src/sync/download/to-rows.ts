@@ -10,13 +10,7 @@ import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>
 
-/** What the resident's archive on this device knows better than the record. Lists go by its name. */
-export interface LocalArchive {
-  residentName: string
-  divisionId: string
-}
-
-export type ToRow = (record: ServerRecord, archive?: LocalArchive) => ServerRow
+export type ToRow = (record: ServerRecord) => ServerRow
 
 /** A day without a time begins in UTC, as everywhere in these columns. */
 const toTime = (value: unknown): number | null => readTime(value, 'utc') ?? null
@@ -32,14 +26,6 @@ const uploaded = (record: ServerRecord): ServerRow => ({
   data: JSON.stringify(record),
 })
 
-const withKnown = (record: ServerRecord, values: ServerRecord): ServerRecord => ({
-  ...record,
-  ...Object.fromEntries(Object.entries(values).filter(([, value]) => value)),
-})
-
-const nameOf = ({ residentName }: ServerRecord, archive?: LocalArchive) =>
-  archive?.residentName || residentName || ''
-
 export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
@@ -52,45 +38,35 @@ export const toProfile: ToRow = (record) => ({
 /** The server knows people under the name that they had when a record was uploaded. */
 const named =
   (toRow: ToRow): ToRow =>
-  (record, archive) =>
-    toRow(withCurrentNames(record), archive)
+  (record) =>
+    toRow(withCurrentNames(record))
 
 export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
-  named((record, archive) => {
-    const divisionId = record.divisionId || archive?.divisionId || ''
-    return {
-      ...uploaded(
-        withKnown(record, { divisionId, residentName: record.residentName || archive?.residentName }),
-      ),
-      ...pick(record, 'certNumId', 'compeleteRate'),
-      residentName: nameOf(record, archive),
-      itemId: readServerId(record),
-      type: recordKinds[kind].type,
-      followupDate: toTime(record.followupDate),
-      nextFlupDate: toTimeOrBlank(record.nextFlupDate),
-      reason: '',
-      lastTime: toTimeOrNow(record.updateTime || record.followupDate),
-      divisionId,
-    }
-  })
-
-export const toCommonFollowUp = named((record, archive) => {
-  const divisionId = record.divisionId || archive?.divisionId || ''
-  return {
-    ...uploaded(
-      withKnown(record, { divisionId, residentName: record.residentName || archive?.residentName }),
-    ),
-    ...pick(record, 'residentId', 'visitId'),
+  named((record) => ({
+    ...uploaded(record),
+    ...pick(record, 'certNumId', 'compeleteRate'),
+    residentName: record.residentName || '',
     itemId: readServerId(record),
-    residentName: nameOf(record, archive),
-    certNumId: record.certNumId || '',
-    followupDate: toTimeOrBlank(record.followupDate),
-    followupDatePlan: toTimeOrBlank(record.followupDatePlan),
+    type: recordKinds[kind].type,
+    followupDate: toTime(record.followupDate),
     nextFlupDate: toTimeOrBlank(record.nextFlupDate),
-    divisionId,
+    reason: '',
     lastTime: toTimeOrNow(record.updateTime || record.followupDate),
-  }
-})
+    divisionId: record.divisionId || '',
+  }))
+
+export const toCommonFollowUp = named((record) => ({
+  ...uploaded(record),
+  ...pick(record, 'residentId', 'visitId'),
+  itemId: readServerId(record),
+  residentName: record.residentName || '',
+  certNumId: record.certNumId || '',
+  followupDate: toTimeOrBlank(record.followupDate),
+  followupDatePlan: toTimeOrBlank(record.followupDatePlan),
+  nextFlupDate: toTimeOrBlank(record.nextFlupDate),
+  divisionId: record.divisionId || '',
+  lastTime: toTimeOrNow(record.updateTime || record.followupDate),
+}))
 
 export const toFamilyFile = named((record) => ({
   ...uploaded(record),
@@ -103,9 +79,9 @@ export const toFamilyFile = named((record) => ({
   reason: '',
 }))
 
-export const toPersonSign = named((record, archive) => ({
+export const toPersonSign = named((record) => ({
   ...uploaded(record),
-  residentName: nameOf(record, archive),
+  residentName: record.residentName || '',
   ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
   itemId: readServerId(record),
   signaTime: toTime(record.signaTime),

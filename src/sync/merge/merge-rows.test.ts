@@ -15,7 +15,7 @@ import { watchRecords } from './seen'
 type Table = DownloadKind['entry']['table']
 
 const kindOf = (table: Table) => downloadKinds.find(({ entry }) => entry.table === table)!
-const toRow = (table: Table, record: StoredRecord) => kindOf(table).lists[0]!.toRow(record, undefined)
+const toRow = (table: Table, record: StoredRecord) => kindOf(table).lists[0]!.toRow(record)
 
 const merge = (table: Table, ...records: StoredRecord[]) =>
   mergeSyncRows(

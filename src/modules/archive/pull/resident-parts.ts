@@ -12,7 +12,7 @@ import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
-import { findLocalArchives } from '@/sync/download/archives'
+import { withArchives } from '@/sync/download/archives'
 import { toFollowUp, toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
@@ -110,12 +110,12 @@ async function takeVisit(
     $toast('随访日期无效，无法保存')
     return false
   }
-  const archiveOf = await findLocalArchives([certNumId])
+  const completed = await withArchives([form])
   const day = dayjs(followupDate)
   return take({
     entry: businessTables.followUp,
     record: {
-      ...toFollowUp(kind)(form, archiveOf(form)),
+      ...completed(toFollowUp(kind))(form),
       followupDate,
       nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
     },
