@@ -1,6 +1,5 @@
 /** A disease that was just written into an archive opens its first follow-up, for the doctor to complete. */
 import { dayToTime, today } from '@/common/dates'
-import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -10,12 +9,27 @@ import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
 import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
+import { addVisit } from '@/visits/deleted-visits'
 import type { FirstVisit } from './form'
 
-const blanks: Record<FirstVisit, { blank: StoredRecord; completeness: readonly string[] }> = {
-  hypertension: { blank: blankHypertensionVisit, completeness: hypertensionCompleteness },
-  diabetes: { blank: blankDiabetesVisit, completeness: diabetesCompleteness },
-  copd: { blank: blankCopdVisit, completeness: copdCompleteness },
+interface Blank {
+  blank: StoredRecord
+  completeness: readonly string[]
+  drugs: string
+}
+
+const blanks: Record<FirstVisit, Blank> = {
+  hypertension: {
+    blank: blankHypertensionVisit,
+    completeness: hypertensionCompleteness,
+    drugs: 'hyptensFollowUpCurdrugstatList',
+  },
+  diabetes: {
+    blank: blankDiabetesVisit,
+    completeness: diabetesCompleteness,
+    drugs: 'diabatesFollowUpCurdrugstatList',
+  },
+  copd: { blank: blankCopdVisit, completeness: copdCompleteness, drugs: 'copdFollowUpCurdrugstatList' },
 }
 
 /** The name, the ID number and the date. */
@@ -24,7 +38,7 @@ const FILLED = 3
 /** False when the resident has a visit of this kind already. */
 export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Promise<boolean> {
   const { table, type } = recordKinds[visit]
-  const { blank, completeness } = blanks[visit]
+  const { blank, completeness, drugs } = blanks[visit]
   const certNumId = text(archive.certNumId)
   const residentName = text(archive.residentName)
   const divisionId = text(archive.divisionId)
@@ -38,8 +52,7 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
     )
     if (known.length) return false
     const day = dayToTime(followupDate, 'utc')
-    await tx.addModel(table, {
-      id: generateLocalRowId(),
+    const row = {
       certNumId,
       residentName,
       type,
@@ -50,19 +63,20 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
       divisionId,
       lastTime: Date.now(),
       compeleteRate,
-      data: JSON.stringify({
-        ...blank,
-        certNumId,
-        residentName,
-        followupDate,
-        flupDoc: '',
-        flupDocId: archive.respDoc ?? '',
-        specPopClass: archive.specPopClass ?? '',
-        divisionId,
-        firstFollowUp: true,
-        compeleteRate,
-      }),
-    })
+    }
+    const record = {
+      ...blank,
+      certNumId,
+      residentName,
+      followupDate,
+      flupDoc: '',
+      flupDocId: archive.respDoc ?? '',
+      specPopClass: archive.specPopClass ?? '',
+      divisionId,
+      firstFollowUp: true,
+      compeleteRate,
+    }
+    await addVisit(tx, row, record, drugs)
     return true
   })
 }

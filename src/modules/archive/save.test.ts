@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, findModel, initTable } from '@/database/connection'
+import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { softDeleteModel } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
 import { readRecord } from '@/records/stored'
 import { baseInfoData } from './record'
@@ -53,6 +54,19 @@ it('opens the household and the first visits once', async () => {
     detailAddr: '西岭村2号',
     familyMemberList: [{ relationship: '02' }],
   })
+})
+
+it('opens a first visit in place of one of today that was deleted here and is still on the server', async () => {
+  await followArchive(archive, ['hypertension'])
+  const [known] = await findModel<{ id: number; data: string }>('followUp', 'type = 1')
+  const data = JSON.stringify({ ...readRecord(known!.data), id: '1734567890123456789', rate: '82' })
+  await editRow('followUp', known!.id, { itemId: '1734567890123456789', uploadStatus: '已上传', data })
+  await softDeleteModel('followUp', 'true')
+
+  await followArchive(archive, ['hypertension'])
+  const visits = await findModel<{ data: string }>('followUp')
+  expect(visits).toMatchObject([{ id: known!.id, is_deleted: 0, uploadStatus: '未上传' }])
+  expect(readRecord(visits[0]!.data)).toMatchObject({ id: '1734567890123456789', rate: '' })
 })
 
 it('names each step that failed and still takes the others', async () => {

@@ -5,20 +5,15 @@ import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
-import { IN_LIST } from '@/database/batches'
-import { ofType } from '@/database/business-tables'
-import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
-import { notDeletedCondition } from '@/database/soft-delete'
 import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
 import { Refusal } from '@/records/refusal'
 import { type Edit, joinEdit, joinLists, type SavedRow, storeRecord } from '@/records/store-record'
 import { isSame } from '@/records/versions'
-import { unansweredRows } from '@/sync/unanswered'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
+import { deletedVisitOfDay, RESTORED, SERVER_KEYS } from '../deleted-visits'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
@@ -33,9 +28,6 @@ export interface SavedVisit extends SavedRow {
   /** Keys whose values another visit of that day had already. */
   theirs: string[]
 }
-
-/** By these the server knows one particular visit. */
-const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
 
 /**
  * The stored visit keeps what the server calls it, and a new one has no such names yet, whatever the form brings
@@ -96,25 +88,7 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
   }
 }
 
-/**
- * The server still holds a visit that was deleted here, or may hold one whose upload it never answered. A new one of the
- * same day takes its place; as a record of its own it would bring the deleted one back beside it.
- */
-async function deletedVisitOfDay(tx: Tx, kind: VisitKind, { certNumId }: FormRecord, followupDate: number) {
-  const { table, type } = visitSource(kind.name)
-  const deleted = await tx.sqlModel<TableRow<VisitTable>>(
-    `SELECT * FROM ${table} AS deleted
-     WHERE ${ofResident()} AND ${ofType(type)} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
-       AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
-     ORDER BY delete_time DESC`,
-    [text(certNumId), unansweredRows(table)],
-  )
-  return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
-}
-
 const isDeleted = (visit?: TableRow<VisitTable>) => visit?.is_deleted === 1
-
-const RESTORED = { is_deleted: 0, delete_time: null, log_data: '' }
 
 /** The columns beside the record, by which lists find it. */
 const columnsOf = (record: FormRecord, followupDate: number) => ({
@@ -169,7 +143,7 @@ export async function saveVisit(
         return visit
       }
       const ofDay = await visitOnSameDay(kind, now, followupDate)
-      if (ofDay === undefined) return deletedVisitOfDay(tx, kind, now, followupDate)
+      if (ofDay === undefined) return deletedVisitOfDay(tx, { table, type }, now.certNumId, followupDate)
       return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
     },
     join,

@@ -3,7 +3,6 @@
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
-import { generateLocalRowId } from '@/common/row-id'
 import { $toast } from '@/common/toast'
 import { isBlank, recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
@@ -20,6 +19,7 @@ import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import { addVisit } from '@/visits/deleted-visits'
 import { joinVisit } from '@/visits/page/second-visit'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
@@ -142,13 +142,12 @@ async function generateVisit(
     reason: '',
     lastTime: Date.now(),
     compeleteRate: text(record.compeleteRate),
-    data: JSON.stringify(record),
   }
-  if (!sameDay) await tx.addModel('followUp', { id: generateLocalRowId(), ...row })
+  if (!sameDay) await addVisit(tx, row, record, kind.drugs)
   else {
     // The journal knows what was there.
     logDataOp('followUp', 'update', sameDay)
-    await tx.editRow('followUp', sameDay.id, row)
+    await tx.editRow('followUp', sameDay.id, { ...row, data: JSON.stringify(record) })
   }
 }
 

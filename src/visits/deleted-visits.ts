@@ -1,0 +1,59 @@
+/**
+ * The server still holds a visit that was deleted here, or may hold one whose upload it never answered. A new one of the
+ * same day takes its place; as a record of its own it would bring the deleted one back beside it.
+ */
+import { dayOf } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
+import { text } from '@/common/values'
+import { IN_LIST } from '@/database/batches'
+import { ofType } from '@/database/business-tables'
+import type { Tx } from '@/database/operations'
+import { ofResident } from '@/database/residents'
+import type { TableRecord, TableRow } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { readRecord, type StoredRecord } from '@/records/stored'
+import { unansweredRows } from '@/sync/unanswered'
+import { noteRemovedDrugs } from '@/upload/kind-parts'
+import type { VisitSource, VisitTable } from './kind'
+
+type Source = Pick<VisitSource, 'table' | 'type'>
+
+/** By these the server knows one particular visit. */
+export const SERVER_KEYS = ['id', 'visitId', 'examNum', 'versionNo', 'inputter', 'inputterId']
+
+export const RESTORED = { is_deleted: 0, delete_time: null, log_data: '' }
+
+export async function deletedVisitOfDay(
+  tx: Tx,
+  { table, type }: Source,
+  certNumId: unknown,
+  followupDate: unknown,
+): Promise<TableRow<VisitTable> | undefined> {
+  const deleted = await tx.sqlModel<TableRow<VisitTable>>(
+    `SELECT * FROM ${table} AS deleted
+     WHERE ${ofResident()} AND ${ofType(type)} AND is_deleted = 1 AND (itemId <> '' OR id ${IN_LIST})
+       AND NOT EXISTS (SELECT 1 FROM ${table} WHERE itemId = deleted.itemId AND ${notDeletedCondition()})
+     ORDER BY delete_time DESC`,
+    [text(certNumId), unansweredRows(table)],
+  )
+  return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
+}
+
+/** Stores a visit that begins without a page. `drugs` is the name of their list. */
+export async function addVisit(
+  tx: Tx,
+  row: TableRecord<'followUp'> & { type: number },
+  record: StoredRecord,
+  drugs: string,
+): Promise<void> {
+  const { certNumId, followupDate, type } = row
+  const deleted = await deletedVisitOfDay(tx, { table: 'followUp', type }, certNumId, followupDate)
+  if (!deleted) {
+    await tx.addModel('followUp', { id: generateLocalRowId(), ...row, data: JSON.stringify(record) })
+    return
+  }
+  const former = readRecord(deleted.data) ?? {}
+  const names = SERVER_KEYS.map((key) => [key, former[key] ?? record[key] ?? ''])
+  const visit = noteRemovedDrugs(drugs, { ...record, ...Object.fromEntries(names) }, former)
+  await tx.editRow('followUp', Number(deleted.id), { ...row, ...RESTORED, data: JSON.stringify(visit) })
+}
