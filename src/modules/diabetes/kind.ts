@@ -25,7 +25,7 @@ export const diabetesVisit: VisitKind = {
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
   notesUnit: true,
   copiesLatest: true,
-  classedBy: ['fasBdGluMg', 'posBdGluMg'],
+  classedBy: ['fasBdGluMg'],
   convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {

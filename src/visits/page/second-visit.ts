@@ -45,13 +45,10 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
   }
   const entered = Object.keys(enteredIn(form, opened)).filter((key) => record[key] !== dates[key])
   const keys = new Set([...entered, ...measuredBeside(form, entered)])
-  if (classedBy) {
-    // A class says how good the values are that it stands beside.
-    if (classedBy.some((key) => keys.has(key))) keys.add('followupClass')
-    else keys.delete('followupClass')
-    const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
-    if (isReclassed && settings.isAutoAddVisit) keys.add('nextFlupDate')
-  }
+  // The doctor saw the class beside the values that it judges.
+  if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
+  const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
+  if (classedBy && isReclassed && settings.isAutoAddVisit) keys.add('nextFlupDate')
   return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 
