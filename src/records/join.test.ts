@@ -99,6 +99,25 @@ it.each<Case>([
     earlier: [{ drugs: [{ id: 1 }, { id: 2 }, { id: 3 }, { id: 4 }] }],
     joined: { drugs: [{ id: 2, dose: '5' }, { id: 6 }, { id: 4, dose: '5' }, { id: 5 }] },
   },
+  {
+    what: 'that a save has marked all rows is no change of theirs',
+    own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
+    server: {
+      members: [
+        { infoNum: 'A', certNumId: '1', relationship: '41', modState: '2' },
+        { infoNum: 'B', certNumId: '3', modState: '2' },
+      ],
+    },
+    earlier: [
+      {
+        members: [
+          { infoNum: 'A', certNumId: '1' },
+          { infoNum: 'B', certNumId: '3' },
+        ],
+      },
+    ],
+    joined: { members: [{ infoNum: 'A', certNumId: '2', relationship: '41', modState: '2' }] },
+  },
 ])('$what', ({ own, server, earlier, joined }) => {
   expect(joinRecords(own, server, earlier)).toEqual(joined)
 })

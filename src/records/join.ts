@@ -15,12 +15,15 @@ const KEPT_BY_SERVER = new Set(
   ].flatMap((names) => names.split(' ')),
 )
 
+/** Each save of a household writes these into all that it holds, whatever was changed. */
+const MARKS = ['infoModStat', 'modState', 'modStat']
+
 /** By the first of these that two rows both have it is clear whether they are about the same. */
 const NAMES = [
   ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
   'familyMember',
 ]
-const IDENTIFIERS = ['id', 'medicineId', 'no']
+const IDENTIFIERS = ['id', 'medicineId', 'no', 'infoNum']
 
 /** Of these a record knows whose it is, or a household which one it is. */
 const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
@@ -61,7 +64,7 @@ export const counterpartOf = <Row extends StoredRecord>(row: StoredRecord, rows:
   pairRows([row], rows).get(row) as Row | undefined
 
 const contentOf = (row: StoredRecord): StoredRecord =>
-  Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key)))
+  Object.fromEntries(Object.entries(row).filter(([key]) => !KEPT_BY_SERVER.has(key) && !MARKS.includes(key)))
 
 /** Archives list each disease, also those that nobody has asked about. */
 const isUnanswered = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
