@@ -36,6 +36,8 @@ beforeEach(async () => {
     await store('followUp', first, { type: 1, followupDate: Date.parse(day), lastTime: 1 }, day)
   }
   await store('commonFollowUp', first)
+  // A contract was signed, which the row's status doesn't say.
+  await addModel('familyFile', { id: 1, uploadStatus: '已上传', serverData: '{}' })
   await addModel('pushDatas', { id: 1, certNumId: first, statusName: '未上传' })
   await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, uploadStatus: '上传失败' })
   return () => vi.restoreAllMocks()
@@ -52,6 +54,7 @@ async function open() {
     { name: '一般人群随访', count: 1 },
     { name: '高血压专档', count: 1 },
     { name: '慢阻肺专档', count: 1 },
+    { name: '家庭档案', count: 1 },
     { name: '个人体检', count: 1 },
   ])
   all.uploadAllType.value = [1, 2, 3, 4, 5, 6, 7]

@@ -9,6 +9,7 @@ import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
+import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
@@ -143,7 +144,8 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   }
 
   return {
-    countWaiting: () => countRows(table, `uploadStatus = '未上传' AND ${ofType(type)}`),
+    countWaiting: () =>
+      countRows(table, `${isUnsent(entry)} AND uploadStatus IS NOT '上传失败' AND ${ofType(type)}`),
 
     async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
