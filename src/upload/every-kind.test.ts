@@ -1,7 +1,8 @@
 /** Each kind of record goes to the sample server, which refuses what a strict one would, and comes back. */
 import { beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, findModel } from '@/database/connection'
+import { addModel, editRow, findModel } from '@/database/connection'
+import { softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
@@ -174,6 +175,43 @@ it('knows a contract again whose upload was not answered, once the device is syn
   await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: ['5'] })
   expect((await uploadKind('contract', [row])).message).toBe('成功：1条，失败：0条')
   expect(await onServer('contract')).toHaveLength(1)
+})
+
+it('brings a household the number that its head got only after leaving another one', async () => {
+  const son = { residentName: '李强', certNumId: '33010619610914003X' }
+  const familyMemberList = [who, son]
+  await addModel('familyFile', { id: 5, ...head, data: JSON.stringify({ ...head, familyMemberList }) })
+  await uploadKind('household', [{ id: 5 }])
+  await editRow('familyFile', 5, { data: JSON.stringify({ ...head, familyMemberList: [who] }) })
+
+  const own = { headResidentName: son.residentName, headCertNum: son.certNumId, houseNum: '' }
+  const data = JSON.stringify({ ...own, familyMemberList: [son] })
+  await addModel('familyFile', { id: 6, ...own, data, uploadStatus: '未上传' })
+  await addModel('profile', { id: 1, ...son, data: JSON.stringify({ ...son, householderRel: 'y' }) })
+  const numbers = async () => (await findModel('familyFile', 'true ORDER BY id')).map((row) => row.houseNum)
+  await uploadKind('profile', [{ id: 1 }])
+  expect(await numbers()).toEqual(['H7', ''])
+  await uploadKind('household', [{ id: 5 }])
+  expect(await numbers()).toEqual(['H7', expect.stringMatching(/./)])
+})
+
+it('tells a household that never arrived from the one that a colleague made for its former head', async () => {
+  const sent = { ...head, houseNum: '', remark: '养狗', familyMemberList: members('王秀英') }
+  const status = { uploadStatus: '未上传' }
+  await addModel('familyFile', { id: 5, headCertNum: certNumId, ...status, data: JSON.stringify(sent) })
+  await sample.disturb({ path: 'appUploadFamform', answer: 'drop', times: 1 })
+  await uploadKind('household', [{ id: 5 }])
+  const now = { ...sent, headResidentName: '李强', headCertNum: '33010619610914003X' }
+  await editRow('familyFile', 5, { headCertNum: now.headCertNum, data: JSON.stringify(now) })
+
+  await addModel('familyFile', { id: 6, ...head, data: JSON.stringify({ ...household, remark: '独居' }) })
+  await uploadKind('household', [{ id: 6 }])
+  await softDeleteModel('familyFile', 'id = 6')
+  const { account, password, url } = sample
+  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: ['3'] })
+  expect(await findModel('familyFile', 'id = 5')).toMatchObject([
+    { itemId: null, headCertNum: now.headCertNum },
+  ])
 })
 
 it('tells a household that waits the number of an archive which it is older than', async () => {

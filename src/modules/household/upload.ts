@@ -1,7 +1,12 @@
 import { uploadHouseholds } from '@/api/endpoints'
 import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
-import { findModel } from '@/database/connection'
+import { getSetOptions } from '@/config/cache'
+import { findModel, sqlModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
+import { notDeletedCondition } from '@/database/soft-delete'
+import { updateUnjournaled } from '@/database/unjournaled'
+import { keysOf } from '@/forms/types'
 import {
   isUnsentContract,
   normalizeFamilyContractFormList,
@@ -19,6 +24,8 @@ import type { LocalRow } from '@/sync/merge/types'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
 import { pickGiven } from '@/upload/kind-parts'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
+import { uploadKind } from '@/upload/upload'
+import { householdForm } from './form'
 
 /** What the row alone knows, and what it knows better than the stored record when it says anything. */
 const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
@@ -90,11 +97,37 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
   ].filter((text) => typeof text === 'string')
 }
 
+/** Uploaded archives of heads whose own household has no number, and who belong to no other one here. */
+const UNNUMBERED = `SELECT profile.id FROM familyFile AS own
+  JOIN profile ON ${ofResident('own.headCertNum', 'profile.certNumId')}
+  WHERE ifnull(own.houseNum, '') = '' AND ${notDeletedCondition('own')}
+    AND profile.uploadStatus = '已上传' AND ${notDeletedCondition('profile')}
+    AND NOT EXISTS (
+      SELECT 1 FROM familyMember JOIN familyFile AS other ON other.id = familyId
+      WHERE ${ofResident('own.headCertNum', 'familyMember.certNumId')}
+        AND other.id != own.id AND ${notDeletedCondition('other')}
+    )`
+
+/**
+ * A new household gets its number with the archive of its head, unless the server still had them in the one that they
+ * have left. Once it knows that they have, the archive goes up again.
+ */
+async function numberHouseholds(answers: readonly Answer[]): Promise<void> {
+  const goesWithoutNumber = getSetOptions().houseNumCheck === false
+  if (goesWithoutNumber || answers.every(({ result }) => isFailItem(result))) return
+  for (const { id } of await sqlModel<{ id: number }>(UNNUMBERED)) {
+    // A colleague may have corrected it since it was sent, so the server's version is asked for first.
+    await updateUnjournaled('profile', [{ id, syncOrphanRevertedToNotUploadedAt: -Date.now() }])
+    await uploadKind('profile', [{ id }], { silent: true })
+  }
+}
+
 export const householdUpload: UploadKind = {
   send: (fields, options) =>
     uploadHouseholds(fields, { ...options, accepts: (reply) => adaptUploadResult(reply).ok }),
   list: 'familyList',
   toItem: (form, row) => mergeFamilySignUploadRow(row, form),
+  fields: householdForm('').cards.flatMap(({ fields }) => fields.flatMap(keysOf)),
   keyOf({ headCertNum }) {
     const head = idNumberKey(headCertNum)
     return head ? `head:${head}` : undefined
@@ -125,7 +158,10 @@ export const householdUpload: UploadKind = {
   // The server knows a household by the number that it has given it.
   ifUnanswered: 'send-again',
   mayMove: true,
-  finish: settleMembers,
+  async finish(answers, options) {
+    await numberHouseholds(answers).catch((error) => console.error('户主档案重新上传失败', error))
+    return settleMembers(answers, options)
+  },
   words: {
     counts: (success, fail) =>
       success && fail ? `成功：${success}条，失败：${fail}条` : fail ? '上传失败' : '上传成功',
