@@ -24,7 +24,7 @@ import {
   examEntries,
   recordIn,
 } from './exam-entries'
-import { buildFamilySignMembersText } from './household'
+import { buildFamilySignMembersText, IS_MEMBER } from './household'
 import { noteCorrectedName, peopleIn, withNames } from './people'
 import { readRecord, type StoredRecord } from './stored'
 import { isSame } from './versions'
@@ -69,7 +69,7 @@ const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNum
 
 const { profile, familyFile, ...others } = businessTables
 const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
-  [familyFile, `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`],
+  [familyFile, IS_MEMBER],
   ...Object.values(others).map((table) => [table, ofResident()] as const),
 ]
 

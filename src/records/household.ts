@@ -51,6 +51,9 @@ export interface Household extends StoredRecord {
 /** For queries: the resident with this ID number heads the household. An empty number names nobody. */
 export const IS_HEAD = ofResident('?1', 'headCertNum')
 
+/** They belong to the household. */
+export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`
+
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'
 

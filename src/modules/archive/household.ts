@@ -14,9 +14,11 @@ import {
   CHANGED_HERE,
   HEAD_OF_HOUSEHOLD,
   IS_HEAD,
+  IS_MEMBER,
   readHousehold,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
+import { changesOf } from '@/records/versions'
 import { regionLevels } from './addresses'
 
 const regionsOf = (archive: StoredRecord): StoredRecord =>
@@ -28,16 +30,17 @@ const shared = (archive: StoredRecord) => ({
   headResidentName: text(archive.residentName),
   familyPhone: text(archive.phoneNum || archive.contactTel),
   detailAddr: text(archive.currentAdd),
+  divisionId: text(archive.divisionId),
 })
 
-function newHousehold(archive: StoredRecord, divisionId: string): StoredRecord {
+function newHousehold(archive: StoredRecord): StoredRecord {
   const { residentName, certNumId, sex, infoNum } = archive
   return {
     ...texts('signingFamNo', 'houseNum', 'familyMemNumber', 'currentPopulation', 'perMonthIncome', 'resAddr'),
     ...texts('housingArea', 'financialSituation', 'famAddrNo', 'remark', 'signingStatus'),
     ...shared(archive),
     headCertNum: certNumId,
-    divisionId,
+    divisionId: text(archive.divisionId || platform.storage.get('divisionId')),
     fuelType: archive.fuelType ?? '',
     kitchExhaustEquip: archive.kitchExhaustEquip ?? '',
     drnkWater: archive.drnkWater ?? '',
@@ -61,9 +64,9 @@ function newHousehold(archive: StoredRecord, divisionId: string): StoredRecord {
   }
 }
 
-async function addHousehold(tx: Tx, archive: StoredRecord): Promise<void> {
-  const divisionId = text(archive.divisionId || platform.storage.get('divisionId'))
-  const household = newHousehold(archive, divisionId)
+/** Whoever was a head before has a household that this device doesn't know. Only what was changed now is news to it. */
+async function addHousehold(tx: Tx, archive: StoredRecord, before?: StoredRecord): Promise<void> {
+  const household = newHousehold(archive)
   const now = Date.now()
   await tx.addModel('familyFile', {
     id: generateLocalRowId(),
@@ -71,32 +74,34 @@ async function addHousehold(tx: Tx, archive: StoredRecord): Promise<void> {
     headCertNum: text(archive.certNumId),
     headResidentName: text(archive.residentName),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
-    divisionId,
+    divisionId: text(household.divisionId),
     createDate: now,
     signingTime: now,
     uploadStatus: '未上传',
     data: JSON.stringify(household),
+    serverData: before ? JSON.stringify(newHousehold(before)) : null,
   })
 }
 
-/** What the archive doesn't say stays as the household has it. */
+/** What the archive doesn't say, or has said before, stays as the household has it. */
 async function updateHousehold(
   tx: Tx,
   { id, data }: { id: number; data: string },
   archive: StoredRecord,
+  before: StoredRecord,
 ): Promise<void> {
   const household = readHousehold(data)
   // Nobody can say what an unreadable household holds, so nothing is laid over it.
   if (!household) return
   const changes = Object.fromEntries(
-    Object.entries({ ...shared(archive), divisionId: text(archive.divisionId) }).filter(
+    Object.entries(changesOf(shared(before), shared(archive))).filter(
       ([key, value]) => value && text(household[key]) !== value,
     ),
   )
   if (!Object.keys(changes).length) return
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
-      ? { ...member, residentName: text(archive.residentName) }
+      ? { ...member, residentName: text(changes.headResidentName ?? member.residentName) }
       : member,
   )
   await tx.editRow('familyFile', id, {
@@ -108,10 +113,11 @@ async function updateHousehold(
   })
 }
 
-/** Says what it did when the household is new. */
-export function keepHousehold(archive: StoredRecord): Promise<string | undefined> {
+/** `before` is the archive as it was before the save that this follows. Says what it did when the household is new. */
+export function keepHousehold(archive: StoredRecord, before: StoredRecord): Promise<string | undefined> {
+  const wasHead = before.householderRel === 'y'
   return runInTransaction(async (tx) => {
-    const { certNumId, residentName } = archive
+    const { certNumId = '', residentName } = archive
     const [another] = await tx.sqlModel(
       `SELECT 1 FROM profile
        WHERE ${ofResident()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
@@ -119,16 +125,16 @@ export function keepHousehold(archive: StoredRecord): Promise<string | undefined
     )
     // Two people were filed under one number, and it may be the other one's household.
     if (another) return undefined
-    const [file] = await tx.sqlModel<{ id: number; data: string }>(
-      `SELECT id, data FROM familyFile
-       WHERE ${IS_HEAD} AND ${notDeletedCondition()} LIMIT 1`,
-      [certNumId ?? ''],
-    )
-    if (file) {
-      await updateHousehold(tx, file, archive)
-      return undefined
-    }
-    await addHousehold(tx, archive)
+    const find = (condition: string) =>
+      tx.sqlModel<{ id: number; data: string }>(
+        `SELECT id, data FROM familyFile WHERE ${condition} AND ${notDeletedCondition()} LIMIT 1`,
+        [certNumId],
+      )
+    const [file] = await find(IS_HEAD)
+    if (file) await updateHousehold(tx, file, archive, before)
+    // The household may have got another head, of which the archive knows nothing.
+    if (file || (wasHead && (await find(IS_MEMBER)).length)) return undefined
+    await addHousehold(tx, archive, wasHead ? before : undefined)
     return '已新建家庭档案'
   })
 }

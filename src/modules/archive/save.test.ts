@@ -1,18 +1,20 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { addModel, connect, editRow, findModel, initTable, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
 import { readRecord } from '@/records/stored'
+import type { Answer } from '@/upload/types'
 import { baseInfoData } from './record'
 import { followArchive, saveArchive } from './save'
+import { archiveUpload } from './upload'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', divisionId: 'G1' }
 const archive = { ...baseInfoData, ...LI, householderRel: 'y', phoneNum: '139', currentAdd: '东岭村1号' }
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
-  for (const table of ['profile', 'familyFile', 'followUp']) await initTable(table)
+  await prepareDatabase()
 })
 
 it('keeps what the server has given the archive while its form was open', async () => {
@@ -67,6 +69,34 @@ it('opens a first visit in place of one of today that was deleted here and is st
   const visits = await findModel<{ data: string }>('followUp')
   expect(visits).toMatchObject([{ id: known!.id, is_deleted: 0, uploadStatus: '未上传' }])
   expect(readRecord(visits[0]!.data)).toMatchObject({ id: '1734567890123456789', rate: '' })
+})
+
+it('changes the household only in what was changed in the archive, and opens none beside one with another head', async () => {
+  const data = JSON.stringify({ familyPhone: '137', detailAddr: '东岭村1号', familyMemberList: [LI] })
+  await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, uploadStatus: '已上传', data })
+  const households = () =>
+    sqlModel(
+      `SELECT uploadStatus, data ->> 'familyPhone' AS phone, data ->> 'detailAddr' AS address FROM familyFile`,
+    )
+  await followArchive(archive, [], archive)
+  expect(await households()).toEqual([{ uploadStatus: '已上传', phone: '137', address: '东岭村1号' }])
+  await followArchive({ ...archive, currentAdd: '西岭村2号' }, [], archive)
+  expect(await households()).toEqual([{ uploadStatus: '未上传', phone: '137', address: '西岭村2号' }])
+
+  await editRow('familyFile', 1, { headCertNum: '110119197003150158' })
+  expect(await followArchive(archive, [], archive)).toEqual({ done: [], failed: [] })
+  const before = { ...archive, householderRel: 'n' }
+  expect((await followArchive(archive, [], before)).done).toEqual(['已新建家庭档案'])
+})
+
+it('lays nothing of an unchanged archive over the household that only the server has', async () => {
+  expect((await followArchive(archive, [], archive)).done).toEqual(['已新建家庭档案'])
+  const family = { houseNum: 'H1', headCertNum: LI.certNumId, familyPhone: '137', familyMemberList: [LI, {}] }
+  const answer = { result: { data: { family } }, sent: { id: 1, form: archive } } as unknown as Answer
+  await archiveUpload.finish!([answer], {})
+  const [row] = await findModel<{ data: string }>('familyFile', 'true')
+  expect(row).toMatchObject({ houseNum: 'H1', familyPhone: '137', uploadStatus: '已上传' })
+  expect(readRecord(row!.data)).toEqual(family)
 })
 
 it('names each step that failed and still takes the others', async () => {

@@ -77,14 +77,18 @@ interface Step {
   failed: string
 }
 
-/** What else the archive brings about. Each step says what it did, and one that fails doesn't keep the others back. */
+/**
+ * What else a save brings about; `before` is the archive as it was until then. Each step says what it did, and one that
+ * fails doesn't keep the others back.
+ */
 export async function followArchive(
   record: StoredRecord,
   visits: readonly FirstVisit[],
+  before: StoredRecord = {},
 ): Promise<{ done: string[]; failed: string[] }> {
   const steps: Step[] = [
     ...(record.householderRel === 'y'
-      ? [{ run: () => keepHousehold(record), failed: '新建家庭档案 出错啦' }]
+      ? [{ run: () => keepHousehold(record, before), failed: '新建家庭档案 出错啦' }]
       : []),
     ...visits.map((visit) => ({
       run: async () =>

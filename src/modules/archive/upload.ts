@@ -1,20 +1,20 @@
 import { uploadProfile } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
-import { generateLocalRowId } from '@/common/row-id'
 import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
-import { IS_HEAD, readHousehold } from '@/records/household'
+import { IS_HEAD, IS_MEMBER, readHousehold } from '@/records/household'
 import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
+import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { getItemData } from '@/upload/answers/results'
 import { byResident, takeFields } from '@/upload/kind-parts'
 import type { Answer, UploadKind } from '@/upload/types'
@@ -36,25 +36,18 @@ function toItem(archive: StoredRecord): StoredRecord {
   }
 }
 
-/** The household that comes back with an archive: its number, or the whole household when the device has none. */
-async function takeHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): Promise<void> {
-  const { houseNum, headCertNum } = family
-  /** An empty number names no household. */
-  const find = async (condition: string, value: unknown) =>
-    value
-      ? tx.sqlModel<{ id: number }>(
-          `SELECT id FROM familyFile WHERE ${condition} AND ${notDeletedCondition()}`,
-          [value],
-        )
-      : []
-  if ((await find('houseNum = ?', houseNum)).length) return
-  for (const head of [certNumId, headCertNum]) {
-    const known = await find(IS_HEAD, head)
-    if (!known.length) continue
-    for (const { id } of known) await tx.editRow('familyFile', id, { houseNum })
-    return
-  }
-  await tx.addModel('familyFile', { id: generateLocalRowId(), ...toFamilyFile(family) })
+/**
+ * The household that comes back with an archive. It completes the one that was opened here for its head, or the device
+ * has none. One with a number is known already, and a synchronisation brings what is new in it.
+ */
+async function takeHousehold(head: unknown, family: StoredRecord): Promise<void> {
+  const rows = await sqlModel<{ id: number; houseNum: string }>(
+    `SELECT id, houseNum FROM familyFile
+     WHERE (${IS_HEAD} OR ${IS_MEMBER} OR houseNum = ?2) AND ${notDeletedCondition()}`,
+    [head, family.houseNum],
+  )
+  if (rows.some(({ houseNum }) => houseNum)) return
+  await mergeAskedRecords(businessTables.familyFile, [{ record: toFamilyFile(family), rows }])
 }
 
 /**
@@ -63,8 +56,7 @@ async function takeHousehold(tx: Tx, certNumId: unknown, family: StoredRecord): 
  */
 async function numberMember(tx: Tx, { certNumId, residentName }: StoredRecord, infoNum: unknown) {
   const rows = await tx.sqlModel<{ id: number; data: string }>(
-    `SELECT id, data FROM familyFile WHERE id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})
-     AND ${isUnsent(businessTables.familyFile)} AND ${notDeletedCondition()}`,
+    `SELECT id, data FROM familyFile WHERE ${IS_MEMBER} AND ${isUnsent(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
   )
   const numbered = <Row extends StoredRecord>(list: readonly Row[], isTheirs: (row: Row) => boolean) => {
@@ -92,11 +84,13 @@ async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
   for (const { result, sent } of answers) {
     const { family: received, infoNum } = getItemData(result)
     const family = isRecord(received) ? fromServer('household', received) : {}
+    const { certNumId } = sent.form
     try {
-      await runInTransaction(async (tx) => {
-        if (family.houseNum) await takeHousehold(tx, sent.form.certNumId, family)
-        if (infoNum) await numberMember(tx, sent.form, infoNum)
-      })
+      // It may have been corrected since the archive was sent.
+      const [now = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [sent.id])
+      if (infoNum) await runInTransaction((tx) => numberMember(tx, { ...sent.form, ...now }, infoNum))
+      const head = family.headCertNum || certNumId
+      if (family.houseNum) await takeHousehold(isSameIdNumber(head, certNumId) ? now.certNumId : head, family)
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }

@@ -12,7 +12,7 @@ import {
   normalizeFamilyContractFormList,
   resolveFamilyMemberMissingNames,
 } from '@/records/household'
-import type { StoredRecord } from '@/records/stored'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { keepFamilyFileMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
 import {
   FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
@@ -97,14 +97,15 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
   ].filter((text) => typeof text === 'string')
 }
 
-/** Uploaded archives of heads whose own household has no number, and who belong to no other one here. */
-const UNNUMBERED = `SELECT profile.id FROM familyFile AS own
-  JOIN profile ON ${ofResident('own.headCertNum', 'profile.certNumId')}
+/** Uploaded archives of people whose only household here has no number. */
+const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
+  JOIN familyMember AS member ON member.familyId = own.id
+  JOIN profile ON ${ofResident('member.certNumId', 'profile.certNumId')}
   WHERE ifnull(own.houseNum, '') = '' AND ${notDeletedCondition('own')}
     AND profile.uploadStatus = '已上传' AND ${notDeletedCondition('profile')}
     AND NOT EXISTS (
-      SELECT 1 FROM familyMember JOIN familyFile AS other ON other.id = familyId
-      WHERE ${ofResident('own.headCertNum', 'familyMember.certNumId')}
+      SELECT 1 FROM familyMember AS same JOIN familyFile AS other ON other.id = same.familyId
+      WHERE ${ofResident('member.certNumId', 'same.certNumId')}
         AND other.id != own.id AND ${notDeletedCondition('other')}
     )`
 
@@ -115,7 +116,8 @@ const UNNUMBERED = `SELECT profile.id FROM familyFile AS own
 async function numberHouseholds(answers: readonly Answer[]): Promise<void> {
   const goesWithoutNumber = getSetOptions().houseNumCheck === false
   if (goesWithoutNumber || answers.every(({ result }) => isFailItem(result))) return
-  for (const { id } of await sqlModel<{ id: number }>(UNNUMBERED)) {
+  for (const { id, data } of await sqlModel<{ id: number; data: string }>(UNNUMBERED)) {
+    if (readRecord(data)?.householderRel !== 'y') continue
     // A colleague may have corrected it since it was sent, so the server's version is asked for first.
     await updateUnjournaled('profile', [{ id, syncOrphanRevertedToNotUploadedAt: -Date.now() }])
     await uploadKind('profile', [{ id }], { silent: true })

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { businessTables } from '@/database/business-tables'
-import { addModel, connect, editRow, initTable, sqlModel } from '@/database/connection'
+import { addModel, editRow, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { isUnsent } from '@/database/unsent'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
@@ -17,8 +18,7 @@ const signed = { modStat: '2', signaTime: '2026-05-01 00:00:00' }
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
-  for (const table of ['profile', 'followUp', 'commonFollowUp', 'familyFile']) await initTable(table)
+  await prepareDatabase()
 })
 
 async function store(table: string, id: number, form: StoredRecord, columns: object = {}) {
@@ -123,29 +123,52 @@ it('still has to send that a contract was taken out while it was under way', asy
   ])
 })
 
-const family = { id: 'F1', houseNum: 'H1', headCertNum: certNumId, headResidentName: '王秀英' }
+const family = {
+  ...{ id: 'F1', houseNum: 'H1', headCertNum: certNumId, headResidentName: '王秀英', familyPhone: '137' },
+  familyMemberList: [{ certNumId }, { certNumId: 'MEMBER' }],
+  contractFormList: [{ no: 'C1' }],
+}
+const opened = (head: string, phone: string) => ({
+  ...{ headCertNum: head, houseNum: '', uploadStatus: '未上传' },
+  data: JSON.stringify({ headCertNum: head, familyPhone: phone, familyMemberList: [{ certNumId: head }] }),
+})
+const whole = { houseNum: 'H1', headCertNum: certNumId, members: 2, contracts: 1 }
 
 it.each([
-  ['adds it once', [], [{ houseNum: 'H1', headCertNum: certNumId, uploadStatus: '已上传' }]],
+  ['adds it once', [], [{ ...whole, phone: '137' }]],
   [
-    'gives the resident’s own its number',
-    [{ headCertNum: certNumId, uploadStatus: '未上传' }],
-    [{ houseNum: 'H1', headCertNum: certNumId, uploadStatus: '未上传' }],
+    'completes the one that was opened here for its head',
+    [opened(certNumId, '139')],
+    [{ ...whole, phone: '139' }],
   ],
   [
-    'leaves one with its number alone',
-    [{ houseNum: 'H1', headCertNum: 'X' }],
-    [{ houseNum: 'H1', headCertNum: 'X', uploadStatus: null }],
+    'leaves that of a grown child without a number',
+    [opened('MEMBER', '139')],
+    [
+      { houseNum: '', headCertNum: 'MEMBER', members: 1, contracts: null, phone: '139' },
+      { ...whole, phone: '137' },
+    ],
+  ],
+  [
+    'leaves one with another number alone',
+    [{ ...opened(certNumId, '139'), houseNum: 'H0' }],
+    [{ houseNum: 'H0', headCertNum: certNumId, members: 1, contracts: null, phone: '139' }],
   ],
 ])('with the household of two archives, %s', async (_what, known, expected) => {
   for (const row of known) await addModel('familyFile', row)
   const sent = [
-    await store('profile', 1, { certNumId: 'member' }, { certNumId: 'member' }),
+    await store('profile', 1, { certNumId: 'MEMBER' }, { certNumId: 'MEMBER' }),
     await store('profile', 2, { certNumId }, { certNumId }),
   ].map((record) => ({ ...record, key: `cert:${record.form.certNumId}` }))
   const results = sent.map(({ form }) => ({ data: { certNumId: form.certNumId, family } }))
   await writeBack('profile', results, sent)
-  expect(await sqlModel('SELECT houseNum, headCertNum, uploadStatus FROM familyFile')).toEqual(expected)
+  const found = await sqlModel(
+    `SELECT houseNum, headCertNum, data ->> 'familyPhone' AS phone,
+       json_array_length(data, '$.familyMemberList') AS members,
+       json_array_length(data, '$.contractFormList') AS contracts
+     FROM familyFile ORDER BY houseNum`,
+  )
+  expect(found).toEqual(expected)
 })
 
 it.each([
