@@ -5,6 +5,7 @@ import { prepareDatabase } from '@/database/ready'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { parseExactly } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
+import { noteCorrectedName } from '@/records/people'
 import type { StoredRecord } from '@/records/stored'
 import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { toColumns } from '../download/to-rows'
@@ -322,4 +323,14 @@ it.each<{ what: string; edit?: StoredRecord; server: StoredRecord; expected: Sto
   expect(stored).toMatchObject([{ uploadStatus: '已上传', serverData: edit ? expect.any(String) : null }])
   expect(await merge('familyFile', { ...household, ...server })).toMatchObject({ inserted: 0, updated: 0 })
   expect(await read('familyFile')).toEqual(stored)
+})
+
+it('takes the corrected name of a member who was removed here for no change of others', async () => {
+  const whole = { ...household, familyMemberList: [own, others] }
+  await store('familyFile', whole, { id: 1 })
+  const left = { ...whole, familyMemberList: [own] }
+  await editRow('familyFile', 1, toColumns('familyFile', left))
+  noteCorrectedName(others.certNumId, others.residentName, '李刚')
+  await merge('familyFile', whole)
+  expect(await read('familyFile')).toMatchObject([{ data: { familyMemberList: [own] } }])
 })

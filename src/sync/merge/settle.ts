@@ -2,6 +2,7 @@
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank } from '@/common/values'
 import { joinRecords } from '@/records/join'
+import { withCurrentNames } from '@/records/people'
 import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
@@ -78,10 +79,11 @@ function join(
   const server = readRecord(record.data)
   // Nobody can say what an unreadable record holds, so nothing is laid over it.
   if (!own || !server) return { itemId }
-  const known = readRecord(local.serverData)
+  // The server's record has come with corrected names, too.
+  const [known, ...attempts] = [readRecord(local.serverData), ...sent].map(withCurrentNames)
   const theirs = addPreservedFields(table, server, known ?? {})
   const earlier = known && headKey ? withoutLostMembers(known, server) : known
-  const joined = joinRecords(own, theirs, [earlier, ...sent])
+  const joined = joinRecords(own, theirs, [earlier, ...attempts])
   if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
   // Neither of them counts what the other one adds.
   if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
