@@ -153,7 +153,7 @@ export async function measureSynchronisation(folder: string) {
   const answers = await browser.use(async (page) => {
     const requests: Request[] = []
     page.on('request', (request) => {
-      if (request.url().includes('/relay?')) requests.push(request)
+      if (request.url().endsWith('/relay')) requests.push(request)
     })
     await startButton(page).click()
     await expect(startButton(page)).toBeEnabled({ timeout: TIMEOUT_MS })

@@ -4,6 +4,7 @@ import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import { setTimeout } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { compressFiles } from '../scripts/compress'
 import { type Host, startHost } from './host'
@@ -16,6 +17,10 @@ let outsiderUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
 let outsiderCalls = 0
 const platformCalls: string[] = []
+let finishHalves = () => {}
+const halvesFinished = new Promise<void>((resolve) => {
+  finishHalves = resolve
+})
 
 async function listen(server: Server): Promise<string> {
   await new Promise<void>((resolve) => server.listen(0, resolve))
@@ -43,6 +48,11 @@ beforeAll(async () => {
       return response.on('close', () => clearInterval(pouring))
     }
     if (path === '/unfinished') return request.socket.write(`HTTP/1.1 200 OK\r\n\r\n${'x'.repeat(900)}`)
+    if (path === '/halves') {
+      response.write('x'.repeat(450))
+      await halvesFinished
+      return response.end('x'.repeat(450))
+    }
     if (path === '/large') return response.end(Buffer.alloc(2000))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
@@ -81,9 +91,11 @@ afterAll(async () => {
   rmSync(folder, { recursive: true })
 })
 
-function relay(target: string, init: RequestInit = {}) {
-  const headers = { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty', ...init.headers }
-  return fetch(`${host.url}/relay?to=${encodeURIComponent(target)}`, { ...init, headers })
+const fromApplication = { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty' }
+
+function relay(target: string, init: RequestInit = {}, { url } = host) {
+  const headers = { ...fromApplication, 'x-relay-to': encodeURI(target), ...init.headers }
+  return fetch(`${url}/relay`, { ...init, headers })
 }
 
 it('passes a request on, and back what the server answers', async () => {
@@ -102,6 +114,12 @@ it('passes a request on, and back what the server answers', async () => {
     body: '{"id":1}',
   })
   expect(await (await relay(`${platformUrl}/moved`)).json()).toMatchObject({ path: '/echo' })
+})
+
+it('still serves devices of the version that named the server in the address', async () => {
+  const address = `${host.url}/relay?to=${encodeURIComponent(`${platformUrl}/echo?page=2`)}`
+  const reply = await fetch(address, { headers: fromApplication })
+  expect(await reply.json()).toMatchObject({ path: '/echo?page=2' })
 })
 
 it.each([
@@ -124,8 +142,21 @@ it.each([
     'refused',
   ],
   [
+    'another site’s page whose name leads to the host',
+    () =>
+      fetch(`${host.url}/relay?to=${platformUrl}/echo`, { method: 'POST', headers: { origin: host.url } }),
+    403,
+    'refused',
+  ],
+  [
     'a script or a page',
     () => relay(`${platformUrl}/echo`, { headers: { 'sec-fetch-dest': 'script' } }),
+    403,
+    'refused',
+  ],
+  [
+    'a long request number',
+    () => relay(`${platformUrl}/echo`, { headers: { 'x-request-id': 'x'.repeat(101) } }),
     403,
     'refused',
   ],
@@ -172,16 +203,19 @@ it('lets any number of requests flow through', async () => {
   expect(await Promise.all(Array.from({ length: 20 }, upload))).toEqual(Array(20).fill('900'))
 })
 
-it('holds no more of what servers answer than so much at a time', async () => {
-  const waiting = relay(`${platformUrl}/unfinished`)
-  await expect
-    .poll(async () => {
-      const reply = await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) })
-      return reply.headers.get('x-relay-error')
-    })
-    .toBe('reply-too-large')
-  await waiting
-  expect((await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(300) })).status).toBe(201)
+it('lets answers wait while it holds as many as it may', async () => {
+  const usual = await startHost({ folder, port: 0, allowedOrigins: [platformUrl], totalLimit: 1500 })
+  const halves = Array.from({ length: 20 }, async () =>
+    (await relay(`${platformUrl}/halves`, {}, usual)).text(),
+  )
+  const another = async () => {
+    await relay(`${platformUrl}/echo`, { method: 'POST', body: 'x'.repeat(700) }, usual)
+    return 'answered'
+  }
+  await expect.poll(() => Promise.race([another(), setTimeout(100, 'waits')])).toBe('waits')
+  finishHalves()
+  expect(await Promise.all(halves)).toEqual(Array(20).fill('x'.repeat(900)))
+  await usual.close()
 })
 
 /** What `fetch` doesn't send. */
@@ -192,8 +226,8 @@ async function sendRaw(lines: string[], body = ''): Promise<string> {
 }
 
 it('gives up a device that went out of reach in the middle of a request', async () => {
-  const fromApplication = ['sec-fetch-site: same-origin', 'sec-fetch-dest: empty', 'content-length: 900']
-  const half = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...fromApplication]
+  const headers = ['sec-fetch-site: same-origin', 'sec-fetch-dest: empty', 'content-length: 900']
+  const half = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...headers]
   expect(await sendRaw(half, 'x'.repeat(500))).toBe('')
 })
 
@@ -251,11 +285,11 @@ it.each([
   ['gzip, deflate', null, '病'],
 ])('packs what the platform answers to a device that takes %s as %s', async (accepted, packed, body) => {
   const usual = await startHost({ folder, port: 0, allowedOrigins: [platformUrl] })
-  const answer = await fetch(`${usual.url}/relay?to=${platformUrl}/echo`, {
-    method: 'POST',
-    headers: { 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty', 'accept-encoding': accepted },
-    body,
-  })
+  const answer = await relay(
+    `${platformUrl}/echo`,
+    { method: 'POST', headers: { 'accept-encoding': accepted }, body },
+    usual,
+  )
   expect(answer.headers.get('content-encoding')).toBe(packed)
   expect(await answer.json()).toMatchObject({ body })
   await usual.close()

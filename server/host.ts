@@ -57,7 +57,7 @@ export async function startHost({
     response.setHeader('content-security-policy', contentSecurityPolicy)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
-    if (request.url?.startsWith('/relay?')) void relay(request, response)
+    if (/^\/relay($|\?)/.test(request.url ?? '')) void relay(request, response)
     else if (request.url === '/settings.json') sendData(response, { ...addresses, time: Date.now() })
     else if (request.url?.startsWith('/app/ver/')) sendData(response, { version })
     else sendFile(files, request, response)

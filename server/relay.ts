@@ -7,6 +7,7 @@ import https from 'node:https'
 import { addAbortSignal } from 'node:stream'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
+import { createRoom } from './room'
 
 export interface RelaySettings {
   /** Requests go to these origins only. */
@@ -15,7 +16,7 @@ export interface RelaySettings {
   timeout?: number
   /** Bytes of a request's or a reply's body. */
   sizeLimit?: number
-  /** Bytes of all replies that are held at a time. Requests flow through. */
+  /** Bytes of all replies that are held at a time, the oldest aside. Requests flow through. */
   totalLimit?: number
 }
 
@@ -54,8 +55,12 @@ const passedToServer = [
 ]
 const passedToApplication = ['content-type', 'content-encoding']
 
+/** Where to. Not in the address, which web servers write into their logs: ID numbers stand in it. */
+const TARGET = 'x-relay-to'
+
 /** Browsers send a request by themselves a second time, at once, when a connection breaks that they had used before. */
 const REQUEST_ID = 'x-request-id'
+const LONGEST_ID = 100
 const REMEMBERED_MS = 10 * 60_000
 
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
@@ -66,12 +71,13 @@ export function createRelay({
   sizeLimit = 64 * MB,
   totalLimit = 256 * MB,
 }: RelaySettings): Relay {
-  let held = 0
+  const room = createRoom(totalLimit)
   const seen = new Set<string>()
 
   /** What is ordered or uploaded must not arrive twice: the server may have done it the first time. */
   function takeOnce(id: unknown): void {
     if (typeof id !== 'string') return
+    if (id.length > LONGEST_ID) throw new RelayError('refused', '请求编号过长')
     if (seen.has(id)) throw new RelayError('no-reply', '与平台的连接中断')
     seen.add(id)
     setTimeout(() => seen.delete(id), REMEMBERED_MS).unref()
@@ -83,24 +89,17 @@ export function createRelay({
     response.setHeader('cache-control', 'no-store')
 
     const finished = new AbortController()
-    let mine = 0
     response.on('close', () => {
       finished.abort()
-      held -= mine
+      room.giveBack(response)
     })
-    const hold = (bytes: number) => {
-      if (response.destroyed) return true
-      mine += bytes
-      held += bytes
-      return held <= totalLimit
-    }
     const timeLimit = AbortSignal.timeout(timeout)
+    const signal = AbortSignal.any([finished.signal, timeLimit])
     try {
       const { method = '' } = request
       if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
-      const target = new URL(request.url ?? '/', 'http://host').searchParams.get('to') ?? ''
-      const url = allowedUrl(target, allowedOrigins)
+      const url = allowedUrl(targetOf(request), allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
       takeOnce(request.headers[REQUEST_ID])
       const reply = await callServer({
@@ -111,9 +110,9 @@ export function createRelay({
         source: method !== 'GET' ? addAbortSignal(timeLimit, request) : undefined,
         sizeLimit,
         allowedOrigins,
-        signal: AbortSignal.any([finished.signal, timeLimit]),
+        signal,
       })
-      const data = await readReply(reply, sizeLimit, hold)
+      const data = await readReply(reply, sizeLimit, (bytes) => room.take(response, bytes, signal))
       // Without a length, a reply that is cut off looks whole.
       timeLimit.throwIfAborted()
       const headers = pick(reply.headers, passedToApplication)
@@ -140,12 +139,16 @@ export function createRelay({
   }
 }
 
-/** Another site's page, or a link that someone was sent, must not reach the servers through a doctor's browser. */
-function isFromApplication(headers: IncomingHttpHeaders): boolean {
-  const site = headers['sec-fetch-site']
-  // What a server sends must not run as a script or show as a page either.
-  if (site) return site === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
-  return headers.origin?.replace(/^https?:\/\//, '') === headers.host
+/**
+ * Another site's page, or a link that someone was sent, must not reach the servers through a doctor's browser. Nor must
+ * what a server sends run as a script or show as a page.
+ */
+const isFromApplication = (headers: IncomingHttpHeaders): boolean =>
+  headers['sec-fetch-site'] === 'same-origin' && headers['sec-fetch-dest'] === 'empty'
+
+function targetOf({ headers, url = '/' }: IncomingMessage): string {
+  // Devices that haven't changed over to this version yet name it in the address.
+  return String(headers[TARGET] ?? new URL(url, 'http://host').searchParams.get('to') ?? '')
 }
 
 interface ServerCall {
@@ -237,11 +240,11 @@ const inMegabytes = (bytes: number) => `${Math.ceil(bytes / MB)} MB`
 const tooLarge = (limit: number) =>
   new RelayError('too-large', `要上传的数据超过 ${inMegabytes(limit)}，请减少每次上传的条数`)
 
-/** `hold` answers whether there is room for so many bytes more. */
+/** `hold` may have to wait before it takes so many bytes more. */
 async function readReply(
   reply: IncomingMessage,
   limit: number,
-  hold: (bytes: number) => boolean,
+  hold: (bytes: number) => Promise<void>,
 ): Promise<Buffer> {
   const chunks: Buffer[] = []
   let size = 0
@@ -249,7 +252,7 @@ async function readReply(
     size += chunk.length
     if (size > limit)
       throw new RelayError('reply-too-large', `平台返回的数据超过 ${inMegabytes(limit)}，请联系管理员`)
-    if (!hold(chunk.length)) throw new RelayError('reply-too-large', '服务器繁忙，请稍后再试')
+    await hold(chunk.length)
     chunks.push(chunk)
   }
   return Buffer.concat(chunks)

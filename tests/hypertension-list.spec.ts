@@ -77,15 +77,18 @@ test('a late answer never shows under another resident', async ({ page, sample }
     await page.getByRole('menuitem', { name: '检查' }).tap()
     await expect(info).toBeVisible()
   }
+  const reply = (...data: object[]) => ({ path, answer: 'reply' as const, body: { code: 200, data } })
+  await disturb(sample, { ...reply({ checkDate: '2020-01-01' }), times: 1 }, reply())
   await openVisits(page)
   const giveAnswer = await holdAnswer(page, path)
   await ask(1)
   await info.getByRole('button', { name: '关闭' }).tap()
-  await disturb(sample, { path, answer: 'reply', body: { code: 200, data: [] } })
   await ask(2)
-  const answered = page.waitForResponse((response) => decodeURIComponent(response.url()).includes(path))
+  await expect(info).toContainText('服务器上没有记录')
+  const answered = page.waitForEvent('requestfinished')
   giveAnswer()
   await answered
+  await page.evaluate(() => new Promise(requestAnimationFrame))
   await expect(info.getByText('最近体检')).not.toContainText(/\d/)
 })
 

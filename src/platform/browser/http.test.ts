@@ -23,11 +23,16 @@ it('sends requests to other origins through our host, body and headers unchanged
   })
   expect(reply).toEqual({ status: 500, data: { code: 200 } })
   expect(fetch).toHaveBeenCalledWith(
-    `/relay?to=${encodeURIComponent(url)}`,
+    '/relay',
     expect.objectContaining({
       method: 'POST',
       body: '{"a":"一"}',
-      headers: { 'content-type': 'application/json', token: 't', 'x-request-id': expect.any(String) },
+      headers: {
+        'content-type': 'application/json',
+        token: 't',
+        'x-request-id': expect.any(String),
+        'x-relay-to': url,
+      },
     }),
   )
 })

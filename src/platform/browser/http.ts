@@ -8,10 +8,13 @@ import { type HttpReply, type HttpRequest, type HttpService, NotSentError } from
 const USUAL_TIMEOUT_MS = 120_000
 const PICTURE_TIMEOUT_MS = 15_000
 
-function addressOf(url: string): string {
-  if (url.startsWith('/')) return url
-  const { origin, href } = new URL(url)
-  return origin === location.origin ? href : `/relay?to=${encodeURIComponent(href)}`
+function ask(url: string, request: RequestInit): Promise<Response> {
+  const { origin, href } = new URL(url, url.startsWith('/') ? location.origin : undefined)
+  if (origin === location.origin) return fetch(href, request)
+  // In a header: web servers write addresses into their logs, and ID numbers stand in these.
+  const headers = { ...request.headers, 'x-relay-to': href }
+  // Browsers let one request wait for another to the same address, to answer both from their cache.
+  return fetch('/relay', { ...request, headers, cache: 'no-store' })
 }
 
 /** By the host's reason. */
@@ -29,7 +32,7 @@ function relayFailure(reason: string, url: string, text: string): Error {
 }
 
 async function send({ url, method = 'GET', body, headers }: HttpRequest, signal: AbortSignal) {
-  const response = await fetch(addressOf(url), {
+  const response = await ask(url, {
     method,
     headers: {
       ...(body !== undefined && { 'content-type': 'application/json' }),
@@ -44,7 +47,7 @@ async function send({ url, method = 'GET', body, headers }: HttpRequest, signal:
 }
 
 async function readPicture(url: string): Promise<string> {
-  const response = await fetch(addressOf(url), { signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS) })
+  const response = await ask(url, { signal: AbortSignal.timeout(PICTURE_TIMEOUT_MS) })
   const picture = await response.blob()
   if (!response.ok || !picture.type.startsWith('image/')) throw new Error(`request:fail ${url} 不是图片`)
   return new Promise((resolve, reject) => {
