@@ -13,6 +13,7 @@ import { offerLostRecords } from './app/recovery-offer'
 import {
   findPageToOpen,
   firstPage,
+  keepData,
   loadPagesAhead,
   quietLogs,
   readSystemInfo,
@@ -69,6 +70,7 @@ void loadPagesAhead(pages)
 void refreshHostSettings().then(() => fileLogger.init(knownTime()))
 void checkVerAndUpdata()
 await fileLogger.purgeDiagnosticLogs()
+void keepData()
 if (await databaseOpen) {
   await restoreWronglyRevertedRowsToUploaded()
   await initAuditLogSystem()

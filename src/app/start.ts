@@ -47,6 +47,12 @@ export function recordLaunch(now = Date.now()): void {
   fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', home: HOME, gapMs }))
 }
 
+/** Whoever finds a tablet empty learns from the log that its browser may have cleared it. */
+export async function keepData(): Promise<void> {
+  if (await platform.storage.persist()) return
+  fileLogger.keep('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
+}
+
 /** Where the doctor begins. */
 export function firstPage(): string {
   if (getLeakProbeFlags().blankHome) return BLANK

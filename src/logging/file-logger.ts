@@ -106,8 +106,8 @@ function log(prefix: string, level: string, tag: string, message: unknown, extra
   enqueue(prefix, formatLine(level, tag, message, extra))
 }
 
-/** For what somebody asks to have in the log: written whether logging is on or not. */
-const keep = (tag: string, message: string, extra: unknown): void =>
+/** For what somebody looks for in the log: written whether logging is on or not. */
+const keep = (tag: string, message: string, extra?: unknown): void =>
   enqueue(LOG_PREFIX, formatLine('INFO', tag, message, extra))
 
 /** Queues a line that the caller has formed; journal lines always pass. */

@@ -21,8 +21,12 @@ export interface StorageService {
   keys(): string[]
   /** Resolves when everything set so far is on the device. */
   flush(): Promise<void>
+  /** Asks the browser to clear nothing of the application when the device runs short of space; whether it promises that. */
+  persist(): Promise<boolean>
   /** What the whole application takes up on the device, its database and files included. */
   usedBytes(): Promise<number>
+  /** What the browser promises to it besides. The device may have less. */
+  freeBytes(): Promise<number>
 }
 
 /* ---- database ---------------------------------------------------------------------------------------- */
@@ -34,6 +38,9 @@ export type Row = Record<string, SqlOutput>
 
 /** Where a database is found again whose own name was lost to damage. */
 export const NAMELESS_DATABASE = 'nameless.db'
+
+/** A form fits into one page. Databases made with smaller ones get these when they are compacted. */
+export const DATABASE_PAGE_SIZE = 32_768
 
 /** What a sound database says of itself: its tables, indexes and triggers, and where each of them begins. */
 export interface DatabaseStructure {

@@ -27,7 +27,9 @@ const sqlite3 = await sqlite3InitModule()
 const memoryStorage = (): StorageService => ({
   ...createValues(),
   flush: async () => {},
+  persist: async () => true,
   usedBytes: async () => 0,
+  freeBytes: async () => Infinity,
 })
 
 /** Each test platform has a disk of its own, so tests can't see each other's databases. */

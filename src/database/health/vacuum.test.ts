@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { platform } from '@/platform'
+import { DATABASE_PAGE_SIZE, platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { connect, sqlModel } from '../connection'
 import { runQueuedSqliteWriteStatement as write } from '../write-queue'
@@ -11,8 +11,9 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   feedback = installTestPlatform().feedback
   await connect()
+  await write(`PRAGMA page_size = ${DATABASE_PAGE_SIZE}`)
   await write('CREATE TABLE t (a)')
-  await write('INSERT INTO t VALUES (zeroblob(200000)), (1)')
+  await write('INSERT INTO t VALUES (zeroblob(2000000)), (1)')
   await write('DELETE FROM t WHERE a <> 1')
 })
 
@@ -35,17 +36,52 @@ it('gives the space of deleted rows back, once, and keeps a write that comes mea
   expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
 })
 
-it('leaves a small file alone unless it is forced', async () => {
-  expect(await vacuumDatabase()).toBe(false)
+it.each([
+  { what: 'a small file', options: {} },
+  {
+    what: 'a file that has hardly anything to give back',
+    before: ['INSERT INTO t VALUES (zeroblob(1900000))'],
+    options: { minBytes: 1 },
+  },
+])('leaves $what alone unless it is forced', async ({ before = [], options }) => {
+  for (const sql of before) await write(sql)
+  expect(await vacuumDatabase(options)).toBe(false)
   expect(await vacuumDatabase({ force: true })).toBe(true)
 })
 
-it('does nothing without a backup, and tries again the next time', async () => {
-  const run = vi.spyOn(platform.sqlite, 'run')
-  vi.spyOn(platform.sqlite, 'copy').mockRejectedValueOnce(new Error('database or disk is full'))
-  expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
-  expect(run).not.toHaveBeenCalled()
+it('gives a database of an earlier version the pages of today, whatever there is to gain', async () => {
+  await write('PRAGMA page_size = 4096')
+  await write('VACUUM')
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(true)
+})
+
+const full = new Error('database or disk is full')
+
+it.each([
+  {
+    when: 'the browser promises too little space',
+    what: () => vi.spyOn(platform.storage, 'freeBytes').mockResolvedValue(5_000_000),
+  },
+  {
+    when: 'space runs out for the backup',
+    what: () => vi.spyOn(platform.sqlite, 'copy').mockRejectedValue(full),
+  },
+  {
+    when: 'space runs out for the new file',
+    what: () => {
+      const { run } = platform.sqlite
+      vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) =>
+        sql === 'VACUUM' ? Promise.reject(full) : run(name, sql, values),
+      )
+    },
+  },
+])('leaves no backup behind when $when, and waits a week', async ({ what }) => {
+  what()
+  expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
+  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
+  vi.restoreAllMocks()
+  expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
+  expect(await vacuumDatabase({ force: true })).toBe(true)
 })
 
 it('keeps the backup and says so when the file does not pass its check', async () => {

@@ -2,7 +2,7 @@
 import { timeSince } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
-import { platform } from '@/platform'
+import { DATABASE_PAGE_SIZE, platform } from '@/platform'
 import { sqlModel } from '../connection'
 import { connection } from '../operations'
 import { enqueueSqliteWriteTask } from '../write-queue'
@@ -16,6 +16,10 @@ const LAST_DONE_KEY = 'dbVacuumDoneAt'
 /** It rewrites the whole file twice, which flash memory and battery feel, for the deletions of a few days. */
 const MIN_INTERVAL_MS = 7 * 24 * 3_600_000
 const MIN_BYTES = 50 * 1_048_576
+/** Of the file. Less isn't worth it either. */
+const LEAST_FREE = 0.1
+/** The backup, the new file, and the pages of the old one that SQLite keeps until the new ones are in their place. */
+const FILES_MEANWHILE = 3
 
 export async function getDbSize(): Promise<{ totalPages: number; pageSize: number }> {
   const [pages] = await sqlModel('PRAGMA page_count')
@@ -63,32 +67,44 @@ function reportDamage(answer: string): void {
   })
 }
 
+async function isWorthwhile(minBytes: number): Promise<boolean> {
+  const { totalPages, pageSize } = await getDbSize()
+  if (totalPages * pageSize < minBytes) return false
+  const [free] = await sqlModel('PRAGMA freelist_count')
+  return pageSize !== DATABASE_PAGE_SIZE || Number(free?.freelist_count) >= totalPages * LEAST_FREE
+}
+
 /** Runs as one task of the write queue, so that the backup holds every write and none falls in between. */
 async function compact(): Promise<boolean> {
   const { sqlite, storage } = platform
+  if ((await storage.freeBytes()) < (await getDbFileBytes()) * FILES_MEANWHILE) {
+    fileLogger.warn('DB-HEALTH', '设备空间不足，已跳过本次 VACUUM（主库未动）')
+    return false
+  }
   try {
     await sqlite.copy(connection.path, BACKUP_PATH)
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 前备份失败，已跳过本次 VACUUM（主库未动）', {
       message: errorText(error),
     })
-    storage.remove(LAST_ATTEMPT_KEY)
     return false
   }
-  await vacuum()
+  const [run] = await Promise.allSettled([vacuum()])
   const answer = await quickCheck()
   if (answer.toLowerCase() !== 'ok') {
     reportDamage(answer)
     return false
   }
+  // The file is sound, compacted or as it was, and the space may be needed for today's photographs.
+  await sqlite.remove(BACKUP_PATH)
+  if (run.status === 'rejected') throw run.reason
   storage.set(LAST_DONE_KEY, Date.now())
   await keepStructure()
-  await sqlite.remove(BACKUP_PATH)
   return true
 }
 
 interface VacuumOptions {
-  /** Whenever it last ran, and however small the file is. */
+  /** Whenever it last ran, and however little there is to gain. */
   force?: boolean
   minBytes?: number
 }
@@ -101,16 +117,14 @@ export async function vacuumDatabase({
   const { storage } = platform
   const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
   if (!force && timeSince(lastAttempt) < MIN_INTERVAL_MS) return false
+  // It stays whatever comes of it: a device that is full today is full at the next hiding, too.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
-  const bytes = await getDbFileBytes()
-  if (!force && bytes > 0 && bytes < minBytes) return false
   try {
-    return await enqueueSqliteWriteTask(compact)
+    return (force || (await isWorthwhile(minBytes))) && (await enqueueSqliteWriteTask(compact))
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 失败（若已复制备份，重启后启动预检会自动还原）', {
       message: errorText(error),
     })
-    storage.remove(LAST_ATTEMPT_KEY)
     return false
   }
 }

@@ -27,13 +27,31 @@ export async function findFile(path: string, create = false): Promise<FileSystem
 export const readFile = async (path: string) => (await findFile(path)).getFile()
 
 /** In workers only. Adds at the end or replaces what the file held. */
-export async function writeFile(path: string, content: AllowSharedBufferSource, mode: 'append' | 'replace') {
+export async function writeFile(
+  path: string,
+  pieces: Iterable<AllowSharedBufferSource>,
+  mode: 'append' | 'replace',
+) {
   const file = await (await findFile(path, true)).createSyncAccessHandle()
   try {
     if (mode === 'replace') file.truncate(0)
-    if (file.write(content, { at: file.getSize() }) < content.byteLength) throw new Error('设备存储空间不足')
+    for (const piece of pieces)
+      if (file.write(piece, { at: file.getSize() }) < piece.byteLength) throw new Error('设备存储空间不足')
     file.flush()
   } finally {
     file.close()
   }
+}
+
+const { removeEntry } = FileSystemDirectoryHandle.prototype
+
+/**
+ * In workers only. Empties the file first: Chromium takes the size of a removed one off twice, and from the next start on
+ * counts gigabytes that aren't there. A small device would be full.
+ */
+export async function removeFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+  const file = await (await folder.getFileHandle(name)).createSyncAccessHandle()
+  file.truncate(0)
+  file.close()
+  await removeEntry.call(folder, name)
 }

@@ -1,6 +1,6 @@
 /** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
 import type { FileEntry, FilesService } from '../index'
-import { findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
+import { findFile, findFolder, isMissing, locate, readFile, removeFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
 async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> {
@@ -23,7 +23,7 @@ const service: Omit<FilesService, 'offerDownload'> = {
   },
   size: (path) => unlessMissing(async () => (await readFile(path)).size),
   readText: async (path) => (await readFile(path)).text(),
-  append: (path, text) => writeFile(path, new TextEncoder().encode(text), 'append'),
+  append: (path, text) => writeFile(path, [new TextEncoder().encode(text)], 'append'),
   async move(from, to) {
     const file = await findFile(from)
     const { folder, name } = await locate(to, true)
@@ -32,7 +32,7 @@ const service: Omit<FilesService, 'offerDownload'> = {
   remove: async (path) =>
     unlessMissing(async () => {
       const { folder, name } = await locate(path)
-      await folder.removeEntry(name)
+      await removeFile(folder, name)
     }),
 }
 

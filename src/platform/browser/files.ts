@@ -9,9 +9,12 @@ declare global {
   }
 }
 
+const LARGEST_COPY = 16_777_216
+
 async function offerDownload(path: string, name: string): Promise<string> {
-  // Read at once: a log that grows while the browser saves it would spoil the download.
-  const content = new Blob([await (await readFile(path)).arrayBuffer()])
+  const file = await readFile(path)
+  // A log that grows while the browser saves it would spoil the download. A database doesn't, but may fill the memory.
+  const content = file.size > LARGEST_COPY ? file : new Blob([await file.arrayBuffer()])
   const link = document.createElement('a')
   link.href = URL.createObjectURL(content)
   link.download = name

@@ -27,8 +27,4 @@ export async function installBrowserPlatform(): Promise<void> {
     scanner: createScanner(),
     runtime: createRuntime(storage),
   })
-  // Without this the browser may clear everything when the device runs short of space.
-  void navigator.storage.persist().then((kept) => {
-    if (!kept) console.warn('浏览器没有承诺长期保存本机数据')
-  })
 }

@@ -1,9 +1,9 @@
 /** Holds the database files. */
 import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
-import { NAMELESS_DATABASE, type SqliteService } from '../index'
-import { fileOf, queryRows, rawFileOf, runStatement } from '../sqlite-engine'
+import { DATABASE_PAGE_SIZE, NAMELESS_DATABASE, type SqliteService } from '../index'
+import { fileOf, queryRows, type RawFile, rawFileOf, runStatement } from '../sqlite-engine'
 import { copyReadable } from '../sqlite-salvage'
-import { writeFile } from './documents'
+import { removeFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
 const FOLDER = 'databases'
@@ -12,16 +12,17 @@ const FILES = 10
 const RELEASE_MS = 10_000
 /** Room for the indexes of 200,000 visits. */
 const CACHE_KB = 65_536
-/** A form fits into one. Databases made with smaller pages get these when they are compacted. */
-const PAGE_SIZE = 32_768
+/** What SQLite keeps of its journal for the next transaction. That of compacting is as large as the database. */
+const JOURNAL_BYTES = 16_777_216
+
+const PIECE = 4_194_304
 
 const fileName = (path: string) => `/${path}`
 
 // When the pool can't open one of its files, it tidies up by deleting its folder with every database in it.
-const { removeEntry } = FileSystemDirectoryHandle.prototype
 FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
   if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
-  return removeEntry.call(this, name)
+  return removeFile(this, name)
 }
 
 /** Before its content each file of the pool has a page with its name, and behind the name what kind of file it is. */
@@ -117,13 +118,21 @@ async function connect(path: string): Promise<Database> {
   try {
     // Nobody else has the file open, so nothing need be read again, and the journal can stay in its place.
     db.exec(
-      `PRAGMA page_size = ${PAGE_SIZE}; PRAGMA locking_mode = EXCLUSIVE; PRAGMA cache_size = -${CACHE_KB}`,
+      `PRAGMA page_size = ${DATABASE_PAGE_SIZE}; PRAGMA cache_size = -${CACHE_KB};
+       PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_size_limit = ${JOURNAL_BYTES}`,
     )
     return db
   } catch (error) {
     db.close()
     throw error
   }
+}
+
+/** Browsers count what a file has held until it is closed, and take a device for full that isn't. */
+async function renewUnusedFiles(): Promise<void> {
+  const { pool } = await ready
+  await pool.reduceCapacity(FILES)
+  await pool.reserveMinimumCapacity(FILES)
 }
 
 function connected(name: string): Database {
@@ -134,6 +143,11 @@ function connected(name: string): Database {
 
 const openedFrom = (path: string) =>
   [...connections.values()].find((connection) => connection.path === path)?.db
+
+/** A database may be larger than the memory that the device has left. */
+function* piecesOf({ size, read }: RawFile): Iterable<DataView> {
+  for (let at = 0; at < size; at += PIECE) yield read(at, Math.min(PIECE, size - at))
+}
 
 async function mustExist(path: string): Promise<void> {
   if (!(await service.exists(path))) throw new Error(`${path} is missing`)
@@ -193,12 +207,17 @@ const service: SqliteService = {
     const { pool } = await ready
     // An old journal would be played into whatever database takes this name next.
     pool.unlink(`${fileName(path)}-journal`)
-    pool.unlink(fileName(path))
+    if (pool.unlink(fileName(path))) await renewUnusedFiles()
   },
   async saveToDocuments(path, documentPath) {
     await mustExist(path)
-    const { pool } = await ready
-    await writeFile(documentPath, pool.exportFile(fileName(path)), 'replace')
+    const { sqlite3 } = await ready
+    const db = await openFile(path)
+    try {
+      await writeFile(documentPath, piecesOf(rawFileOf(sqlite3, db)), 'replace')
+    } finally {
+      db.close()
+    }
   },
 }
 

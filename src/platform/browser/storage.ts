@@ -142,7 +142,12 @@ export async function openStorage(): Promise<StorageService> {
       await lastSave
       if (refusal) throw refusal
     },
+    persist: () => navigator.storage.persist(),
     usedBytes: async () => (await navigator.storage.estimate()).usage ?? 0,
+    async freeBytes() {
+      const { quota = Infinity, usage = 0 } = await navigator.storage.estimate()
+      return quota - usage
+    },
   }
 }
 
