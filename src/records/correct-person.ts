@@ -1,11 +1,19 @@
 /**
- * Whose ID number or name was wrong had it in every record that was begun from the archive: the household with its members and
- * contracts, the first visits, whatever came later. They all belong to the person and not to the number.
+ * Whose ID number or name was wrong had it in every record that was begun from the archive: the household with its
+ * members and contracts, the first visits, whatever came later. They all belong to the person and not to the number.
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber, validIdCard } from '@/common/id-card'
 import { isRecord, text } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
+import {
+  changeExams,
+  EXAM_RECORDS,
+  type ExamEntry,
+  type ExamListKey,
+  examEntries,
+  recordIn,
+} from '@/database/exam-entries'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -16,14 +24,6 @@ import {
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
 import { alongWithEdit, isUnsent } from '@/database/unsent'
-import {
-  changeExams,
-  EXAM_RECORDS,
-  type ExamEntry,
-  type ExamListKey,
-  examEntries,
-  recordIn,
-} from './exam-entries'
 import { buildFamilySignMembersText, IS_MEMBER } from './household'
 import { noteCorrectedName, peopleIn, withNames } from './people'
 import { readRecord, type StoredRecord } from './stored'

@@ -1,7 +1,7 @@
 import type { SetOptions } from '@/config/types'
 import type { BusinessTableName } from '@/database/business-tables'
+import type { ExamListKey } from '@/database/exam-entries'
 import type { SpecialArchiveKey } from '@/database/special-archives'
-import type { ExamListKey } from './exam-entries'
 
 export interface Disease {
   /** In the history of a resident's archive. */

@@ -83,7 +83,7 @@ async function tellPerson(): Promise<void> {
   const { original, outcome } = replacement
   const wantsFile = await feedback.ask({
     title: '数据文件异常',
-    content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件并联系管理员。`,
+    content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。`,
     confirm: '导出原文件',
     cancel: '知道了',
   })

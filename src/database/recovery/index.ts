@@ -11,6 +11,7 @@ import { journal } from '../journal'
 import type { JournalOp } from '../journal/reader'
 import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
+import { findStoredList, restoreEntry } from './lost-entries'
 import {
   FORM_LOST,
   fillRow,
@@ -21,9 +22,8 @@ import {
   type Outcome,
   readRecord,
 } from './lost-rows'
-import { hasSpecialArchive, isSpecialArchive, restoreSpecialArchive } from './lost-special-archives'
 
-export { aggregateByRecord, FORM_LOST, type JournaledRecord }
+export { aggregateByRecord, FORM_LOST, findStoredList, type JournaledRecord }
 
 const LOOKUPS_PER_BATCH = 5
 const LOOKUP_PAUSE_MS = 25
@@ -64,7 +64,8 @@ export async function getRecoverablePreview(
 async function isMissing(record: JournaledRecord): Promise<boolean> {
   if (isDeleted(record)) return false
   try {
-    if (isSpecialArchive(record)) return !hasSpecialArchive(record)
+    const list = findStoredList(record.table)
+    if (list) return !list.has(record.recordId)
     const lost = await readRecord({ sqlModel }, record)
     if (!lost || !isRestorable(lost)) return false
     const key = await findRow({ sqlModel }, lost)
@@ -95,7 +96,8 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   const { table, recordId } = record
   if (isDeleted(record)) return { recordId, status: 'skipped', reason: '已被删除' }
   try {
-    if (isSpecialArchive(record)) return { recordId, ...restoreSpecialArchive(record) }
+    const list = findStoredList(table)
+    if (list) return { recordId, ...restoreEntry(list, record) }
     // One step, so that a record which is saved meanwhile doesn't come twice.
     const outcome = await runInTransaction(async (tx): Promise<Outcome> => {
       const lost = await readRecord(tx, record)

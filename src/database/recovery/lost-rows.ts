@@ -40,7 +40,7 @@ const FATE = [
 
 /** Stands as the reason of a row until it is saved again. What it lacks must not replace what the server has. */
 export const FORM_LOST = '表单内容未能从日志完整找回，请补填并保存后再上传'
-const PICTURES_LOST = '照片和签名未能从日志找回，请核对补填后保存'
+export const PICTURES_LOST = '照片和签名未能从日志找回，请核对补填后保存'
 
 /** Undefined when the table doesn't exist. */
 export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): Promise<LostRow | undefined> {

@@ -6,6 +6,7 @@ import { IN_LIST } from '../batches'
 import { type BusinessTableName, businessTables } from '../business-tables'
 import { addModel, close, connect, delModel, editModel, editRow, findModel, initTable } from '../connection'
 import { getDataVersion } from '../data-version'
+import { changeExams, examEntries, saveExam } from '../exam-entries'
 import { journal } from '../journal'
 import { softDeleteModel } from '../soft-delete'
 import {
@@ -273,6 +274,28 @@ it('brings back the special archives that a damaged storage has lost, and none t
   expect(await findMissingSnapshotRecords()).toMatchObject([{ table: key, recordId: zhang.certNumId }])
   expect(await restoreFromLogs()).toMatchObject({ recovered: 1, skipped: 1 })
   expect(readSpecialArchives(key)).toEqual([archive])
+})
+
+it('brings back the urine tests and ECG records that a damaged storage has lost, in their order', async () => {
+  const key = 'pushDatasEcgs'
+  const save = (barcodeNum: string, pictPath: string) =>
+    saveExam(key, { ...zhang, barcodeNum, pictPath }, '2026-05-01')
+  save('S1', 'ecg/1.txt')
+  save('S2', 'data:image/png;base64,AAAA')
+  save('S3', '')
+  save('S4', '')
+  changeExams(key, (entry) => (entry.barcodeNum === 'S3' ? { ...entry, statusName: '已上传' } : entry))
+  changeExams(key, (entry) => (entry.barcodeNum === 'S4' ? undefined : entry))
+  const [first, second, third] = examEntries(key)
+  platform.storage.remove(key)
+  expect(await findMissingSnapshotRecords()).toHaveLength(3)
+  expect(await restoreFromLogs()).toMatchObject({ recovered: 3, incomplete: 1, skipped: 1 })
+  const reason = expect.stringContaining('照片')
+  expect(examEntries(key)).toEqual([
+    first,
+    { ...second, reason, newElectrocardiogramList: { ...zhang, barcodeNum: 'S2', pictPath: '' } },
+    third,
+  ])
 })
 
 it('reports a failed look-up instead of taking the record for lost', async () => {

@@ -3,8 +3,7 @@
 import { errorText } from '@/common/errors'
 import { waitWhile } from '@/common/waiting'
 import { findBusinessTable } from '@/database/business-tables'
-import { getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
-import { isSpecialArchiveKey } from '@/database/special-archives'
+import { findStoredList, getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
 import { finishLongWork } from '@/guards/at-work'
 import { platform } from '@/platform'
 
@@ -13,7 +12,7 @@ const JOURNAL_DAYS = 30
 /** "· 随访记录：3 条" for each kind of record. */
 export function describeCounts(counts: readonly (readonly [table: string, count: number])[]): string {
   const labelOf = (table: string) =>
-    isSpecialArchiveKey(table) ? '专档' : (findBusinessTable(table)?.label ?? '其他记录')
+    findBusinessTable(table)?.label ?? findStoredList(table)?.label ?? '其他记录'
   return counts.map(([table, count]) => `· ${labelOf(table)}：${count} 条`).join('\n')
 }
 

@@ -1,6 +1,6 @@
 /** Urine tests and ECG records stay in their lists in storage after the server has taken them. */
 import { isBlank, text } from '@/common/values'
-import { changeExams, type ExamEntry, type ExamListKey, examEntries, recordIn } from '@/records/exam-entries'
+import { changeExams, type ExamEntry, type ExamListKey, examEntries, recordIn } from '@/database/exam-entries'
 import { readPicture } from '@/records/exam-pictures'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'

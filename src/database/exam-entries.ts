@@ -1,10 +1,11 @@
 /**
  * Urine tests and ECG records: a list each in key-value storage, one entry an exam number. Every change takes the list as
- * it is by then. Pictures stand in files, because whatever is in storage is read at each start.
+ * it is by then, and is journaled. Pictures stand in files, because whatever is in storage is read at each start.
  */
 import { isBlank, isRecord, text } from '@/common/values'
 import { platform } from '@/platform'
-import type { StoredRecord } from './stored'
+import { logDataOp } from './journal'
+import type { DataRecord } from './journal/snapshot'
 
 /** The lists, and under which name their entries hold what was found. */
 export const EXAM_RECORDS = {
@@ -13,7 +14,9 @@ export const EXAM_RECORDS = {
 } as const
 export type ExamListKey = keyof typeof EXAM_RECORDS
 
-export interface ExamEntry extends StoredRecord {
+export const isExamListKey = (text: string): text is ExamListKey => Object.hasOwn(EXAM_RECORDS, text)
+
+export interface ExamEntry extends DataRecord {
   barcodeNum: string
   statusName: string
   reason: string
@@ -22,7 +25,7 @@ export interface ExamEntry extends StoredRecord {
 const IDENTITY = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'examDate']
 
 /** What was found at this examination, with the resident's name and numbers as they were written last. */
-export const recordIn = (key: ExamListKey, entry: ExamEntry): StoredRecord => {
+export const recordIn = (key: ExamListKey, entry: ExamEntry): DataRecord => {
   const record = entry[EXAM_RECORDS[key]]
   const identity = Object.fromEntries(IDENTITY.map((name) => [name, text(entry[name])]))
   // A number that was taken out of the record as wrong stays out. The day may stand at the entry alone.
@@ -55,8 +58,8 @@ export const findExam = (key: ExamListKey, barcodeNum: unknown): ExamEntry | und
   examEntries(key).find((entry) => text(entry.barcodeNum) === text(barcodeNum))
 
 /** The entries in which each of the three texts is found; empty ones are found in all. */
-export function searchExams(key: ExamListKey, wanted: StoredRecord): ExamEntry[] {
-  const written = (record: StoredRecord, name: string) => text(record[name]).trim().toUpperCase()
+export function searchExams(key: ExamListKey, wanted: DataRecord): ExamEntry[] {
+  const written = (record: DataRecord, name: string) => text(record[name]).trim().toUpperCase()
   const found = examEntries(key).filter((entry) => {
     const record = recordIn(key, entry)
     return ['barcodeNum', 'certNumId', 'residentName'].every((name) =>
@@ -68,15 +71,29 @@ export function searchExams(key: ExamListKey, wanted: StoredRecord): ExamEntry[]
   return named.length ? named : found
 }
 
+function journaled(key: ExamListKey, entry: ExamEntry): ExamEntry {
+  // The journal cuts long records short, but no text that holds JSON.
+  logDataOp(key, 'update', { id: text(entry.barcodeNum), data: JSON.stringify(entry) })
+  return entry
+}
+
 /** Whoever answers nothing takes an entry out, for good. */
-export const changeExams = (key: ExamListKey, toEntry: (entry: ExamEntry) => ExamEntry | undefined): void =>
-  write(
-    key,
-    examEntries(key).flatMap((entry) => toEntry(entry) ?? []),
-  )
+export function changeExams(key: ExamListKey, toEntry: (entry: ExamEntry) => ExamEntry | undefined): void {
+  const kept = examEntries(key).flatMap((entry) => {
+    const changed = toEntry(entry)
+    if (!changed) logDataOp(key, 'physical_delete', { id: text(entry.barcodeNum) })
+    else if (changed !== entry) journaled(key, changed)
+    return changed ?? []
+  })
+  write(key, kept)
+}
+
+/** Recoveries begin with the youngest. */
+export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
+  write(key, [journaled(key, entry), ...examEntries(key)])
 
 /** Stores what was found, to be uploaded. An entry keeps the name and the day with which it was made. */
-export function saveExam(key: ExamListKey, record: StoredRecord, day: string): void {
+export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
   const content = { [EXAM_RECORDS[key]]: record, reason: '', statusName: '未上传' }
   if (findExam(key, record.barcodeNum)) {
     const isSame = ({ barcodeNum }: ExamEntry) => text(barcodeNum) === text(record.barcodeNum)
@@ -85,8 +102,6 @@ export function saveExam(key: ExamListKey, record: StoredRecord, day: string): v
   }
   const identity = Object.fromEntries(IDENTITY.map((name) => [name, text(record[name])]))
   const examDate = identity.examDate || `${day} 12:00:00`
-  write(key, [
-    ...examEntries(key),
-    { ...identity, barcodeNum: text(record.barcodeNum), examDate, ...content },
-  ])
+  const entry = { ...identity, barcodeNum: text(record.barcodeNum), examDate, ...content }
+  write(key, [...examEntries(key), journaled(key, entry)])
 }

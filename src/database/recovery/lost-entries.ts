@@ -1,0 +1,44 @@
+/** What stands in lists in storage is journaled like the records in tables. */
+import { type ExamEntry, type ExamListKey, findExam, isExamListKey, restoreExam } from '../exam-entries'
+import {
+  findSpecialArchive,
+  isSpecialArchiveKey,
+  type SpecialArchiveEntry,
+  upsertSpecialArchiveStorageEntry,
+} from '../special-archives'
+import { type JournaledRecord, mergeVersions } from './journaled-records'
+import { type Outcome, PICTURES_LOST } from './lost-rows'
+
+interface StoredList {
+  /** For the person. */
+  label: string
+  has(id: string): boolean
+  add(entry: unknown): void
+}
+
+const EXAMS: Record<ExamListKey, string> = { pushDatasOther: '尿检', pushDatasEcgs: '心电图' }
+
+export function findStoredList(name: string): StoredList | undefined {
+  if (isSpecialArchiveKey(name)) {
+    return {
+      label: '专档',
+      has: (certNumId) => !!findSpecialArchive(name, certNumId),
+      add: (entry) => upsertSpecialArchiveStorageEntry(name, entry as SpecialArchiveEntry),
+    }
+  }
+  if (!isExamListKey(name)) return undefined
+  return {
+    label: EXAMS[name],
+    has: (barcodeNum) => !!findExam(name, barcodeNum),
+    add: (entry) => restoreExam(name, entry as ExamEntry),
+  }
+}
+
+export function restoreEntry(list: StoredList, record: JournaledRecord): Outcome {
+  if (list.has(record.recordId)) return { status: 'noop', reason: '已存在且无缺失字段' }
+  const { values, lacksPictures } = mergeVersions(record)
+  if (!values.data) return { status: 'failed', reason: '日志中没有记录内容' }
+  const entry = JSON.parse(String(values.data))
+  list.add(lacksPictures ? { ...entry, reason: PICTURES_LOST } : entry)
+  return lacksPictures ? { status: 'incomplete', reason: PICTURES_LOST } : { status: 'inserted' }
+}
