@@ -69,5 +69,6 @@ export default defineConfig({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
+    license: { fileName: 'licenses/libraries.md' },
   },
 })
