@@ -10,7 +10,12 @@ async function decide({ name, size }: FileEntry): Promise<void> {
     title: '损坏的原数据文件',
     content: `${name}（${formatBytes(size)}）`,
     options: [
-      { answer: 'export', label: '导出文件', tip: '交给管理员，尝试找回未上传的数据', tone: 'primary' },
+      {
+        answer: 'export',
+        label: '导出文件',
+        tip: '只交给管理员，尝试找回未上传的数据：里面有全部居民的资料',
+        tone: 'primary',
+      },
       { answer: 'remove', label: '删除文件', tip: '释放存储空间，删除后无法找回', tone: 'warning' },
     ],
   })
