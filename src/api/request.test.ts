@@ -32,7 +32,7 @@ it.each([
   ['success whatever the status', { status: 500, data: success }, [1], []],
   ['nothing to give', { status: 200, data: { code: 200 } }, null, []],
   ['a refusal', { status: 200, data: { code: 500, msg: '已终止管理' } }, undefined, ['已终止管理']],
-  ['a code that is a text', { status: 200, data: { code: '200' } }, undefined, ['请求失败']],
+  ['a code that is a text', { status: 200, data: { code: '200', msg: '操作成功' } }, undefined, ['请求失败']],
   ['a page instead of JSON', { status: 200, data: '<html>' }, undefined, ['请求失败']],
   [
     'a login that has expired',

@@ -69,7 +69,8 @@ const isRefusal = ({ code }: Partial<ApiReply>, status: number) =>
   code === undefined ? status >= 400 && status < 500 && status !== 408 : !SAY_NOTHING.includes(String(code))
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {
-  if (msg) return translateError(msg)
+  // With a text for a code the words speak of a success that isn't understood.
+  if (msg && String(code) !== '200') return translateError(msg)
   const statusCode = [Number(code), status].find((one) => one >= 400)
   return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
 }

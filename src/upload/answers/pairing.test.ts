@@ -65,6 +65,14 @@ it('leaves to a refusal the record that no other result shows', () => {
   expect(pairs.map(({ sent }) => sent.form.rate)).toEqual(['82', '70'])
 })
 
+it('takes a result for the record in its place only where none is missing', () => {
+  const rows = [row('A', ''), row('B', '')]
+  const accepted = { code: '0' }
+  const pair = (results: (typeof accepted)[]) => pairUploadResults(results, rows, keyOf, true).pairs
+  expect(pair([accepted, accepted]).map(({ sent }) => sent)).toEqual(rows)
+  expect(pair([accepted])).toEqual([])
+})
+
 it('names nobody without an ID number', () => {
   expect(buildFollowUpBusinessKey('', '2026-05-01')).toBeUndefined()
   expect(buildFollowUpBusinessKey('A', 'soon')).toBe('fu:A')

@@ -103,7 +103,9 @@ export function pairUploadResults<Sent extends Pairable>(
       return keepsOrder ? mostLike(free, shown, records[index]) : undefined
     })
   }
-  if (keepsOrder) pairEach(({ key, index }) => (key ? undefined : records[index]))
+  // Where some are missing, nobody knows which, and those behind them stand in another's place.
+  if (keepsOrder && results.length >= records.length)
+    pairEach(({ key, index }) => (key ? undefined : records[index]))
 
   // When one refusal and one record are left, they belong together. Whom it names besides stays out of the record.
   const [last, ...others] = left()
