@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform, type SqliteService } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { getSqliteGuardStats, installSqliteGuard, readDatabaseCorruptionMarker } from './guard'
+import {
+  getSqliteGuardStats,
+  installSqliteGuard,
+  lettingOthersWait,
+  readDatabaseCorruptionMarker,
+} from './guard'
 
 let feedback: TestFeedback
 
@@ -44,6 +49,15 @@ it('takes an answer that comes right after the device has slept', async () => {
   const result = guardedQuery(answerAfter(20_001))('SELECT 1')
   vi.setSystemTime(Date.now() + 3_600_000)
   await vi.advanceTimersByTimeAsync(20_001)
+  expect(await result).toEqual([])
+})
+
+it('lets a page wait while the database is compacted', async () => {
+  const query = guardedQuery(answerAfter(70_000))
+  const work = lettingOthersWait(() => answerAfter(60_000)())
+  const result = query('SELECT 1')
+  await vi.advanceTimersByTimeAsync(70_000)
+  await work
   expect(await result).toEqual([])
 })
 

@@ -48,6 +48,17 @@ const state = {
 }
 let guardedPlatform: Partial<Platform> | undefined
 let noticeShown = false
+let occupiedUntil = 0
+
+/** For work that occupies the database for as long as its file is large: a list is late then, but nothing is wrong. */
+export async function lettingOthersWait<T>(work: () => Promise<T>): Promise<T> {
+  occupiedUntil = Infinity
+  try {
+    return await work()
+  } finally {
+    occupiedUntil = Date.now()
+  }
+}
 
 export const isCorruption = (error: unknown) => CORRUPTION_ERROR_PATTERN.test(errorText(error))
 
@@ -121,7 +132,7 @@ const guard =
       function limit(since: number) {
         timer = setTimeout(() => {
           // The answer may have come long ago and only wait for its turn: a stored record would count as lost.
-          if (Date.now() - since > state.timeoutMs + LATE_MS) limit(Date.now())
+          if (occupiedUntil > since || Date.now() - since > state.timeoutMs + LATE_MS) limit(Date.now())
           else reject(timeOut(method, sql, startedAt))
         }, state.timeoutMs)
       }

@@ -6,6 +6,7 @@ import { DATABASE_PAGE_SIZE, platform } from '@/platform'
 import { sqlModel } from '../connection'
 import { connection } from '../operations'
 import { enqueueSqliteWriteTask } from '../write-queue'
+import { lettingOthersWait } from './guard'
 import { keepStructure } from './kept-structure'
 
 /** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
@@ -120,7 +121,8 @@ export async function vacuumDatabase({
   // It stays whatever comes of it: a device that is full today is full at the next hiding, too.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {
-    return (force || (await isWorthwhile(minBytes))) && (await enqueueSqliteWriteTask(compact))
+    if (!force && !(await isWorthwhile(minBytes))) return false
+    return await enqueueSqliteWriteTask(() => lettingOthersWait(compact))
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 失败（若已复制备份，重启后启动预检会自动还原）', {
       message: errorText(error),
