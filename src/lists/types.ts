@@ -15,6 +15,8 @@ export type FilterValue = string | number | boolean | DayRange | readonly string
  */
 export type Filters = Readonly<Record<string, FilterValue>>
 
+type AtTheTop = 'searchText' | 'divisionId'
+
 export interface FilterOption {
   value: string
   text: string
@@ -40,17 +42,17 @@ export interface CountedDays extends CountedRecords {
 }
 
 /** How a filter is set; its fields are those of the list's filters. */
-export type FilterControl =
+export type FilterControl<Field extends string = string> =
   /** The first option stands for all records and names the filter. */
-  | { control: 'choice'; field: string; options: readonly FilterOption[] }
+  | { control: 'choice'; field: Field; options: readonly FilterOption[] }
   /** Several at once. Nothing chosen stands for all records. */
-  | { control: 'choices'; field: string; label: string; options: readonly FilterOption[] }
-  | { control: 'switch'; field: string; label: string }
+  | { control: 'choices'; field: Field; label: string; options: readonly FilterOption[] }
+  | { control: 'switch'; field: Field; label: string }
   /** A quarter or month of this year, in `…Range`, `…Title`, `…Quarter` and `…Month`. */
   | { control: 'quarter'; field: string; label: string; counted: CountedRecords }
-  | { control: 'calendar'; field: string; counted: CountedDays }
+  | { control: 'calendar'; field: Field; counted: CountedDays }
   /** In the popup for what is seldom asked. */
-  | { control: 'days'; field: string; label: string }
+  | { control: 'days'; field: Field; label: string }
 
 export interface PageWindow {
   /** Counts from 1. */
@@ -112,7 +114,7 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   filters: Chosen
   /** Where they are kept for the next time. */
   filterStorageKey?: string
-  controls: readonly FilterControl[]
+  controls: readonly FilterControl<Exclude<keyof Chosen & string, AtTheTop>>[]
   /** The button that takes the filters away doesn't say how many there are. */
   plainReset?: true
   load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>

@@ -1,11 +1,12 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
 import { isBlank, isRecord } from '@/common/values'
+import type { BusinessTableName } from '@/database/business-tables'
 import { parseExactly } from '@/platform/exact-json'
 
 export type StoredRecord = Record<string, unknown>
 
 /** What the device knows better: the server often leaves these empty. */
-const PRESERVED_FIELDS: Record<string, readonly string[]> = {
+const PRESERVED_FIELDS: Partial<Record<BusinessTableName, readonly string[]>> = {
   profile: ['inputter', 'inputterId'],
   followUp: ['photo', 'residentSigna', 'residentSignaImg', 'inputter', 'inputterId', 'examNum', 'divisionId'],
   commonFollowUp: ['photo', 'residentSigna', 'inputter', 'inputterId', 'divisionId'],
@@ -34,7 +35,11 @@ export function readServerId({ id }: StoredRecord): string | number | undefined 
 }
 
 /** The server's record with the pictures and fields that only the device has; the same object when there are none. */
-export function addPreservedFields(table: string, server: StoredRecord, local: StoredRecord): StoredRecord {
+export function addPreservedFields(
+  table: BusinessTableName,
+  server: StoredRecord,
+  local: StoredRecord,
+): StoredRecord {
   const preserved = Object.entries(local).filter(
     ([name, value]) =>
       isBlank(server[name]) &&

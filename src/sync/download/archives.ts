@@ -8,13 +8,19 @@ import { untilShort } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident, ofResidents } from '@/database/residents'
+import type { ColumnOf } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import type { DownloadKind } from './kinds'
 import type { ServerRecord, ToRow } from './to-rows'
 
+/** Columns of the archives and of all that takes something over from them. */
+type Shared = ColumnOf<'profile'> & ColumnOf<'followUp'> & ColumnOf<'commonFollowUp'> & ColumnOf<'personSign'>
+
 /** Whether the archive's value wins over the record's, or only stands in where that has none. */
-const TAKEN = { residentName: 'wins', divisionId: 'stands in' } as const
+const TAKEN = { residentName: 'wins', divisionId: 'stands in' } as const satisfies Partial<
+  Record<Shared, 'wins' | 'stands in'>
+>
 
 export type FromArchive = keyof typeof TAKEN
 

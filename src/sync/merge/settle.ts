@@ -52,7 +52,7 @@ export function identify({ id, data }: { id: number; data?: unknown }, itemId: u
 }
 
 /** The server's record with what only the device has of it; the very text of the row when that says the same. */
-function dataOf(table: string, record: ServerRow, local: StoredRow): unknown {
+function dataOf(table: SyncedTable['table'], record: ServerRow, local: StoredRow): unknown {
   const { data } = local
   // Nobody's signature gets below another's record.
   if (isOfAnother(local, record)) return record.data
