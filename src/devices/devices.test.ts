@@ -395,6 +395,25 @@ it.each([
   expect(app.readings).toHaveLength(taken)
 })
 
+it('takes what was begun between two pages for the second, and leaves to the doctor what was over by then', async () => {
+  const closePage = await app.openPage(['YUWELL-BPM'], 'A')
+  await pass(60)
+  closePage()
+  await pass(10)
+  const times = { startedAt: Date.now(), measuredAt: Date.now() + 30_000 }
+  await pass(40)
+  await app.openPage(['YUWELL-BPM'], 'B')
+  const tell = (changes = {}) => {
+    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666' } as const
+    const data = { ...device, highPressure: 132, lowPressure: 84, issues: [], ...times, ...changes }
+    app.platform.events.emit('getBleValue', { data })
+  }
+  tell()
+  expect([app.readings.length, app.doubtful.length]).toEqual([0, 1])
+  tell({ measuredAt: Date.now() })
+  expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
+})
+
 it('takes from an oximeter nothing of the finger before, and nothing that it had stored', async () => {
   const spotCheck = uuid(0x2a5e)
   const services = { [uuid(0x1822)]: { [spotCheck]: notify, [uuid(0x2a5f)]: notify } }

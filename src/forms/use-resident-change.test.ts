@@ -13,6 +13,7 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   ['or goes', 'typed', '170', 'new', false, { ...WANG, height: '' }],
   ['or the doctor thinks better of it', 'typed', '170', 'cancel', false, { ...LI, height: '170' }],
   ['nothing is asked while nothing was written', 'copied', '165', '', false, { ...WANG, height: '' }],
+  ['what came from one is kept for nobody else', 'copied', '170', 'same', false, { ...LI, height: '170' }],
   ['a stored record is never given away silently', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
 ])('%s', async (_, origin, height, answer, isSettled, left) => {
   const { feedback } = installTestPlatform()

@@ -183,6 +183,19 @@ it('ends a download that brings the same page for ever, and says so', async () =
   expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
 })
 
+it('keeps both households of a head when the download has broken off between them', async () => {
+  const path = 'sys/famContractFormData'
+  const households = Array.from({ length: 101 }, (_, id) => ({ id: `H${id}`, headCertNum: `${id % 100}` }))
+  await sample.disturb({ path, page: 2, answer: 'drop', times: 3 })
+  for (const [page, data] of [households.slice(0, 100), households.slice(100)].entries())
+    await sample.disturb({ path, page: page + 1, answer: 'reply', body: { code: 200, data } })
+  await run({ dataType: ['3'] })
+  expect(syncProgress.records).toMatchObject([{ state: 'failed' }])
+  await run({ dataType: ['3'] })
+  const ofHead = await sqlModel("SELECT itemId FROM familyFile WHERE headCertNum = '0' ORDER BY itemId")
+  expect(ofHead).toEqual([{ itemId: 'H0' }, { itemId: 'H100' }])
+})
+
 it.each([30, 100])('ends where the server begins again behind a last page of %i', async (length) => {
   await addModel('profile', { itemId: 'gone', certNumId: 'x', uploadStatus: '已上传', data: '{}' })
   const page = (number: number, records: number) =>

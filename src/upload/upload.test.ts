@@ -280,12 +280,15 @@ it('leaves the forms out of the journal', async () => {
   )
 })
 
-it('names who enters a record that the server does not know yet', async () => {
+it.each([
+  ['that the server does not know yet', false, '1'],
+  ['that it knows already, where the list wants that', true, '2'],
+])('names who enters a record %s', async (_what, replacesInputter, inputterId) => {
   await record(first, { inputterId: '1' }, { itemId: 77 })
   await record(second)
-  await uploadKind('hypertension', await stored(), { inputter: { inputter: '周明慧', inputterId: '2' } })
-  const inputters = Object.fromEntries(sent().map(({ certNumId, inputterId }) => [certNumId, inputterId]))
-  expect(inputters).toEqual({ [first]: '1', [second]: '2' })
+  const inputter = { inputter: '周明慧', inputterId: '2' }
+  await uploadKind('hypertension', await stored(), { inputter, replacesInputter })
+  expect(sent()).toMatchObject([{ inputterId }, { inputterId: '2' }])
 })
 
 /** The device sends a visit of the resident, and the connection breaks before or after the server has it. */
@@ -385,6 +388,13 @@ it('no longer says why it held a visit back when that is settled', async () => {
   const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
   expect(rows).toEqual([{ reason: '' }])
   expect(await failedUploads()).toEqual([])
+})
+
+it('no longer says why it held a visit back when the next upload fails for another reason', async () => {
+  await record(first, {}, { reason: '请先同步数据' })
+  await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
+  await upload()
+  expect(await stored()).toMatchObject([{ uploadStatus: '未上传', reason: '' }])
 })
 
 it('sends large records in several requests, and keeps what arrived when the connection breaks', async () => {

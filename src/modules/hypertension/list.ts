@@ -2,7 +2,7 @@ import { listPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
 import { visitList } from '@/visits/list/visit-list'
 
-const hypertensionList = visitList({
+export const hypertensionList = visitList({
   name: 'hypertension',
   uploads: 'complete',
   filterStorageKey: 'highblood_follow_filters',

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import type { TableRow } from '@/database/schema'
 import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
 import { takePressureReadings } from '@/forms/measured/device-readings'
 import { type FormRecord, fieldWith } from '@/forms/types'
@@ -75,8 +76,8 @@ function measure(highPressure: number, startedAt = Date.now()): void {
 }
 
 async function rows() {
-  const found = await sqlModel<{ id: number; certNumId: string; uploadStatus: string; data: string }>(
-    'SELECT id, certNumId, uploadStatus, data FROM followUp ORDER BY lastTime, id',
+  const found = await sqlModel<TableRow<'followUp'> & { data: string }>(
+    'SELECT id, certNumId, nextFlupDate, uploadStatus, data FROM followUp ORDER BY lastTime, id',
   )
   return found.map(({ data, ...columns }) => ({ ...columns, form: JSON.parse(data) as FormRecord }))
 }
@@ -201,7 +202,8 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const [first, last, added, ...others] = await rows()
     expect(others).toEqual([])
     expect([first!.id, last!.form]).toEqual([1, lastVisit])
-    expect(added).toMatchObject({ certNumId: LI.certNumId, uploadStatus: '未上传' })
+    const nextFlupDate = Date.parse(TODAY.nextFlupDate)
+    expect(added).toMatchObject({ certNumId: LI.certNumId, nextFlupDate, uploadStatus: '未上传' })
     expect(added!.form).toMatchObject({ ...TODAY, systolicPress: '138', id: '', visitId: '', examNum: '' })
   })
 
@@ -419,6 +421,24 @@ describe('an open visit', () => {
     const saved = (await rows()).filter(({ id }) => id !== 2)
     expect(saved.map(({ certNumId }) => certNumId)).toEqual(residents)
     expect(visit.record).toMatchObject(record)
+  })
+
+  it('becomes no second visit of another resident on that day', async () => {
+    await addVisit(2, { ...ZHANG, followupDate: lastVisit.followupDate })
+    const visit = await open({ type: 'edit', id: 1 })
+    visit.form.fill(ZHANG)
+    feedback.answers = ['same']
+    await visit.save()
+    expect(feedback.toasts).toEqual(['该日期已存在随访记录，请修改随访日期'])
+    expect(await rows()).toMatchObject([LI, ZHANG].map(({ certNumId }) => ({ certNumId })))
+  })
+
+  it('is stored under the name that the archive has by now', async () => {
+    const visit = await open({ type: 'edit', id: 1 })
+    await addModel('profile', { ...LI, residentName: '李秀兰', data: '{}' })
+    visit.record.weight = '71'
+    await visit.save()
+    expect((await rows())[0]!.form).toMatchObject({ residentName: '李秀兰', weight: '71' })
   })
 
   it.each([

@@ -184,6 +184,11 @@ it.each([
   expect(stored).toMatchObject(rows)
 })
 
+it('takes none of two visits of a day for a downloaded one that could be either', async () => {
+  for (const weight of ['60', '61']) await store('followUp', { ...visit, id: undefined, weight }, notSent)
+  expect(await merge('followUp', visit)).toMatchObject({ inserted: 1, kept: 0, businessKeyLinked: 0 })
+})
+
 const contract = { certNumId: resident, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 

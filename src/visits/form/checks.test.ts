@@ -32,6 +32,7 @@ it.each<[string, FormRecord, Settings, string[]]>([
   ['reasonRef', { systolicPress: '179', diastolicPress: '' }, PRESSURE, []],
   ['reasonRef', { systolicPress: '200' }, { heightVisitRules: { reasonRef: { systolicPress: 180 } } }, []],
   ['reasonRef', { systolicPress: '200' }, on('heightVisitRules', 'reasonRef'), []],
+  ['refHosp', { diastolicPress: '110' }, PRESSURE, ['转诊机构及类别不能为空']],
   ['medicineNot', { medicCompli: '1' }, {}, []],
   ['medicineNot', { medicCompli: '2' }, {}, ['不规律服药原因不能为空']],
   [
@@ -58,6 +59,7 @@ it.each<[string, FormRecord, Settings, string[]]>([
   ['reasonRef', { fasBdGluMg: '16.7' }, GLUCOSE, outside],
   ['reasonRef', { fasBdGluMg: 3.9 }, GLUCOSE, outside],
   ['reasonRef', { fasBdGluMg: '' }, GLUCOSE, []],
+  ['refHosp', { fasBdGluMg: '3.9' }, GLUCOSE, ['转诊机构及类别不能为空']],
   ['bloodPressure', {}, {}, ['收缩压不能为空', '收缩压要在50-220']],
   ['fasBdGluMg', {}, {}, ['空腹血糖值不能为空']],
   ['fasBdGluMg', { fasBdGluMgRequired: false }, {}, []],

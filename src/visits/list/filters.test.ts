@@ -3,6 +3,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
 import type { DayRange } from '@/lists/types'
+import { hypertensionList } from '@/modules/hypertension/list'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
@@ -112,9 +113,9 @@ it('shows who a resident is and which additional visits there were, also of a vi
 
 it('looks up in indexes which records the page shows, whatever is asked', async () => {
   const query = vi.spyOn(platform.sqlite, 'query')
-  const filters = { searchText: '1', divisionId: '1', uploadStatus: '1', append: '1', quarterComplete: '1' }
   const range: DayRange = ['2026-05-01', '2026-05-31']
-  await list({ ...filters, nextFlupDateRange: range, lastTime: range })
+  const ask = (value: unknown) => (typeof value === 'string' ? '1' : Array.isArray(value) ? range : value)
+  await list(Object.fromEntries(Object.entries(visitFilters).map(([field, value]) => [field, ask(value)])))
   const statements = query.mock.calls.filter(([, sql]) => sql.includes('followUp'))
   query.mockRestore()
   const steps = []
@@ -127,6 +128,14 @@ it('looks up in indexes which records the page shows, whatever is asked', async 
   expect(reads.filter((step) => !step.includes('COVERING INDEX'))).toEqual([
     'SEARCH followUp USING INTEGER PRIMARY KEY (rowid=?)',
   ])
+})
+
+it('lets no hypertension visit be ticked for the upload in which something is missing', async () => {
+  const { ticks } = hypertensionList
+  const { rows } = await readVisits(recordKinds.hypertension, visitFilters, { number: 1, size: 20 })
+  const [row] = rows
+  const complete = { ...row!, form: { compeleteRate: '100' } }
+  expect([row!, complete].map((one) => ticks?.accepts?.(one))).toEqual([false, true])
 })
 
 it('never answers what a write has overtaken', async () => {
