@@ -9,6 +9,10 @@ export const text = (value: unknown): string => String(value ?? '')
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** Some servers send a record without any value where there is none. */
+export const saysSomething = (record: unknown): record is Record<string, unknown> =>
+  isRecord(record) && !Object.values(record).every(isBlank)
+
 /** The first of each key. */
 export function onceEach<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
   const seen = new Set<unknown>()

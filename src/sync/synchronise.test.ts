@@ -210,6 +210,20 @@ it.each([30, 100])('ends where the server begins again behind a last page of %i'
   ])
 })
 
+it.each([
+  ['what the server has given up', 2, 1],
+  ['nothing of a colleague’s village, from which somebody has moved and brought a visit along', 1, 0],
+])('turns back %s', async (_what, shown, turnedBack) => {
+  const records = ['7', '8', '9'].map((id) => ({ id, certNumId: id, divisionId: 'g1' }))
+  await reply('sys/commonFollowUpData', { records })
+  await run({ dataType: ['6'] })
+  await sample.reset()
+  await reply('sys/commonFollowUpData', { records: records.slice(0, shown) })
+  await run({ dataType: ['6'] })
+  const waiting = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
+  expect(waiting).toHaveLength(turnedBack)
+})
+
 it('fetches the pages that are added while it runs', async () => {
   const page = (number: number, pages: number) => ({
     records: Array.from({ length: 100 }, (_, i) => ({ id: `${number}-${i}` })),

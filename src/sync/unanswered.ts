@@ -32,7 +32,7 @@ export const isSentAs = ({ sent, fields }: Attempt, found: StoredRecord): boolea
 
 /** Whether a download of all records of these grids from this server must have shown the record, if it arrived. */
 export const isShownBy =
-  (address: string, grids: ReadonlySet<string>) =>
+  (address: string, grids: ReadonlyMap<string, unknown>) =>
   ({ server, divisionId }: Attempt): boolean =>
     server === undefined || (server === address && grids.has(text(divisionId)))
 

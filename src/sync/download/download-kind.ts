@@ -2,14 +2,14 @@
 import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isRecord, recordsOf, saysSomething } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import { getResumeCursor } from '@/database/resume-cursor'
 import { fromServer } from '@/records/server-names'
 import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
-import { revertSyncedOrphansToNotUploaded } from '../merge/orphans'
+import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
 import { watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
@@ -39,8 +39,6 @@ interface Content {
   /** How many there were to make rows of. */
   received: number
 }
-
-const saysSomething = (record: object) => Object.values(record).some((value) => !isBlank(value))
 
 function readPage(kind: DownloadKind, payload: unknown): { content: Content; isLast: boolean } {
   const { subject, lists } = kind
@@ -174,7 +172,7 @@ export async function downloadKind(
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  seen.end(!wasInterrupted)
+  seen.end(!wasInterrupted, await countMissing(entry, seen.ids, covers))
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
     const settled = unanswered.filter(isShownBy(server.posturl, seen.grids))

@@ -15,7 +15,11 @@ beforeEach(async () => {
 })
 
 const turnBack = (...shown: string[]) =>
-  revertSyncedOrphansToNotUploaded(followUp, { ids: new Set(shown), grids: new Set(['1']) }, 'type IN (1, 2)')
+  revertSyncedOrphansToNotUploaded(
+    followUp,
+    { ids: new Set(shown), grids: new Map([['1', 1]]) },
+    'type IN (1, 2)',
+  )
 
 it('turns back the uploaded rows that a download should have brought', async () => {
   const uploaded = { uploadStatus: '已上传', divisionId: '1' }

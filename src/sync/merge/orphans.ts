@@ -1,5 +1,6 @@
 /** Uploaded rows that the server no longer returns. They stay on the device, to be looked at and sent again. */
 import { IN_LIST } from '@/database/batches'
+import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -9,7 +10,26 @@ import type { SyncedTable } from './types'
 /** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
 export interface Shown {
   ids: ReadonlySet<string>
-  grids: ReadonlySet<string>
+  grids: ReadonlyMap<string, unknown>
+}
+
+const isShown = `CAST(itemId AS TEXT) ${IN_LIST}`
+
+/** Rows that the server had, and of which a download brought nothing. */
+const isNotShown = (condition: string) =>
+  `itemId != '' AND NOT ${isShown} AND ${condition} AND ${notDeletedCondition()}`
+
+/** How many there are in each grid. */
+export async function countMissing(
+  { table }: SyncedTable,
+  ids: ReadonlySet<string>,
+  condition = 'true',
+): Promise<Map<string, number>> {
+  const rows = await sqlModel<{ grid: string; count: number }>(
+    `SELECT ifnull(divisionId, '') AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
+    [[...ids]],
+  )
+  return new Map(rows.map(({ grid, count }) => [grid, count]))
 }
 
 /**
@@ -26,10 +46,8 @@ export async function revertSyncedOrphansToNotUploaded(
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
   const mark = 'syncOrphanRevertedToNotUploadedAt'
-  const isShown = `CAST(itemId AS TEXT) ${IN_LIST}`
-  const isMissed = `itemId != '' AND NOT ${isShown} AND ifnull(divisionId, '') ${IN_LIST}
-    AND ${condition} AND ${notDeletedCondition()}`
-  const shown = [[...ids], [...grids]]
+  const isMissed = `${isNotShown(condition)} AND ifnull(divisionId, '') ${IN_LIST}`
+  const shown = [[...ids], [...grids.keys()]]
   try {
     const { renumbered } = UNTIL_SYNCHRONISED
     await runQueuedSqliteWriteStatement(

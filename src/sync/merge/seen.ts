@@ -5,13 +5,14 @@ import type { ServerRow, SyncedTable } from './types'
 
 /**
  * Whether the server has given up a record; nothing while nobody can tell. It shows each doctor their own villages, so
- * only what belongs to a grid of which something came can be missing.
+ * only what belongs to a grid that came can be missing.
  */
 export type IsGone = (row: { itemId?: unknown; divisionId?: unknown }) => boolean | undefined
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()
-  const grids = new Set<string>()
+  /** How much came of each. */
+  const grids = new Map<string, number>()
   /** Whose the record with a key is. */
   const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
   const keyOf = (record: ServerRow) => keysOf(entry, record)[0]!.key
@@ -24,8 +25,7 @@ export function watchRecords(entry: SyncedTable) {
   return {
     /** The server's identifiers. */
     ids: ids as ReadonlySet<string>,
-    /** Of which something came. */
-    grids: grids as ReadonlySet<string>,
+    grids: grids as ReadonlyMap<string, number>,
     isGone,
     /** Answers whether any of the records came for the first time. */
     add(records: readonly ServerRow[]): boolean {
@@ -35,14 +35,19 @@ export function watchRecords(entry: SyncedTable) {
         const key = keyOf(record)
         if (!residents.has(key)) residents.set(key, { certNumId, residentName })
         if (!isBlank(record.itemId)) ids.add(String(record.itemId))
-        grids.add(text(record.divisionId))
+        const grid = text(record.divisionId)
+        grids.set(grid, (grids.get(grid) ?? 0) + 1)
       }
       return residents.size > known
     },
     /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
     isMixedUp: (record: ServerRow): boolean => isOfAnother(residents.get(keyOf(record)) ?? {}, record),
-    /** Only a download from the first page on can tell what is missing on the server. */
-    end(fromFirstPage: boolean): void {
+    /**
+     * Only a download from the first page on can tell what is missing on the server, and of a grid of which more is
+     * missing than came it tells nothing: whoever has moved may bring earlier visits along from a colleague's village.
+     */
+    end(fromFirstPage: boolean, missing: ReadonlyMap<string, number> = new Map()): void {
+      for (const [grid, count] of grids) if ((missing.get(grid) ?? 0) > count) grids.delete(grid)
       isOver = true
       isComplete = fromFirstPage
     },
