@@ -113,6 +113,24 @@ it('fills what a new archive leaves empty with what the server has of the reside
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ ...archive, nation }])
 })
 
+it.each([
+  [
+    'another resident’s archive',
+    { id: '1734567890123456789', certNumId: '330106197011231231', company: '学校' },
+  ],
+  ['an empty one', { id: null, certNumId: null }],
+])('takes nothing over from a server that answers with %s', async (_what, basicInfoVO) => {
+  const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
+  await sample.disturb({ path: 'suifang', answer: 'reply', body })
+  const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
+  await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+  const row = await rowOf('profile', archive.certNumId)
+  expect((await uploadKind('profile', [row])).message).toBe('成功：1条，失败：0条')
+  const [kept] = await sample.records('archive', archive.certNumId)
+  expect(kept).toMatchObject(archive)
+  expect(kept).not.toHaveProperty('company')
+})
+
 it.each<[UploadKindName, string, string, StoredRecord]>([
   ['general', 'commonFollowUp', '6', { followupDate: '2026-05-06', height: '171' }],
   ['contract', 'personSign', '5', { contractDocId: 'D1', signaTime: '2026-05-06' }],

@@ -3,7 +3,8 @@
  * and joined.
  */
 import { pullSuifangData } from '@/api/endpoints'
-import { isBlank, isRecord, text } from '@/common/values'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { isBlank, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -102,12 +103,14 @@ async function lookFor(
 ): Promise<Finding> {
   const unclear = { reason: DOUBTS[why] }
   // Under this number the server knows it.
-  const { certNumId = row.certNumId } = attempt?.sent ?? readRecord(row.serverData) ?? {}
+  const { certNumId = idNumberKey(row.certNumId) } = attempt?.sent ?? readRecord(row.serverData) ?? {}
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return unclear
-  const received = (parts ?? []).map((part) => part?.body?.[name]).find(isRecord)
+  const received = (parts ?? []).map((part) => readRecord(part?.body?.[name])).find(saysSomething)
   const found = received && fromServer(kind, received)
+  // Another resident's tells nothing about this one.
+  if (found && !isBlank(found.certNumId) && !isSameIdNumber(found.certNumId, certNumId)) return unclear
   if (byDay && why === 'renumbered')
     return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
   if (!found) return {}
