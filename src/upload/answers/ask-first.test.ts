@@ -93,11 +93,11 @@ it.each([
 it('fills what a new archive leaves empty with what the server has of the resident', async () => {
   const { certNumId, residentName, nation, phoneNum } = await residentOf(1)
   const archive = { certNumId, residentName, phoneNum: '1390000' }
-  const columns = { certNumId, uploadStatus: '未上传', lastTime: 1 }
   const add = async (form: StoredRecord) => {
     const id = generateLocalRowId()
-    const { residentName: name } = form
-    await addModel('profile', { ...columns, id, residentName: String(name), data: JSON.stringify(form) })
+    const [name, number] = [form.residentName, form.certNumId].map(String)
+    const columns = { residentName: name, certNumId: number, uploadStatus: '未上传', lastTime: 1 }
+    await addModel('profile', { ...columns, id, data: JSON.stringify(form) })
     return { id }
   }
   // The number may be another resident's, by mistake.
@@ -106,11 +106,19 @@ it('fills what a new archive leaves empty with what the server has of the reside
     expect((await uploadKind('profile', [mistaken])).message).toContain(`的档案是“${residentName}”`)
   expect(device.feedback.questions).toMatchObject([{ confirm: '仍要上传' }])
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ residentName, phoneNum }])
-
   const row = await rowOf('profile', certNumId)
   await editRow('profile', row.id, { residentName: String(residentName), data: JSON.stringify(archive) })
   expect((await uploadKind('profile', [row])).message).toContain('1位居民在服务器上已有档案')
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ ...archive, nation }])
+
+  // Whoever knows that it is the name there that is wrong empties nothing.
+  const other = await residentOf(0)
+  const renamed = { certNumId: other.certNumId, residentName: '王不同' }
+  const insisting = await add(renamed)
+  device.feedback.answers.push(true)
+  for (const _ of ['told', 'asked']) await uploadKind('profile', [insisting])
+  const [kept] = await sample.records('archive', String(other.certNumId))
+  expect(kept).toMatchObject({ ...renamed, nation: other.nation })
 })
 
 it.each([

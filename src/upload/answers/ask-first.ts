@@ -4,6 +4,7 @@
  */
 import { pullSuifangData } from '@/api/endpoints'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { hasName } from '@/common/text'
 import { isBlank, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
@@ -52,7 +53,7 @@ interface Doubt {
   attempt?: Attempt
 }
 
-/** The server's record, why nobody can tell, or nothing when it isn't there. */
+/** The server's record, why the row has to wait, or nothing when it isn't there. */
 interface Finding {
   found?: StoredRecord
   reason?: string
@@ -121,10 +122,11 @@ async function lookFor(
     // The server shows no earlier ones.
     if (latestDay > day) return unclear
   }
-  if (attempt && (!found.id || !isSentAs(attempt, found))) return { reason: UNTIL_SYNCHRONISED.another }
+  if (attempt && (!found.id || !isSentAs(attempt, found)))
+    return { reason: UNTIL_SYNCHRONISED.another, ...(!byDay && { found }) }
   const [own, theirs] = [row, found].map(({ residentName }) => text(residentName).trim())
-  if (why === 'new' && own && theirs && own !== theirs) {
-    return { reason: `服务器上这个身份证号的档案是“${theirs}”，请核对姓名和身份证号` }
+  if (why === 'new' && own && theirs && !(hasName(own!, theirs!) && hasName(theirs!, own!))) {
+    return { reason: `服务器上这个身份证号的档案是“${theirs}”，请核对姓名和身份证号`, found }
   }
   return { found }
 }
@@ -179,17 +181,19 @@ export async function askFirst(
   if (!entry?.keepsServerData) return asked
 
   const doubtful = await findDoubts(entry, kind, ids)
+  /** What an upload of rows that wait would replace. */
+  const replaced = new Map<RowId, StoredRecord>()
   const look = async (doubt: Doubt): Promise<Finding> =>
     typeof ifUnanswered === 'object' ? lookFor(name, ifUnanswered, doubt) : { reason: DOUBTS[doubt.why] }
   for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {
     const findings = await Promise.all(batch.map(({ doubts }) => Promise.all(doubts.map(look))))
     for (const [i, { row, doubts }] of batch.entries()) {
-      const found = findings[i]!.find((one) => one.found)?.found
-      const reason = found
-        ? await join(entry, kind, type, row, found)
-        : findings[i]!.find((one) => one.reason)?.reason
-      if (reason) asked.held.set(row.id, reason)
+      const sure = findings[i]!.find(({ found, reason }) => found && !reason)
+      const { found, reason } = sure ?? findings[i]!.find((one) => one.reason) ?? {}
+      const whyHeld = reason ?? (found && (await join(entry, kind, type, row, found)))
+      if (whyHeld) asked.held.set(row.id, whyHeld)
       else if (found && doubts[0]!.why === 'new') asked.known++
+      if (reason && found) replaced.set(row.id, found)
     }
   }
 
@@ -198,7 +202,11 @@ export async function askFirst(
     asked.held.get(row.id) === row.reason || (doubt!.why === 'missed' && typeof ifUnanswered !== 'object')
   const told = doubtful.flatMap((one) => (asked.held.has(one.row.id) && isTold(one) ? one.row : []))
   if (told.length && !silent && (await insists(told, asked.held)))
-    for (const { id } of told) asked.held.delete(id)
+    for (const row of told) {
+      asked.held.delete(row.id)
+      const found = replaced.get(row.id)
+      if (found) await join(entry, kind, type, row, found)
+    }
   const settled = doubtful.flatMap(({ row: { id } }) => (asked.held.has(id) ? [] : Number(id)))
   await settleDoubts(entry.table, settled)
   return asked
