@@ -9,7 +9,7 @@ import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
 import { isOnlyTurnedBack, isUnsent } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { essentialsOf, marksOf, ownerColumnOf } from './marks'
+import { essentialsOf, marksOf, nameColumnOf, ownerColumnOf } from './marks'
 
 type Reads = Pick<Tx, 'sqlModel'>
 
@@ -70,8 +70,8 @@ export async function findRow(
   { table, values, owners }: LostRow,
 ): Promise<number | undefined> {
   const find = async (condition: string, bound: unknown[]) => {
-    const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner`
-    const [row] = await sqlModel<{ key: number; owner: string | null }>(
+    const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner, ${nameColumnOf(table)} AS name`
+    const [row] = await sqlModel<{ key: number; owner: string | null; name: string | null }>(
       `SELECT ${columns} FROM ${quote(table)} WHERE ${condition} LIMIT 1`,
       bound,
     )
@@ -80,8 +80,10 @@ export async function findRow(
   const { rowIds, others } = marksOf(table, values)
   for (const mark of rowIds) {
     const row = await find(mark.condition, mark.values)
-    // A database that was built anew has given the id to another resident's record.
-    if (row && (!row.owner || !owners.length || owners.includes(row.owner.toUpperCase()))) return row.key
+    // A database that was built anew has given the id to another resident's record. Whose number alone differs is the
+    // same person: the application may have ended while it was being corrected.
+    const isTheirs = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
+    if (row && (isTheirs || row.name === values[nameColumnOf(table)])) return row.key
   }
   // A deleted row with another id is one that this record took the place of.
   const isCandidate = rowIds.length ? notDeletedCondition() : 'true'

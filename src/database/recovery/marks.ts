@@ -12,6 +12,9 @@ const entryOf = (table: string): Partial<BusinessTable> =>
 /** Holds the ID number of the resident, or of the household's head. */
 export const ownerColumnOf = (table: string): string => entryOf(table).headKey ?? 'certNumId'
 
+export const nameColumnOf = (table: string): string =>
+  entryOf(table).headKey ? 'headResidentName' : 'residentName'
+
 /** A row without these would be nobody's, and no list would show it. */
 export function essentialsOf(table: string): string[] {
   const { linkKey } = entryOf(table)

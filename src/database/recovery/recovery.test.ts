@@ -183,6 +183,13 @@ it.each<Case>([
     rows: [{ id: 1, ...zhang }],
   },
   {
+    what: 'a record whose ID number was being corrected when the application ended',
+    journaled: [{ id: 1, ...visit, certNumId: li.certNumId }],
+    stored: [{ id: 1, ...visit }],
+    result: nothingToDo,
+    rows: [{ id: 1, ...zhang }],
+  },
+  {
     what: 'a constitution record that has the id of the server since its upload',
     table: 'chineseMedicine',
     journaled: [{ id: '1', ...zhang, assesTime: '2026-05-01' }],
