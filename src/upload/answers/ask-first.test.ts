@@ -139,6 +139,16 @@ it.each([
   expect(kept).not.toHaveProperty('company')
 })
 
+it('lets a doctor decide about a new archive where the question never gets through', async () => {
+  await sample.disturb({ path: 'suifang', answer: 'drop' })
+  const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
+  await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+  const row = await rowOf('profile', archive.certNumId)
+  expect((await uploadKind('profile', [row])).message).toContain('没有问到服务器')
+  device.feedback.answers.push(true)
+  expect((await uploadKind('profile', [row])).message).toBe('成功：1条，失败：0条')
+})
+
 it.each<[UploadKindName, string, string, StoredRecord]>([
   ['general', 'commonFollowUp', '6', { followupDate: '2026-05-06', height: '171' }],
   ['contract', 'personSign', '5', { contractDocId: 'D1', signaTime: '2026-05-06' }],

@@ -13,7 +13,7 @@ import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { wasMissed } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { platform } from '@/platform'
+import { NotSentError, platform } from '@/platform'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { isPicture, readRecord, type StoredRecord } from '@/records/stored'
@@ -183,8 +183,18 @@ export async function askFirst(
   const doubtful = await findDoubts(entry, kind, ids)
   /** What an upload of rows that wait would replace. */
   const replaced = new Map<RowId, StoredRecord>()
-  const look = async (doubt: Doubt): Promise<Finding> =>
-    typeof ifUnanswered === 'object' ? lookFor(name, ifUnanswered, doubt) : { reason: DOUBTS[doubt.why] }
+  const latest = typeof ifUnanswered === 'object' ? ifUnanswered : undefined
+  /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
+  let getsThrough = true
+  async function look(doubt: Doubt): Promise<Finding> {
+    try {
+      if (latest && getsThrough) return await lookFor(name, latest, doubt)
+    } catch (error) {
+      if (error instanceof NotSentError) throw error
+      getsThrough = false
+    }
+    return { reason: DOUBTS[doubt.why] ?? UNTIL_SYNCHRONISED.unasked }
+  }
   for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {
     const findings = await Promise.all(batch.map(({ doubts }) => Promise.all(doubts.map(look))))
     for (const [i, { row, doubts }] of batch.entries()) {
@@ -199,7 +209,7 @@ export async function askFirst(
 
   // What a synchronisation missed, the doctor has read after that.
   const isTold = ({ row, doubts: [doubt] }: (typeof doubtful)[number]) =>
-    asked.held.get(row.id) === row.reason || (doubt!.why === 'missed' && typeof ifUnanswered !== 'object')
+    asked.held.get(row.id) === row.reason || (doubt!.why === 'missed' && !latest)
   const told = doubtful.flatMap((one) => (asked.held.has(one.row.id) && isTold(one) ? one.row : []))
   if (told.length && !silent && (await insists(told, asked.held)))
     for (const row of told) {
