@@ -15,6 +15,8 @@ const ALIKE: readonly (readonly ConnectableType[])[] = [
 
 /** Of types that look alike, the one whose brand has such a name, else the one for all brands. */
 function typeByName(devType: ConnectableType, name: string): ConnectableType {
+  // The browser may not have heard it yet.
+  if (!name.trim()) return devType
   const alike = ALIKE.find((types) => types.includes(devType)) ?? []
   const ofBrand = alike.find((type) => kinds[type].brand?.test(name))
   return ofBrand ?? alike.find((type) => !kinds[type].brand) ?? devType
@@ -65,6 +67,7 @@ export async function reconnectDevice(devType: ConnectableType): Promise<void> {
   if (chosen.some(({ id }) => id === bound?.bleMac)) return kinds[devType].reconnect.onReconnectRequest()
   const found = await findDevice(devType)
   if (!found) return
+  found.broadcastName ||= bound?.name ?? ''
   bindDevice(found)
   // Under a new identifier, it is the same one that the doctor has named.
   if (bound && found.devType === devType && found.broadcastName === bound.name)

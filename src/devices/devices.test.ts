@@ -523,7 +523,8 @@ it.each([
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
 })
 
-it('asks for a device again that the browser has forgotten, and keeps everything when that is refused', async () => {
+// The browser may not have heard its name yet.
+it.each(['YE666', ''])('keeps the place of a device that the browser has forgotten: %j', async (name) => {
   bind('YUWELL-BPM', monitor)
   monitor.isChosen = false
   app.startDevices()
@@ -534,11 +535,11 @@ it('asks for a device again that the browser has forgotten, and keeps everything
   expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('a')
   app.renameBoundDevice('YUWELL-BPM', '二组血压计')
   // Chosen anew, it has another identifier.
-  central.choice = central.add('a2', 'YE666', monitorServices)
+  central.choice = central.add('a2', name, monitorServices)
   await app.reconnectDevice('YUWELL-BPM')
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
-  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a2', title: '二组血压计' })
+  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a2', name: 'YE666', title: '二组血压计' })
 })
 
 it('searches three minutes without a pause for a doctor who wants the device', async () => {
