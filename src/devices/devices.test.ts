@@ -434,10 +434,13 @@ it('takes from an oximeter nothing of the finger before, and nothing that it had
   closePage()
   await app.openPage(['PULSE-OXIMETER'])
   await report(98, 5)
-  oximeter.switchOff()
-  oximeter.isOn = true
-  await pass(5)
-  await report(98, 5)
+  // However long the link was lost, the finger may be the same.
+  for (const seconds of [0, 12]) {
+    oximeter.switchOff()
+    await pass(seconds)
+    oximeter.isOn = true
+    await report(98, 5)
+  }
   await pass(4)
   await report(95, 1)
   expect(app.readings.map((reading) => 'spo2' in reading && reading.spo2)).toEqual([98, 98, 98, 95])

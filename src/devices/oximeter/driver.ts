@@ -30,16 +30,17 @@ export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service })
 
 /** While a finger is in it, an oximeter reports at least every second. */
 const FINGER_OUT_MS = 3_000
-/** A link that was lost comes back within this time, with the same finger in it. */
-const LINK_LOST_MS = 10_000
+/** Nobody leaves the finger in it for longer when the doctor has gone on to the next resident. */
+const LONGEST_MS = 60_000
 
 /** What a single measurement tells of itself, which may have been stored. */
 type Stored = Pick<Circumstances, 'message' | 'askedAt' | 'clock'>
 
 function createOximeter(): OximeterDriver & ManagedDriver {
   let last: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
+  /** When a value came last, or could have come first. */
   let heardAt = 0
-  /** When the finger was put in. */
+  /** When the finger was put in, or the earliest that it can have been. */
   let startedAt = 0
 
   const driver = createDriver({ devType: 'PULSE-OXIMETER', status: 'oximeterStatus', subscribe })
@@ -52,11 +53,10 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   function take(values: OximeterValues | undefined, session: Session, stored?: Stored): void {
     if (!values || !session.isOpen()) return
     const now = Date.now()
-    const wasLost = session.connectedAt > heardAt
-    if (now - heardAt > (wasLost ? LINK_LOST_MS : FINGER_OUT_MS)) startedAt = now
+    if (now - heardAt > FINGER_OUT_MS) startedAt = now
     heardAt = now
     const times = stored
-      ? findTimes(session.deviceId, { ...stored, takes: FINGER_OUT_MS })
+      ? findTimes(session.deviceId, { ...stored, takes: LONGEST_MS })
       : { measuredAt: now, startedAt }
     if (!times) return
     const { spo2, pr, pi } = values
@@ -67,6 +67,15 @@ function createOximeter(): OximeterDriver & ManagedDriver {
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
+    // Whoever's finger is in it by now, nobody has seen it put in.
+    const now = Date.now()
+    if (now - heardAt > LONGEST_MS) startedAt = now - LONGEST_MS
+    heardAt = Number.POSITIVE_INFINITY
+    await listen(services, session)
+    heardAt = Date.now()
+  }
+
+  async function listen(services: GattService[], session: Session): Promise<void> {
     const spotCheck = findCharacteristic(services, STANDARD.service, STANDARD.spotCheck)
     const continuous = findCharacteristic(services, STANDARD.service, STANDARD.continuous)
     const askedAt = Date.now()
