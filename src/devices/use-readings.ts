@@ -5,6 +5,7 @@ import { usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 import { kinds } from './kinds'
 import { copd } from './spirometer/driver'
+import type { Times } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
 const isInFront = (page: number) => platform.navigation.pages().at(-1)?.key === page
@@ -37,16 +38,8 @@ const NOBODY: About = { resident: () => '', since: () => 0 }
 /** The page that has last stopped taking readings, and since when nobody but its resident had been in front. */
 let left = { page: 0, resident: '', since: 0, at: 0 }
 
-/**
- * Looks for the devices like `useDevicePage`, and hands over what arrives while the page is in front. `isOurs` says
- * that it was surely measured on this page's resident. Anything else may be somebody else's, and the doctor decides.
- */
-export function useReadings<Type extends ReadingType>(
-  devTypes: readonly Type[],
-  take: (reading: DeviceReading<Type>, isOurs: boolean) => void,
-  about = NOBODY,
-): void {
-  useDevicePage(devTypes)
+/** Whether something was surely measured on this page's resident. */
+function useTurn(about: About) {
   let isShown = true
   let shownAt = Date.now()
   let before = left
@@ -72,26 +65,50 @@ export function useReadings<Type extends ReadingType>(
     hide: leave,
   })
   onScopeDispose(leave)
+  return {
+    key,
+    isOurs: ({ startedAt, measuredAt }: Times) =>
+      startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt,
+  }
+}
+
+/**
+ * Looks for the devices like `useDevicePage`, and hands over what arrives while the page is in front. `isOurs` says
+ * that it was surely measured on this page's resident. Anything else may be somebody else's, and the doctor decides.
+ */
+export function useReadings<Type extends ReadingType>(
+  devTypes: readonly Type[],
+  take: (reading: DeviceReading<Type>, isOurs: boolean) => void,
+  about = NOBODY,
+): void {
+  useDevicePage(devTypes)
+  const { key, isOurs } = useTurn(about)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (!isInFront(key) || !devTypes.some((wanted) => wanted === data.devType)) return
-      const { startedAt, measuredAt } = data
-      const isOurs = startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt
-      take(data as DeviceReading<Type>, isOurs)
+      if (isInFront(key) && devTypes.some((wanted) => wanted === data.devType))
+        take(data as DeviceReading<Type>, isOurs(data))
     }),
   )
 }
+
+/** Nobody breathes out for longer. */
+const LONGEST_TEST_MS = 20_000
 
 /**
  * The same for the spirometer: hands over each test of the lungs that is made while the page is in front. Vital signs,
  * and what the spirometer had stored, wait in its panel until the doctor applies them.
  */
-export function useLungTests(take: (record: CopdLungFunctionRecord) => void): void {
+export function useLungTests(
+  take: (record: CopdLungFunctionRecord, isOurs: boolean) => void,
+  about: About,
+): void {
   useDevicePage(['COPD-RESP'])
-  const { key } = usePage()
+  const { key, isOurs } = useTurn(about)
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {
-      if (record.isNewTest && isInFront(key)) take(record)
+      const { isNewTest, timestamp: measuredAt } = record
+      if (isNewTest && isInFront(key))
+        take(record, isOurs({ measuredAt, startedAt: measuredAt - LONGEST_TEST_MS }))
     }),
   )
   // It would stay awake as long as it is connected.

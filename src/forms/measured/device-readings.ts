@@ -94,6 +94,12 @@ function createOffers(form: Form) {
   }
 }
 
+/** Whom the form is about, and since when. */
+const about = ({ record, state }: Form) => ({
+  resident: () => String(record.certNumId ?? ''),
+  since: () => Number(state.residentSince ?? 0),
+})
+
 /** Takes what `toRecord` makes of a reading. */
 function takeReadings<Type extends ReadingType>(
   form: Form,
@@ -110,10 +116,7 @@ function takeReadings<Type extends ReadingType>(
     else offer(reading, record, take)
   }
   const receiveDoubtful = (reading: DeviceReading<Type>) => receive(reading, false)
-  useReadings(devices, onceFree(form, receive, receiveDoubtful), {
-    resident: () => String(form.record.certNumId ?? ''),
-    since: () => Number(form.state.residentSince ?? 0),
-  })
+  useReadings(devices, onceFree(form, receive, receiveDoubtful), about(form))
 }
 
 interface PressureKeys {
@@ -162,9 +165,9 @@ export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormR
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
 export function takeLungTests(form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) {
   const leaveInPanel = () => $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
-  const take = async (test: CopdLungFunctionRecord) => {
-    if (!takesReadings(form)) return leaveInPanel()
+  const take = async (test: CopdLungFunctionRecord, isOurs: boolean) => {
+    if (!isOurs || !takesReadings(form)) return leaveInPanel()
     form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
   }
-  useLungTests(onceFree(form, take, leaveInPanel))
+  useLungTests(onceFree(form, take, leaveInPanel), about(form))
 }
