@@ -394,6 +394,30 @@ it('leaves to the doctor what may have been measured before the page was opened'
   expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
 })
 
+it('asks a monitor that was gone while it measured for the result, once it must have one', async () => {
+  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await app.openPage(['YUWELL-BPM'])
+  await pass(5)
+  monitor.send(notices, [5])
+  const leave = async () => {
+    monitor.switchOff()
+    monitor.isOn = true
+    await pass(10)
+  }
+  await leave()
+  await pass(30)
+  expect(monitor.written).toEqual([])
+  await pass(12)
+  expect(monitor.written).toMatchObject([{ bytes: STORED_RECORDS.last }])
+  monitor.send(PRESSURE, STORED)
+  expect(app.doubtful).toMatchObject([{ highPressure: 132 }])
+  await leave()
+  await pass(60)
+  expect(monitor.written).toHaveLength(1)
+})
+
 it('takes nothing that a monitor hands over while it measures for the result', async () => {
   const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
   bind('YUWELL-BPM', monitor)

@@ -13,6 +13,7 @@ import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
   COMMANDS,
   type Failure,
+  LONGEST_MEASUREMENT_MS,
   readNotice,
   readPressure,
   SHORTEST_MEASUREMENT_MS,
@@ -26,7 +27,8 @@ export const MONITOR_CHANNEL = {
   notices: '02feff02-6000-1000-8000-000000000000',
 } as const
 
-const LONGEST_MEASUREMENT_MS = 45_000
+/** People are told by then that no result has come. */
+const RESULT_MS = 45_000
 const START_MS = 20_000
 const BETWEEN_MEASUREMENTS_MS = 6_000
 /** How long people are told of a result, and of a failure. */
@@ -58,8 +60,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   let records: GattCharacteristic | undefined
   /** When the monitor was last asked for what it has stored; 0 when it hasn't been. */
   let recalledAt = 0
-  /** When the monitor last said that it begins. Holds also when the link is lost while it measures. */
-  let beganAt = 0
+  /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
+  let begun: { deviceId: string; at: number } | undefined
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -137,21 +139,24 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   /* ---- what the monitor tells ---- */
 
+  const findBegun = ({ deviceId }: Session) => (begun?.deviceId === deviceId ? begun : undefined)
+
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
     if (!frame) return
     const now = Date.now()
-    const since = now - beganAt
-    const wasSeen = since > SHORTEST_MEASUREMENT_MS && since < LONGEST_MEASUREMENT_MS
+    const beganAt = findBegun(session)?.at
+    // What comes sooner was stored, and the monitor still measures.
+    const startedAt = beganAt && now - beganAt > SHORTEST_MEASUREMENT_MS ? beganAt : undefined
     const times = findTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recalledAt, listeningSince),
-      takes: SHORTEST_MEASUREMENT_MS,
-      startedAt: wasSeen ? beganAt : undefined,
+      takes: LONGEST_MEASUREMENT_MS,
+      startedAt,
     })
-    // What comes sooner was stored, and the monitor still measures.
-    if (since > SHORTEST_MEASUREMENT_MS) beganAt = 0
+    const isResult = times?.startedAt === startedAt || recalledAt > startedAt!
+    if (startedAt && isResult) begun = undefined
     update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!times) return
     const values = toPressureValues(frame)
@@ -162,13 +167,13 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (values) report('YUWELL-BPM', session, values, times)
   }
 
-  function takeNotice(bytes: Uint8Array): void {
+  function takeNotice(bytes: Uint8Array, { deviceId }: Session): void {
     const notice = readNotice(bytes)
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
-      beganAt = Date.now()
-      update({ ...AT_REST, cmdState, owesUntil: beganAt + LONGEST_MEASUREMENT_MS })
+      begun = { deviceId, at: Date.now() }
+      update({ ...AT_REST, cmdState, owesUntil: begun.at + RESULT_MS })
     } else if (progress.cmdState === 'pending') {
       update({
         ...AT_REST,
@@ -176,7 +181,10 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
         cmdMsg: '设备忙/未就绪',
         cmdFix: '请确认袖带已戴好后再试一次',
       })
-    } else fail(notice)
+    } else {
+      begun = undefined
+      fail(notice)
+    }
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
@@ -191,14 +199,20 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     void followUp(services, session).catch((error) => note('YUWELL-BPM', 'channel-failed', error))
   }
 
-  /** The monitor measures without this, too. */
+  /**
+   * The monitor measures without this, too. What it may have measured while nobody listened, it tells when it is asked.
+   */
   async function followUp(services: GattService[], session: Session): Promise<void> {
     const isLate = Date.now() - session.connectedAt > LATE_MS
     await findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.notices)?.listen((bytes) => {
-      if (session.isOpen()) takeNotice(bytes)
+      if (session.isOpen()) takeNotice(bytes, session)
     })
     await records?.listen(() => {})
-    if (!isLate || !records) return
+    const owed = findBegun(session)
+    // Asked while it measures, it would tell the resident before.
+    if (owed) await pause(owed.at + LONGEST_MEASUREMENT_MS - Date.now())
+    const isOwed = owed !== undefined && owed === begun
+    if (!(isLate || isOwed) || !records || !session.isOpen()) return
     const { lastMeasureAt } = progress
     await recall(STORED_RECORDS.last)
     await pause(3_000)

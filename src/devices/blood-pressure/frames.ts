@@ -3,8 +3,9 @@ import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '.
 import type { MeasuredValues } from '../types'
 
 const MMHG_PER_KPA = 7.50062
-/** No cuff is filled and emptied sooner. */
+/** No cuff is filled and emptied sooner, and hardly one later. */
 export const SHORTEST_MEASUREMENT_MS = 20_000
+export const LONGEST_MEASUREMENT_MS = 50_000
 /** No cuff goes further. */
 const HIGHEST_PRESSURE = 300
 
