@@ -238,6 +238,30 @@ it('drops no value of a thermometer whose clock was never set, also when the nex
   expect(app.doubtful).toMatchObject(Array(2).fill({ value: 36.5, measuredAt: 0 }))
 })
 
+it('leaves to the doctor what may be the next resident’s equal value, where the clock tells no seconds', async () => {
+  const device = central.add('d', 'device', { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } })
+  const tell = (value: number, minute: number) =>
+    device.send(uuid(0x2a1c), [2, value, 1, 0, 255, 0xea, 0x07, 5, 1, 9, minute, 0])
+  bind('Bioland-IT', device)
+  app.startDevices()
+  const closePage = await app.openPage(['Bioland-IT'])
+  await pass(3)
+  for (const [minute, value] of [112, 111, 110].entries()) {
+    tell(value, minute)
+    await pass(60)
+  }
+  tell(109, 3)
+  expect(app.readings.at(-1)).toMatchObject({ value: 36.5 })
+  closePage()
+  await app.openPage(['Bioland-IT'])
+  const before = app.doubtful.length
+  tell(109, 3)
+  expect(app.doubtful).toHaveLength(before)
+  await pass(20)
+  tell(109, 3)
+  expect(app.doubtful.slice(before)).toMatchObject([{ value: 36.5 }])
+})
+
 it('asks a glucose meter that stays connected, and takes what it measures meanwhile', async () => {
   const GLUCOSE = uuid(0x2a18)
   const services = { [GLUCOSE]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } }

@@ -4,6 +4,7 @@ import { createApp, effectScope } from 'vue'
 import { stackedPageKey } from '@/navigation/page'
 import { installTestPlatform } from '@/platform/testing'
 import { chance } from '../../sample/data/chance'
+import { MONITOR_CHANNEL } from './blood-pressure/driver'
 import { STORED_RECORDS, uuid } from './gatt'
 import { kinds } from './kinds'
 import type { ReadingType } from './types'
@@ -26,27 +27,32 @@ const clockBytes = (time: number) => {
   return [...day, date.getHours(), date.getMinutes(), date.getSeconds()]
 }
 
-/** Values are few, so that residents have the same. The number counts a device's measurements. */
+const monitor = {
+  service: uuid(0x1810),
+  characteristic: uuid(0x2a35),
+  takes: [20, 48],
+  frame: (value: number, time: number[]) => [0x06, 130 + value, 0, 80, 0, 100, 0, ...time, 70, 0],
+} as const
+
+/**
+ * Values are few, so that residents have the same. The number counts a device's measurements. How long one takes is in
+ * seconds.
+ */
 const DEVICES = [
-  {
-    devType: 'Bioland-BPM',
-    service: uuid(0x1810),
-    characteristic: uuid(0x2a35),
-    takes: 30,
-    frame: (value: number, time: number[]) => [0x06, 130 + value, 0, 80, 0, 100, 0, ...time, 70, 0],
-  },
+  { devType: 'Bioland-BPM', ...monitor },
+  { devType: 'YUWELL-BPM', ...monitor },
   {
     devType: 'Bioland-IT',
     service: uuid(0x1809),
     characteristic: uuid(0x2a1c),
-    takes: 8,
+    takes: [5, 8],
     frame: (value: number, time: number[]) => [2, 109 + low(value), 1, 0, 255, ...time],
   },
   {
     devType: 'Bioland-BGM',
     service: uuid(0x1808),
     characteristic: uuid(0x2a18),
-    takes: 8,
+    takes: [5, 8],
     frame: (value: number, time: number[], number: number) => [
       2,
       low(number),
@@ -73,11 +79,15 @@ let told: Measurement | undefined
 
 function createDevice(id: string, traits: Traits, { int, pick, happens }: ReturnType<typeof chance>) {
   const isNumbered = traits.devType === 'Bioland-BGM'
+  const isAsked = isNumbered || traits.devType === 'YUWELL-BPM'
   const device = central.add(id, id, {
     [traits.service]: {
       [traits.characteristic]: { notify: true },
-      ...(isNumbered && { [STORED_RECORDS.characteristic]: { notify: true, write: true } }),
+      ...(isAsked && { [STORED_RECORDS.characteristic]: { notify: true, write: true } }),
     },
+    ...(traits.devType === 'YUWELL-BPM' && {
+      [MONITOR_CHANNEL.service]: { [MONITOR_CHANNEL.notices]: { notify: true } },
+    }),
   })
   const { driver } = kinds[traits.devType]
   const kind = pick(['right', 'wrong', 'still'])
@@ -88,6 +98,7 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
     return clockBytes(leavesSecondsOut ? time - (time % MINUTE) : time)
   }
   const memory: Measurement[] = []
+  let freeAt = 0
 
   function tellIn(ms: number, measurement?: Measurement): void {
     setTimeout(() => {
@@ -126,26 +137,45 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
       if ((await isConnected) && !isNumbered) handOver()
     },
     leave: () => device.switchOff(),
-    measure(resident: string): void {
-      const bytes = traits.frame(int(0, 2), readClock(), memory.length + 1)
-      memory.push({ resident, bytes: [...bytes] })
-      if (!driver.isConnected() || isNumbered) return
-      tellIn(int(0, 2) * SECOND, memory.at(-1))
-      if (happens(0.1)) tellIn(int(0, 100) * SECOND, memory.at(-1))
+    isFree: () => Date.now() >= freeAt,
+    /** Answers in how many seconds it will know. */
+    measure(resident: string): number {
+      const [least, most] = traits.takes
+      const seconds = int(least, most)
+      freeAt = Date.now() + seconds * SECOND
+      device.send(MONITOR_CHANNEL.notices, [5])
+      setTimeout(() => {
+        const bytes = traits.frame(int(0, 2), readClock(), memory.length + 1)
+        memory.push({ resident, bytes: [...bytes] })
+        if (!driver.isConnected() || isNumbered) return
+        tellIn(int(0, 2) * SECOND, memory.at(-1))
+        if (happens(0.1)) tellIn(int(0, 100) * SECOND, memory.at(-1))
+      }, seconds * SECOND)
+      return seconds
     },
   }
 }
 
-async function openPage(resident: string, take: (resident: string, isOurs: boolean) => void) {
+/** Whom a page is about, and since when the same form is about them. */
+interface About {
+  resident: string
+  since: number
+}
+
+async function openPage(about: About, take: (resident: string, isOurs: boolean) => void) {
   await navigation.open('/page')
   const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
   const scope = effectScope()
-  const about = { resident: () => resident, since: () => 0 }
   const devTypes = DEVICES.map(({ devType }): ReadingType => devType)
   createApp({})
     .provide(stackedPageKey, page)
     .runWithContext(() =>
-      scope.run(() => useReadings(devTypes, (_, isOurs) => take(told!.resident, isOurs), about)),
+      scope.run(() =>
+        useReadings(devTypes, (_, isOurs) => take(told!.resident, isOurs), {
+          resident: () => about.resident,
+          since: () => about.since,
+        }),
+      ),
     )
   return () => scope.stop()
 }
@@ -166,21 +196,35 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
         await vi.advanceTimersByTimeAsync(SECOND)
       }
     }
+    const about = { resident: '', since: 0 }
+    let closePage: (() => void) | undefined
     for (let visit = 0; visit < DAYS * RESIDENTS; visit++) {
       if (visit % RESIDENTS === 0) {
+        // Nothing measures overnight.
+        await pass(60)
         for (const device of devices) device.leave()
         vi.setSystemTime(new Date(2026, 4, 1 + visit / RESIDENTS, 8, int(0, 59)))
       }
-      const resident = `${visit}`.padStart(18, '1')
-      const closePage = await openPage(resident, (measured, isOurs) => {
-        if (isOurs) taken++
-        if (isOurs && measured !== resident) wrong.push(`week ${week}: ${measured} at ${resident}`)
-      })
+      const resident = `${visit}`.padStart(18, '0')
+      if (closePage && happens(0.3)) Object.assign(about, { resident, since: Date.now() })
+      else {
+        closePage?.()
+        await pass(int(0, 30))
+        Object.assign(about, { resident, since: 0 })
+        closePage = await openPage(about, (measured, isOurs) => {
+          if (isOurs) taken++
+          if (isOurs && measured !== about.resident)
+            wrong.push(`week ${week}: ${measured} at ${about.resident}`)
+        })
+      }
       for (let measurement = int(1, 3); measurement > 0; measurement--) {
-        const device = pick(devices)
+        const device = pick(devices.filter(({ isFree }) => isFree()))
         if (happens(0.5)) await device.connect()
-        await pass(int(0, 60) + device.traits.takes)
-        device.measure(resident)
+        await pass(int(0, 60))
+        const seconds = device.measure(resident)
+        const goesOn = measurement === 1 && happens(0.3)
+        await pass(goesOn ? int(1, seconds - 1) : seconds)
+        if (goesOn) break
         for (let breaks = happens(0.3) ? 4 : 0; breaks > 0; breaks--) {
           device.leave()
           await pass(int(1, 3))
@@ -191,9 +235,8 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
         await pass(int(2, 20))
         if (happens(0.3)) device.leave()
       }
-      closePage()
-      await pass(int(0, 30))
     }
+    closePage?.()
     for (const device of devices) device.leave()
     vi.useRealTimers()
   }

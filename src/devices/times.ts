@@ -15,6 +15,8 @@ const HANDING_OVER_MS = 60_000
 const CLOCKLESS_MS = 5_000
 /** From the end of a measurement until it is here. */
 const ON_ITS_WAY_MS = 10_000
+/** Nobody measures twice in this time: the same was only sent twice. */
+const SENT_TWICE_MS = 5_000
 /** Many clocks leave the seconds out. */
 const MINUTE = 60_000
 const YEAR = 365 * 24 * 60 * MINUTE
@@ -61,10 +63,10 @@ function keepEvidence(deviceId: string, evidence: readonly Evidence[]): void {
  * How far the clock is out: several readings came that long after their time, and none came sooner. What a device had
  * to store first comes later than that, and even several may come equally late.
  */
-function findError(evidence: readonly Evidence[]): number | undefined {
+function findError(evidence: readonly Evidence[], uncertainty: number): number | undefined {
   const error = Math.min(...evidence.map(({ delay }) => delay))
   const shown = evidence
-    .filter(({ delay }) => delay <= error + ON_ITS_WAY_MS)
+    .filter(({ delay }) => delay <= error + uncertainty)
     .reduce((sum, { isNew }) => sum + (isNew ? 2 : 1), 0)
   return shown >= ENOUGH ? error : undefined
 }
@@ -76,7 +78,7 @@ export interface Circumstances {
   clock?: number
   /** When the device was connected, or last asked for what it has stored. */
   askedAt: number
-  /** How long it measures at least. */
+  /** How long it takes at most from the beginning of a measurement until it is here. */
   takes: number
   /** When it began, where the device has let us see that. */
   startedAt?: number
@@ -101,10 +103,10 @@ export function findTimes(
 ): Times | undefined {
   const now = Date.now()
   const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
-  if (clock === undefined)
-    return startedAt || now - askedAt > CLOCKLESS_MS ? justNow : { measuredAt: 0, startedAt: 0 }
+  if (clock === undefined) return now - askedAt > CLOCKLESS_MS ? justNow : { measuredAt: 0, startedAt: 0 }
 
-  const isQuiet = now - Math.max(askedAt, heardAt.get(deviceId) ?? 0) > HANDING_OVER_MS
+  const heardBefore = heardAt.get(deviceId) ?? 0
+  const isQuiet = now - Math.max(askedAt, heardBefore) > HANDING_OVER_MS
   heardAt.set(deviceId, now)
   const isRepeated = wasTold(message.join())
   const delay = now - clock
@@ -113,7 +115,7 @@ export function findTimes(
   const standsStill = earlier.some((reading) => reading.clock === clock)
   const soonest = Math.min(...earlier.map((reading) => reading.delay))
   // While a device measures, it may also be handing over what it has stored.
-  const wasSeen = startedAt !== undefined && (isNumbered || Math.abs(delay) <= uncertainty)
+  const wasSeen = startedAt !== undefined && (isNumbered || Math.abs(delay) <= ON_ITS_WAY_MS)
   const isNew = !isRepeated && (isQuiet || wasSeen) && (standsStill || delay <= soonest + uncertainty)
 
   // One that comes sooner shows that the others came late, or that somebody has set the clock.
@@ -122,11 +124,13 @@ export function findTimes(
   keepEvidence(deviceId, evidence)
   if (isNew) return justNow
 
-  const error = findError(evidence)
+  const error = findError(evidence, uncertainty)
   if (error === undefined)
     return { measuredAt: Math.abs(delay) < YEAR ? Math.min(clock, now) : 0, startedAt: 0 }
-  // Of a clock that stands still, the next resident's equal value would look the same.
-  if (isRepeated) return undefined
   const measuredAt = Math.min(now, clock + error)
-  return { measuredAt, startedAt: measuredAt - takes - uncertainty }
+  if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - uncertainty }
+  // Within one minute of such a clock, the next resident's equal value looks the same.
+  const mayBeAnother =
+    clock % MINUTE === 0 && now - measuredAt <= uncertainty && now - heardBefore > SENT_TWICE_MS
+  return mayBeAnother ? { measuredAt, startedAt: 0 } : undefined
 }

@@ -1,7 +1,7 @@
 /** Devices that only measure, and tell it in the same way whoever made them. */
 import type { GattService } from '@/platform'
 import { PRESSURE } from '../blood-pressure/driver'
-import { readPressure, SHORTEST_MEASUREMENT_MS, toPressureValues } from '../blood-pressure/frames'
+import { LONGEST_MEASUREMENT_MS, readPressure, toPressureValues } from '../blood-pressure/frames'
 import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
 import type { StatusEvent } from '../link/connection-state'
 import { note } from '../link/diagnostics'
@@ -19,8 +19,8 @@ export const GLUCOSE_METER = { service: uuid(0x1808), measurement: uuid(0x2a18) 
 
 type StandardType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
 
-/** Nothing is weighed or measured sooner. */
-const SHORTEST_MS = 5_000
+/** Nobody stands on a scale or holds a thermometer for longer. */
+const LONGEST_MS = 10_000
 const BETWEEN_QUESTIONS_MS = 5_000
 
 interface StandardDevice<Type extends StandardType> {
@@ -29,7 +29,7 @@ interface StandardDevice<Type extends StandardType> {
   measurement: string
   /** What a device that can't measure it lacks. */
   ability: string
-  /** How long it measures at least, in ms. */
+  /** How long it measures at most, in ms. */
   takes?: number
   /** Tells nothing unasked. Its records have numbers. */
   isSilent?: boolean
@@ -37,7 +37,7 @@ interface StandardDevice<Type extends StandardType> {
 }
 
 function createStandardDriver<Type extends StandardType>(devType: Type, device: StandardDevice<Type>) {
-  const { takes = SHORTEST_MS } = device
+  const { takes = LONGEST_MS } = device
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const measurement = findCharacteristic(services, device.service, device.measurement)
@@ -87,7 +87,7 @@ export const pressureMonitor = createStandardDriver('Bioland-BPM', {
   status: 'pressureStatus',
   ...PRESSURE,
   ability: '血压',
-  takes: SHORTEST_MEASUREMENT_MS,
+  takes: LONGEST_MEASUREMENT_MS,
   read(bytes) {
     const frame = readPressure(bytes)
     const values = frame && toPressureValues(frame)
