@@ -31,7 +31,18 @@ const monitor = {
   service: uuid(0x1810),
   characteristic: uuid(0x2a35),
   takes: [20, 48],
-  frame: (value: number, time: number[]) => [0x06, 130 + value, 0, 80, 0, 100, 0, ...time, 70, 0],
+  frame: (value: number, time: number[]) => [
+    time.length ? 6 : 4,
+    130 + value,
+    0,
+    80,
+    0,
+    100,
+    0,
+    ...time,
+    70,
+    0,
+  ],
 } as const
 
 /**
@@ -46,7 +57,7 @@ const DEVICES = [
     service: uuid(0x1809),
     characteristic: uuid(0x2a1c),
     takes: [5, 8],
-    frame: (value: number, time: number[]) => [2, 109 + low(value), 1, 0, 255, ...time],
+    frame: (value: number, time: number[]) => [time.length ? 2 : 0, 109 + low(value), 1, 0, 255, ...time],
   },
   {
     devType: 'Bioland-BGM',
@@ -90,10 +101,12 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
     }),
   })
   const { driver } = kinds[traits.devType]
-  const kind = pick(['right', 'wrong', 'still'])
+  const kind = pick(['right', 'wrong', 'still', 'none'])
+  const isClockless = kind === 'none' && !isNumbered
   const error = kind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND : int(-2, 2) * SECOND
   const leavesSecondsOut = happens(0.3)
   const readClock = () => {
+    if (isClockless) return []
     const time = kind === 'still' ? new Date(2000, 0, 1).getTime() : Date.now() + error
     return clockBytes(leavesSecondsOut ? time - (time % MINUTE) : time)
   }
@@ -109,10 +122,10 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
 
   /** Hands over what it has stored, late, doubled or in another order. */
   function handOver(): void {
-    const stored = memory.slice(-pick([1, 3, 20]))
+    const stored = memory.slice(isClockless ? -1 : -pick([1, 3, 20]))
     if (happens(0.3)) stored.sort(() => int(-1, 1))
     if (happens(0.3)) stored.push(...stored)
-    let ms = int(0, 45) * SECOND
+    let ms = isClockless ? 200 : int(0, 45) * SECOND
     for (const measurement of stored) {
       tellIn(ms, measurement)
       ms += happens(0.2) ? int(0, 30) * SECOND : 200
@@ -143,13 +156,15 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
       const [least, most] = traits.takes
       const seconds = int(least, most)
       freeAt = Date.now() + seconds * SECOND
-      device.send(MONITOR_CHANNEL.notices, [5])
+      const begin = () => device.send(MONITOR_CHANNEL.notices, [5])
+      begin()
+      if (happens(0.1)) setTimeout(begin, int(0, seconds) * SECOND)
       setTimeout(() => {
         const bytes = traits.frame(int(0, 2), readClock(), memory.length + 1)
         memory.push({ resident, bytes: [...bytes] })
         if (!driver.isConnected() || isNumbered) return
         tellIn(int(0, 2) * SECOND, memory.at(-1))
-        if (happens(0.1)) tellIn(int(0, 100) * SECOND, memory.at(-1))
+        if (happens(0.1)) tellIn(int(0, isClockless ? 20 : 100) * SECOND, memory.at(-1))
       }, seconds * SECOND)
       return seconds
     },
@@ -188,7 +203,7 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
   for (let week = 0; week * DAYS < MORNINGS; week++) {
     const random = chance(`week ${week}`)
     const { int, pick, happens } = random
-    vi.useFakeTimers({ now: new Date(2026, 4, 1, 8) })
+    vi.useFakeTimers({ now: new Date(2026, 0, 7 * week, 8) })
     const devices = DEVICES.map((traits) => createDevice(`${week} ${traits.devType}`, traits, random))
     const pass = async (seconds: number) => {
       for (let second = 0; second < seconds; second++) {
@@ -203,7 +218,7 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
         // Nothing measures overnight.
         await pass(60)
         for (const device of devices) device.leave()
-        vi.setSystemTime(new Date(2026, 4, 1 + visit / RESIDENTS, 8, int(0, 59)))
+        vi.setSystemTime(new Date(2026, 0, 7 * week + visit / RESIDENTS, 8, int(0, 59)))
       }
       const resident = `${visit}`.padStart(18, '0')
       if (closePage && happens(0.3)) Object.assign(about, { resident, since: Date.now() })

@@ -11,7 +11,7 @@ const TOLD = 'deviceMessages'
 
 /** A device begins to hand over what it has stored within a minute, and then goes on without longer pauses. */
 const HANDING_OVER_MS = 60_000
-/** Without a clock it can't store much: at most the last reading, which it tells at once. */
+/** Without a clock it can't store much: at most the last reading, which it tells at once, and perhaps again. */
 const CLOCKLESS_MS = 5_000
 /** From the end of a measurement until it is here. */
 const ON_ITS_WAY_MS = 10_000
@@ -93,8 +93,15 @@ export interface Times {
   startedAt: number
 }
 
-/** When each device was last heard. */
+/** When each device was last heard, and when each of its messages. */
 const heardAt = new Map<string, number>()
+
+/** Answers when it was heard before; 0 when it wasn't. */
+function hear(what: string): number {
+  const before = heardAt.get(what) ?? 0
+  heardAt.set(what, Date.now())
+  return before
+}
 
 /** Nothing for what the device has told before. */
 export function findTimes(
@@ -103,12 +110,17 @@ export function findTimes(
 ): Times | undefined {
   const now = Date.now()
   const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
-  if (clock === undefined) return now - askedAt > CLOCKLESS_MS ? justNow : { measuredAt: 0, startedAt: 0 }
+  const told = message.join()
+  const lastAt = hear(deviceId)
+  const sameAt = hear(`${deviceId} ${told}`)
+  if (now - sameAt < SENT_TWICE_MS) return undefined
+  if (clock === undefined) {
+    const isNew = now - askedAt > CLOCKLESS_MS && sameAt <= (startedAt ?? now - HANDING_OVER_MS)
+    return isNew ? justNow : { measuredAt: 0, startedAt: 0 }
+  }
 
-  const heardBefore = heardAt.get(deviceId) ?? 0
-  const isQuiet = now - Math.max(askedAt, heardBefore) > HANDING_OVER_MS
-  heardAt.set(deviceId, now)
-  const isRepeated = wasTold(message.join())
+  const isQuiet = now - Math.max(askedAt, lastAt) > HANDING_OVER_MS
+  const isRepeated = wasTold(told)
   const delay = now - clock
   const uncertainty = ON_ITS_WAY_MS + (clock % MINUTE ? 0 : MINUTE)
   const earlier = readEvidence(deviceId)
@@ -125,12 +137,11 @@ export function findTimes(
   if (isNew) return justNow
 
   const error = findError(evidence, uncertainty)
-  if (error === undefined)
-    return { measuredAt: Math.abs(delay) < YEAR ? Math.min(clock, now) : 0, startedAt: 0 }
-  const measuredAt = Math.min(now, clock + error)
+  const time = clock + (error ?? 0)
+  const measuredAt = Math.abs(now - time) < YEAR ? Math.min(time, now) : 0
+  if (error === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
   if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - uncertainty }
   // Within one minute of such a clock, the next resident's equal value looks the same.
-  const mayBeAnother =
-    clock % MINUTE === 0 && now - measuredAt <= uncertainty && now - heardBefore > SENT_TWICE_MS
+  const mayBeAnother = clock % MINUTE === 0 && now - measuredAt <= uncertainty
   return mayBeAnother ? { measuredAt, startedAt: 0 } : undefined
 }

@@ -145,18 +145,18 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     const frame = readPressure(bytes)
     if (!frame) return
     const now = Date.now()
-    const beganAt = findBegun(session)?.at
+    const owed = findBegun(session)
     // What comes sooner was stored, and the monitor still measures.
-    const startedAt = beganAt && now - beganAt > SHORTEST_MEASUREMENT_MS ? beganAt : undefined
+    const isResult = owed !== undefined && now - owed.at > SHORTEST_MEASUREMENT_MS
     const times = findTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recalledAt, listeningSince),
       takes: LONGEST_MEASUREMENT_MS,
-      startedAt,
+      // What it was asked for may have been stored, too.
+      startedAt: isResult && owed.at > recalledAt ? owed.at : undefined,
     })
-    const isResult = times?.startedAt === startedAt || recalledAt > startedAt!
-    if (startedAt && isResult) begun = undefined
+    if (isResult) begun = undefined
     update({ ...AT_REST, cmdState: progress.cmdState && 'ok', lastMeasureAt: now })
     if (!times) return
     const values = toPressureValues(frame)
@@ -167,13 +167,16 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (values) report('YUWELL-BPM', session, values, times)
   }
 
-  function takeNotice(bytes: Uint8Array, { deviceId }: Session): void {
+  function takeNotice(bytes: Uint8Array, session: Session): void {
     const notice = readNotice(bytes)
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
-      begun = { deviceId, at: Date.now() }
-      update({ ...AT_REST, cmdState, owesUntil: begun.at + RESULT_MS })
+      const at = Date.now()
+      // It may say so twice.
+      const isRunning = at - (findBegun(session)?.at ?? 0) < LONGEST_MEASUREMENT_MS
+      if (!isRunning) begun = { deviceId: session.deviceId, at }
+      update({ ...AT_REST, cmdState, owesUntil: at + RESULT_MS })
     } else if (progress.cmdState === 'pending') {
       update({
         ...AT_REST,

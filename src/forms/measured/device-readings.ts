@@ -46,29 +46,24 @@ function takesReadings({ record, state }: Form): boolean {
 /**
  * What arrives while the doctor looks at an earlier visit waits until they are back. During a save it waits, too: only
  * then is it known whether the record is still open. When the doctor was deciding whose record it is, or the form has
- * got another resident meanwhile, it is `doubtful`.
+ * got another resident meanwhile, it may be somebody else's.
  */
-function onceFree<Measured extends unknown[]>(
-  form: Form,
-  take: (...measured: Measured) => void,
-  doubtful: (...measured: Measured) => void,
-) {
+function onceFree<Measured>(form: Form, take: (measured: Measured, isOurs: boolean) => void) {
   const { state } = form
   const isBusy = () => state.locked === true || state.saving === true || state.undecided === true
-  let waiting: { measured: Measured; residentSince: unknown; undecided: boolean } | undefined
+  /** The last that is the resident's, and the last that may not be: neither takes the other's place. */
+  const waiting = new Map<boolean, () => void>()
   watch(isBusy, (busy) => {
-    if (busy || !waiting) return
-    const { measured, residentSince, undecided } = waiting
-    waiting = undefined
-    const isDoubtful = undecided || residentSince !== state.residentSince
-    if (isDoubtful) doubtful(...measured)
-    else take(...measured)
+    if (busy) return
+    const takes = [...waiting.values()]
+    waiting.clear()
+    for (const takeNow of takes) takeNow()
   })
-  return (...measured: Measured) => {
-    if (!isBusy()) return take(...measured)
-    const undecided = state.undecided === true
-    if (!waiting && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
-    waiting = { measured, residentSince: state.residentSince, undecided }
+  return (measured: Measured, isOurs: boolean) => {
+    if (!isBusy()) return take(measured, isOurs)
+    const { residentSince, undecided } = state
+    if (!waiting.size && !state.saving && !undecided) $toast('已收到测量值，返回当前随访后填入')
+    waiting.set(isOurs, () => take(measured, isOurs && !undecided && residentSince === state.residentSince))
   }
 }
 
@@ -115,8 +110,7 @@ function takeReadings<Type extends ReadingType>(
     if (isOurs && takesReadings(form)) take()
     else offer(reading, record, take)
   }
-  const receiveDoubtful = (reading: DeviceReading<Type>) => receive(reading, false)
-  useReadings(devices, onceFree(form, receive, receiveDoubtful), about(form))
+  useReadings(devices, onceFree(form, receive), about(form))
 }
 
 interface PressureKeys {
@@ -164,10 +158,10 @@ export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormR
 
 /** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
 export function takeLungTests(form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) {
-  const leaveInPanel = () => $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
   const take = async (test: CopdLungFunctionRecord, isOurs: boolean) => {
-    if (!isOurs || !takesReadings(form)) return leaveInPanel()
+    if (!isOurs || !takesReadings(form))
+      return $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
     form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
   }
-  useLungTests(onceFree(form, take, leaveInPanel), about(form))
+  useLungTests(onceFree(form, take), about(form))
 }

@@ -484,6 +484,8 @@ describe('an open visit', () => {
     const { record, history } = await openWithMonitor({ type: 'edit', id: 2 })
     await history.view(1)
     measure(151)
+    // What the monitor had stored, perhaps of somebody else.
+    measure(188, 0)
     expect(record.systolicPress).toBe('130')
     await history.view()
     await vi.waitFor(() =>
