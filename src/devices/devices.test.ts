@@ -26,42 +26,30 @@ async function open() {
   vi.resetModules()
   const { installTestPlatform } = await import('@/platform/testing')
   const { central, navigation } = installTestPlatform()
-  const [
-    { platform },
-    bindings,
-    bindList,
-    { kinds },
-    { useReadings, useLungTests },
-    { stackedPageKey },
-    { startDevices },
-  ] = await Promise.all([
-    import('@/platform'),
-    import('./binding'),
-    import('./bind-list'),
-    import('./kinds'),
-    import('./use-readings'),
-    import('@/navigation/page'),
-    import('./start'),
-  ])
+  const [{ platform }, bindings, bindList, { kinds }, { useReadings }, { stackedPageKey }, { startDevices }] =
+    await Promise.all([
+      import('@/platform'),
+      import('./binding'),
+      import('./bind-list'),
+      import('./kinds'),
+      import('./use-readings'),
+      import('@/navigation/page'),
+      import('./start'),
+    ])
   /** What surely belongs to the page, and what the doctor has to decide about. */
   const readings: DeviceReading[] = []
   const doubtful: DeviceReading[] = []
 
-  /** Answers the function that closes the page. */
-  async function inPage(setup: () => void) {
+  /** Opens a page that takes readings; answers the function that closes it. */
+  async function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
     await navigation.open('/page')
     const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
     const scope = effectScope()
     const app = createApp({}).provide(stackedPageKey, page)
-    app.runWithContext(() => scope.run(setup))
-    return () => scope.stop()
-  }
-
-  /** A page that takes readings. */
-  function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
     const about = { resident: () => certNumId, since: () => 0 }
     const take = (reading: DeviceReading, isOurs: boolean) => (isOurs ? readings : doubtful).push(reading)
-    return inPage(() => useReadings(devTypes, take, about))
+    app.runWithContext(() => scope.run(() => useReadings(devTypes, take, about)))
+    return () => scope.stop()
   }
 
   const ui = (devType: ConnectableType) => kinds[devType].driver.connection.getUI()
@@ -72,9 +60,7 @@ async function open() {
     ...bindList,
     kinds,
     startDevices,
-    inPage,
     openPage,
-    useLungTests,
     readings,
     doubtful,
     ui,
@@ -320,36 +306,6 @@ it('answers the spirometer, puts its lines together and knows a new test', async
   ])
   for (let rate = 60; rate < 120; rate++) device.send(values, [0, rate, 98, 16, 1, 109])
   expect(copd.getDataHistory()).toHaveLength(50)
-})
-
-it('gives a lung test to nobody who was named while it was made', async () => {
-  const values = uuid(0xfff4)
-  const device = central.add('d', 'A123456789', {
-    [uuid(0xfff0)]: { [values]: { notify: true, write: true } },
-  })
-  const say = (text: string) => device.send(values, [...new TextEncoder().encode(text)])
-  bind('COPD-RESP', device)
-  app.startDevices()
-  const told: unknown[] = []
-  let since = 0
-  await app.inPage(() =>
-    app.useLungTests(({ fev1 }, isOurs) => told.push([fev1, isOurs]), {
-      resident: () => '',
-      since: () => since,
-    }),
-  )
-  await pass(30)
-  say('#db_ax_fvc,1,412,3.02,3.50,da\r\n')
-  since = Date.now()
-  await pass(10)
-  say('#db_ax_fvc,1,412,2.11,2.50,da\r\n')
-  await pass(20)
-  say('#db_ax_fvc,1,412,2.20,2.50,da\r\n')
-  expect(told).toEqual([
-    [3.02, true],
-    [2.11, false],
-    [2.2, true],
-  ])
 })
 
 it('tells how a measurement is going that was started from here', async () => {

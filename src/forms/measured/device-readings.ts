@@ -1,5 +1,5 @@
 /** Readings of the devices, which arrive while a form is open. */
-import { watch } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { formatDate, readDay, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
@@ -156,12 +156,18 @@ export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormR
     spo2 && form.measure(toRecord(spo2), sayReading('PULSE-OXIMETER', updatedAt))
 }
 
-/** Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. */
+/**
+ * Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. Answers the
+ * last one that may be somebody else's: the spirometer's panel shows it all the same.
+ */
 export function takeLungTests(form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) {
+  const doubtful = shallowRef<CopdLungFunctionRecord>()
   const take = async (test: CopdLungFunctionRecord, isOurs: boolean) => {
+    if (!isOurs) doubtful.value = test
     if (!isOurs || !takesReadings(form))
       return $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
     form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
   }
   useLungTests(onceFree(form, take), about(form))
+  return doubtful
 }
