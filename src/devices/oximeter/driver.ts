@@ -31,7 +31,7 @@ export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service })
 /** While a finger is in it, an oximeter reports at least every second. */
 const FINGER_OUT_MS = 3_000
 /** Nobody leaves the finger in it for longer when the doctor has gone on to the next resident. */
-const LONGEST_MS = 60_000
+const LONGEST_MS = 30_000
 
 /** What a single measurement tells of itself, which may have been stored. */
 type Stored = Pick<Circumstances, 'message' | 'askedAt' | 'clock'>
@@ -71,8 +71,9 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     const now = Date.now()
     if (now - heardAt > LONGEST_MS) startedAt = now - LONGEST_MS
     heardAt = Number.POSITIVE_INFINITY
-    await listen(services, session)
-    heardAt = Date.now()
+    await listen(services, session).finally(() => {
+      heardAt = Date.now()
+    })
   }
 
   async function listen(services: GattService[], session: Session): Promise<void> {
