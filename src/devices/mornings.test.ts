@@ -31,18 +31,8 @@ const monitor = {
   service: uuid(0x1810),
   characteristic: uuid(0x2a35),
   takes: [20, 48],
-  frame: (value: number, time: number[]) => [
-    time.length ? 6 : 4,
-    130 + value,
-    0,
-    80,
-    0,
-    100,
-    0,
-    ...time,
-    70,
-    0,
-  ],
+  frame: (value: number, time: number[]) =>
+    [time.length ? 6 : 4, 130 + value, 0, 80, 0, 100, 0].concat(time, 70, 0),
 } as const
 
 /**

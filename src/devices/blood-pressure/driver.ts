@@ -61,7 +61,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   /** When the monitor was last asked for what it has stored; 0 when it hasn't been. */
   let recalledAt = 0
   /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
-  let begun: { deviceId: string; at: number } | undefined
+  let begun: { session: Session; at: number } | undefined
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -139,7 +139,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
 
   /* ---- what the monitor tells ---- */
 
-  const findBegun = ({ deviceId }: Session) => (begun?.deviceId === deviceId ? begun : undefined)
+  const findBegun = ({ deviceId }: Session) => (begun?.session.deviceId === deviceId ? begun : undefined)
 
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
@@ -173,9 +173,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
       const at = Date.now()
-      // It may say so twice.
-      const isRunning = at - (findBegun(session)?.at ?? 0) < LONGEST_MEASUREMENT_MS
-      if (!isRunning) begun = { deviceId: session.deviceId, at }
+      const isSaidTwice = begun?.session === session && at - begun.at < LONGEST_MEASUREMENT_MS
+      if (!isSaidTwice) begun = { session, at }
       update({ ...AT_REST, cmdState, owesUntil: at + RESULT_MS })
     } else if (progress.cmdState === 'pending') {
       update({
