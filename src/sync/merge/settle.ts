@@ -79,8 +79,10 @@ function join(
   const server = readRecord(record.data)
   // Nobody can say what an unreadable record holds, so nothing is laid over it.
   if (!own || !server) return { itemId }
-  // The server's record has come with corrected names, too.
-  const [known, ...attempts] = [readRecord(local.serverData), ...sent].map(withCurrentNames)
+  const [known, ...attempts] = [readRecord(local.serverData), ...sent].map((version) =>
+    // The people of a household come with corrected names, which are no change.
+    headKey ? withCurrentNames(version) : version,
+  )
   const theirs = addPreservedFields(table, server, known ?? {})
   const earlier = known && headKey ? withoutLostMembers(known, server) : known
   const joined = joinRecords(own, theirs, [earlier, ...attempts])
