@@ -157,7 +157,13 @@ function insists(rows: readonly StoredRow[], held: Asked['held']): Promise<boole
     ...[...names].map(([reason, whose]) => `${[...whose].join('、')}：${reason}。`),
     '仍要上传的话，服务器上可能出现重复的记录，或丢失同事的更正。',
   ].join('\n')
-  return platform.feedback.ask({ title: '提示', content, confirm: '仍要上传', cancel: '暂不上传' })
+  return platform.feedback.ask({
+    title: '提示',
+    content,
+    confirm: '仍要上传',
+    cancel: '暂不上传',
+    destroys: true,
+  })
 }
 
 export interface Asked {
