@@ -11,7 +11,7 @@ import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
-import type { MenuEntry } from '@/store/menu'
+import { type MenuEntry, MODULE_IDS } from '@/store/menu'
 import { useHeaderNavigation } from './use-header-navigation'
 
 const answers = vi.hoisted(() => ({}) as Record<string, DetailResolver>)
@@ -196,6 +196,18 @@ it('goes home from a record, and back to the list below all records, which loads
   await header.gotoPage('home')
   expect(platform.navigation.pages()).toMatchObject([{ route: HOME.slice(1) }])
   expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
+})
+
+it('leads to the list of a record that was opened at the home page, with the menu around it', async () => {
+  const { list, page } = recordKinds.diabetes
+  const pageList = [{ name: '糖尿病', type: '5', url: list }]
+  navigationState.navMenuList = [{ id: MODULE_IDS.followUps, name: '随访', index: 0, pageList }]
+  useAppStore().clearActiveMenuList()
+  await platform.navigation.relaunch(HOME)
+  await $goLevel2(page, 'A')
+  await header.gotoBack()
+  expect(`/${route()}`).toBe(list)
+  expect(useAppStore()).toMatchObject({ moudleMenu: pageList, pageActive: '5' })
 })
 
 it('notes a click that led nowhere, and keeps only the latest ones', async () => {

@@ -83,7 +83,11 @@ export function useHeaderNavigation() {
       const list = pages.findLast(isList)
       if (!(await mayFollow(click, list && pages.length - 1 - pages.indexOf(list)))) return
       if (list) await returnTo(list)
-      else await $goLevel1(listOf(record.value))
+      else {
+        // A record that was left unsaved is opened from the home page, which has no module's menu.
+        if (!app.moudleMenu.length) app.setActiveMenuList(detailMenus.value)
+        await $goLevel1(listOf(record.value))
+      }
       platform.events.emit('refresh', { refresh: true })
       click.settle('back')
     } catch (error) {
