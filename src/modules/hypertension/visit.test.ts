@@ -291,6 +291,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { systolicPress: '168', diastolicPress: '101' },
       { followupClass: '2', nextFlupDate: '2024-03-12' },
     ],
+    [
+      'no reason why the resident was missed in the morning',
+      { visitEffect: '2', noVisitReason: '4' },
+      { systolicPress: '131', diastolicPress: '81' },
+      { visitEffect: '1', noVisitReason: '' },
+    ],
   ])('leaves the visit of that day %s', async (_, morning, entered, stored) => {
     useAppStore().setOptions = { isAutoAddVisit: true }
     await addVisit(3, { ...lastVisit, followupClass: '2', weight: '84' })
@@ -301,6 +307,20 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     form.fill(entered)
     await save()
     expect((await rows()).at(-1)).toMatchObject({ id: 4, form: stored })
+  })
+
+  it('stores nothing as measured of whoever was missed', async () => {
+    const { form, save } = await open({ type: 'create', id: 2 })
+    expect(form.record).toMatchObject({ weight: '70', height: '1' })
+    form.fill({ visitEffect: '2', rate: '70' })
+    await save()
+    expect((await rows()).at(-1)!.form).toMatchObject({
+      weight: '',
+      followupClass: '',
+      height: '1',
+      rate: '70',
+    })
+    expect(form.record.weight).toBe('')
   })
 
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {

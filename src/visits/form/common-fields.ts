@@ -1,10 +1,16 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
-import { INTERMITTENT, OTHER, REGULAR } from './codes'
+import { hasTakenPlace, INTERMITTENT, OTHER, REGULAR } from './codes'
 import { appendNextDate, moveVisit, planIfMet } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
+
+/** Who is met after all has no reason to be missed any more. */
+const followOutcome: Rule = (form, value) => {
+  if (value && hasTakenPlace(form.record)) form.fill({ noVisitReason: '', noVisitReasonOtherNot: '' })
+  planIfMet(form, value)
+}
 
 export const visitFields: readonly Field<VisitKeys>[] = [
   {
@@ -30,7 +36,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: planIfMet },
+    on: { change: followOutcome },
   },
   {
     kind: 'choice',

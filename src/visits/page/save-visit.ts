@@ -6,6 +6,7 @@ import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import type { TableRow } from '@/database/schema'
+import { dayKeyOf, natureOf } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
@@ -14,6 +15,7 @@ import { type Edit, joinEdit, joinLists, type SavedRow, storeRecord } from '@/re
 import { isSame } from '@/records/versions'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
 import { deletedVisitOfDay, RESTORED, SERVER_KEYS } from '../deleted-visits'
+import { hasTakenPlace } from '../form/codes'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
@@ -59,6 +61,18 @@ async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecor
     console.warn('读取个人档案失败', errorText(error))
     return { divisionId: text(divisionId) }
   }
+}
+
+/**
+ * Of whoever wasn't met nothing was measured: what has come along from an earlier visit would pass for that, unless it
+ * says its own day.
+ */
+function notMeasured({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
+  if (hasTakenPlace(record)) return {}
+  const isOld = (key: string) =>
+    natureOf(table, key) === 'measured' && origins[key]?.day !== undefined && !dayKeyOf(table, key)
+  const keys = Object.keys(record).filter(isOld)
+  return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }
 
 async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
@@ -108,7 +122,7 @@ export async function saveVisit(
   isFirst: boolean,
 ): Promise<SavedVisit> {
   const known = await fromArchive(edit.now, id === undefined)
-  const now = { ...edit.now, ...known }
+  const now = { ...edit.now, ...known, ...(id === undefined && notMeasured(kind, form)) }
   // What a stored visit gets from there is no change of the doctor's.
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()

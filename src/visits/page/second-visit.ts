@@ -5,6 +5,7 @@ import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
 import { isSame } from '@/records/versions'
+import { hasTakenPlace, whyMissed } from '../form/codes'
 import { plannedDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
@@ -58,6 +59,9 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
  */
 export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const now = form.record
+  // Who was missed in the morning may be met in the afternoon.
+  const isMet = !isEmptyFor.required(now.visitEffect) && hasTakenPlace(now)
+  const outdated = isMet ? whyMissed(stored).filter((key) => key in stored) : []
   const blank = Object.entries(now).map(([key, value]) => [
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
@@ -65,6 +69,7 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   const record: FormRecord = {
     ...Object.fromEntries(blank),
     ...stored,
+    ...Object.fromEntries(outdated.map((key) => [key, ''])),
     ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
   }
   const joined = { ...form, record }
