@@ -51,6 +51,7 @@ async function send(
   const fields = {
     [kind.list]: items,
     ...(options.deviceId !== false && { deviceId }),
+    ...options.sender,
     ...kind.beside?.(options),
   }
   let refusal: Refusal = { why: 'unclear', message: '' }

@@ -52,6 +52,8 @@ export interface Inputter {
 
 /** What the one who starts an upload may decide. */
 export interface UploadOptions {
+  /** Whose login the server is told; that of whoever is logged in when left out. */
+  sender?: { account: string; pwd: string }
   inputter?: Inputter
   /** The inputter of records that the server knows already changes, too. */
   replacesInputter?: boolean

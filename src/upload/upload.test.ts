@@ -270,6 +270,17 @@ it('sends nothing without a login', async () => {
   expect(device.requests).toEqual([])
 })
 
+it('goes on in the name of who began it when another doctor logs in', async () => {
+  await record(first)
+  const rows = await stored()
+  const uploaded = uploadKind('hypertension', rows)
+  setCachedConfig('loginInfo', { account: 'D0002', passwordMd5: '5e5b' })
+  await uploaded
+  expect(device.requests.find(({ url }) => url.includes(UPLOAD))?.body).toMatchObject({
+    account: sample.account,
+  })
+})
+
 it('leaves the forms out of the journal', async () => {
   for (const certNumId of PEOPLE) await record(certNumId)
   const saved = (await journal.readOps()).length

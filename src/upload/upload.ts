@@ -90,7 +90,9 @@ async function uploadRows(
   if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
   try {
     // Nobody waits until the doctor has answered what an earlier upload asks.
-    return await conclude(name, ids, await inTurn(() => send(name, ids, options)), options)
+    // On a shared tablet another doctor may log in before the server has answered.
+    const sender = { account, pwd: passwordMd5 }
+    return await conclude(name, ids, await inTurn(() => send(name, ids, { ...options, sender })), options)
   } catch (error) {
     console.error('上传失败', error)
     const reason = translateError(error)
