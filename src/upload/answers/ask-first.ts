@@ -3,7 +3,7 @@
  * and joined.
  */
 import { pullSuifangData } from '@/api/endpoints'
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { isSameIdNumber } from '@/common/id-card'
 import { hasName } from '@/common/text'
 import { isBlank, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
@@ -104,7 +104,7 @@ async function lookFor(
 ): Promise<Finding> {
   const unclear = { reason: DOUBTS[why] }
   // Under this number the server knows it.
-  const { certNumId = idNumberKey(row.certNumId) } = attempt?.sent ?? readRecord(row.serverData) ?? {}
+  const { certNumId = row.certNumId } = attempt?.sent ?? readRecord(row.serverData) ?? {}
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return unclear
