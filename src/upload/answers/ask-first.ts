@@ -5,7 +5,7 @@
 import { pullSuifangData } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
 import { hasName } from '@/common/text'
-import { isBlank, saysSomething, text } from '@/common/values'
+import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -108,10 +108,13 @@ async function lookFor(
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return unclear
-  const received = (parts ?? []).map((part) => readRecord(part?.body?.[name])).find(saysSomething)
+  const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
+  // What is about another resident tells nothing about this one, nor what it leaves out.
+  const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
+    !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
+  if (bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother))) return unclear
+  const received = bodies.map((body) => body[name]).find(saysSomething)
   const found = received && fromServer(kind, received)
-  // Another resident's tells nothing about this one.
-  if (found && !isBlank(found.certNumId) && !isSameIdNumber(found.certNumId, certNumId)) return unclear
   if (byDay && why === 'renumbered')
     return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
   if (!found) return {}
