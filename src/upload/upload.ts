@@ -83,6 +83,7 @@ async function uploadRows(
       isOffline,
       isInDoubt: false,
       failed,
+      notes: [],
       message,
     }
   }

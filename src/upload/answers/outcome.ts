@@ -20,6 +20,8 @@ export interface UploadOutcome {
   /** The server may have taken records for which it gave no results. */
   isInDoubt: boolean
   failed: FailedRecord[]
+  /** What else the doctor should know. */
+  notes: readonly string[]
   /** What to tell the doctor: the counts, or why nothing was uploaded. Nobody else tells it. */
   message: string
 }
@@ -46,7 +48,7 @@ interface Summary extends UploadOutcome {
   missing: FailedRow[]
 }
 
-/** `held` were not sent, `notes` is what else the doctor should know. */
+/** `held` were not sent. */
 export function summarise(
   records: readonly SentRecord[],
   held: readonly FailedRow[],
@@ -97,6 +99,7 @@ export function summarise(
     isInDoubt: !!failure && mayBeDone(failure.why),
     refused,
     missing,
+    notes,
     failed: [...refused, ...waiting],
     message: failure && !results.length ? failure.message : message.filter(Boolean).join('，'),
   }

@@ -79,6 +79,17 @@ it('sends one archive a resident and every visit that waits, and counts again af
   expect([current.value, isNoData.value]).toEqual([100, true])
 })
 
+it('says that the server had an archive of a resident already', async () => {
+  const [known] = await sample.records('archive')
+  const { certNumId, residentName } = known!
+  const data = JSON.stringify({ certNumId, residentName, phoneNum: '139' })
+  await store('profile', String(certNumId), { residentName, data })
+  const { search, uploadAll } = useUploadAll()
+  await search()
+  await uploadAll()
+  expect(device.feedback.toasts).toEqual(['1位居民在服务器上已有档案，已与本机的合并'])
+})
+
 it('ends with a kind that the server does not take, and keeps what was counted before', async () => {
   await sample.disturb({ path: 'appUploadHyptensFirsVis', answer: 'refuse', msg: '系统维护中' })
   const { uploadAll, uploadAllInfo, loading } = await open()

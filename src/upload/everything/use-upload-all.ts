@@ -54,6 +54,7 @@ export function useUploadAll() {
   async function uploadOne(
     kind: OfferedKind,
     inputter: Inputter | undefined,
+    notes: string[],
     onProgress: (n: number) => void,
   ) {
     const outcome = await uploadKind(kind, uploadAllData.value[kind], {
@@ -63,6 +64,7 @@ export function useUploadAll() {
       kind: (await uploadOf(kind)).amongAll,
       onProgress,
     })
+    notes.push(...outcome.notes)
     if (!outcome.isAnswered) $toast(outcome.message)
     if (!outcome.isAnswered && !outcome.written) return false
     Object.assign(uploadAllInfo[kind], { success: outcome.written, fail: outcome.fail })
@@ -78,17 +80,19 @@ export function useUploadAll() {
     loading.value = true
     current.value = FIRST_PERCENT
     const total = kinds.reduce((sum, kind) => sum + uploadAllData.value[kind].length, 0)
+    const notes: string[] = []
     let before = 0
     try {
       for (const kind of kinds) {
-        const isAnswered = await uploadOne(kind, inputter, (done) => {
+        const isAnswered = await uploadOne(kind, inputter, notes, (done) => {
           current.value = FIRST_PERCENT + Math.floor(((100 - FIRST_PERCENT) * (before + done)) / total)
         })
         if (!isAnswered) return
         before += uploadAllData.value[kind].length
         leaveOut(kind)
       }
-      if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) $toast('有部分上传失败')
+      if (Object.values(uploadAllInfo).some(({ fail }) => fail > 0)) notes.unshift('有部分上传失败')
+      if (notes.length) $toast(notes.join('，'))
       await search()
       current.value = 100
     } catch (error) {
