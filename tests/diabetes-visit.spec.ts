@@ -77,6 +77,13 @@ test('who was missed yesterday is there today, whatever is taken over from that 
   await button(page, '新建随访').tap()
   await expect(date('随访日期')).toHaveValue(today())
   await expect(outcome('暂时失访')).not.toBeChecked()
+  await outcome('继续随访').dblclick()
+  await expect(outcome('继续随访')).toBeChecked()
+  // Who chooses the same again says that it is true today.
+  const verdict = field(page, '此次随访分类')
+  await expect(verdict).toContainText(/月\d+日/)
+  await verdict.getByRole('radio', { checked: true }).tap()
+  await expect(verdict).not.toContainText(/月\d+日/)
   await boxes(page, '糖化血红蛋白').fill('7.1')
   await expect(date('检查日期')).toHaveValue(today())
   await button(page, '导入历史').tap()
@@ -86,4 +93,7 @@ test('who was missed yesterday is there today, whatever is taken over from that 
   await toast(page, '项历史数据')
   await expect(outcome('暂时失访')).not.toBeChecked()
   await expect(date('检查日期')).toHaveValue(today())
+  // Where nothing has to be chosen, that takes the choice back.
+  await outcome('继续随访').tap()
+  await expect(outcome('继续随访')).not.toBeChecked()
 })

@@ -3,7 +3,16 @@ import type { OptionItem } from '@/dictionary'
 import { emptyUnlessShown } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { ChoiceField, DateField, Field, FormTable, Nature, NumberField, TextField } from '@/forms/types'
+import type {
+  ChoiceField,
+  DateField,
+  Field,
+  FormTable,
+  Nature,
+  NumberField,
+  Rule,
+  TextField,
+} from '@/forms/types'
 import { texts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
@@ -95,6 +104,11 @@ const measured = (
     on: { input: (form) => form.fill({ [key]: MEASURED }) },
   }),
 ]
+
+/** In a stored visit the finding is often completed later, when the picture is as old as before. */
+const dateFinding: Rule = (form, value) => {
+  if (!form.state.editing) dateAnew('drctDate')(form, value)
+}
 
 const several = (
   label: string,
@@ -242,7 +256,7 @@ export const copdForm: FormTable<VisitKey> = {
           key: 'drctJg',
           lines: 3,
           placeholder: '请输入检查结果',
-          on: { input: dateAnew('drctDate') },
+          on: { input: dateFinding },
         },
       ],
     },

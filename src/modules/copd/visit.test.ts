@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { addModel, connect, initTable } from '@/database/connection'
+import { olderIn } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
@@ -53,6 +54,17 @@ it('says when the hospital stay was that a copy brings along', () => {
   expect(Object.fromEntries(said)).toEqual({
     ...{ acute: '5月1日', reasonWay: '5月1日', ywbgyy: '5月1日', hxyyblfy: '' },
   })
+})
+
+it.each([
+  ['is of today when it is new', false, '2026-06-01'],
+  ['keeps its day when a stored finding is completed', true, '2026-05-20'],
+])('a picture of the chest %s', (_, editing, drctDate) => {
+  const form = useForm({ table: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
+  const record = { followupDate: '2026-06-01', drctDate: '2026-05-20', drctJg: '两肺纹理增多' }
+  form.load(record, olderIn(copdVisit.form, record, record.followupDate))
+  form.set(fieldWith(copdVisit.form, 'drctJg')!.field, 'drctJg', '两肺纹理增多，结节', 'input')
+  expect(form.record.drctDate).toBe(drctDate)
 })
 
 it('keeps no value of what the doctor says was not measured', () => {
