@@ -1,5 +1,6 @@
 /** Whom a record names: the resident, the head of a household, its members, whoever has signed. */
 import { idNumberKey } from '@/common/id-card'
+import { safeParse } from '@/common/text'
 import { isRecord, text } from '@/common/values'
 import { platform } from '@/platform'
 
@@ -57,20 +58,27 @@ const KEY = 'correctedNames'
 /** By ID number. */
 type CorrectedNames = Record<string, { now: string; former: string[] } | undefined>
 
-const correctedNames = () => (platform.storage.get(KEY) ?? {}) as CorrectedNames
+let latest: { stored?: unknown; names: CorrectedNames } = { names: {} }
+
+/** A download asks for them with each of tens of thousands of records, so they are read only when they have changed. */
+function correctedNames(): CorrectedNames {
+  const stored = platform.storage.get(KEY)
+  if (stored !== latest.stored) latest = { stored, names: safeParse<CorrectedNames>(stored) }
+  return latest.names
+}
 
 /** Once an archive has another name. */
 export function noteCorrectedName(certNumId: unknown, former: string, now: string): void {
   const names = correctedNames()
   const number = idNumberKey(certNumId)
   const known = names[number]?.former ?? []
-  platform.storage.set(KEY, { ...names, [number]: { now, former: [...new Set([...known, former])] } })
+  const corrected = { ...names, [number]: { now, former: [...new Set([...known, former])] } }
+  platform.storage.set(KEY, JSON.stringify(corrected))
 }
 
 /** Beside the archive the server keeps the former name in whatever was uploaded before. */
 export function withCurrentNames<Value>(value: Value): Value {
   const names = correctedNames()
-  // A first download brings tens of thousands of records.
   if (!Object.keys(names).length) return value
   return withNames(value, ({ certNumId, name }) => {
     const corrected = names[idNumberKey(certNumId)]
