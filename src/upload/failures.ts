@@ -22,18 +22,22 @@ function store(failures: readonly FailedUpload[]): void {
   triggerRef(failuresChange)
 }
 
-/** The record itself no longer says why once it was corrected, deleted or settled by a synchronisation. */
-async function stillHolds({ kind: name, id, reason }: FailedUpload): Promise<boolean> {
-  const [entry] = await storeOf(name).read([id], await uploadOf(name))
-  return entry !== undefined && (reason === '' || !isBlank(entry.row.reason))
-}
-
+/** Without those whose record no longer says why: it was corrected, deleted or settled by a synchronisation. */
 export async function failedUploads(): Promise<FailedUpload[]> {
   const failures = stored()
-  const holding = await Promise.all(failures.map(stillHolds))
-  const outdated = failures.filter((_, i) => !holding[i])
+  const holding: FailedUpload[] = []
+  for (const name of new Set(failures.map(({ kind }) => kind))) {
+    const own = failures.filter(({ kind }) => kind === name)
+    const ids = own.map(({ id }) => id)
+    const entries = await storeOf(name).read(ids, await uploadOf(name))
+    const reasons = new Map(entries.map(({ row }) => [row.id, row.reason]))
+    const holds = ({ id, reason }: FailedUpload) =>
+      reasons.has(id) && (reason === '' || !isBlank(reasons.get(id)))
+    holding.push(...own.filter(holds))
+  }
+  const outdated = failures.filter((one) => !holding.includes(one))
   if (outdated.length) forgetFailures(outdated)
-  return failures.filter((_, i) => holding[i])
+  return holding
 }
 
 /** What is known of the rows from earlier uploads no longer counts. */
