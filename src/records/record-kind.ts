@@ -98,6 +98,8 @@ export interface RecordKind {
     both?: Names
     /** Names that come from the server, which takes the field under ours. */
     given?: Names
+    /** Names under which some servers give a field. On others they mean something else, so these fields stay, too. */
+    instead?: Names
     /** Names under which it takes fields, which come under ours. */
     taken?: Names
   }

@@ -11,5 +11,5 @@ it('lets nothing come back that a doctor has emptied', () => {
 
 it('takes the first name that an archive has for the resident’s', () => {
   const archive = { residentName: null, name: '', realName: '李强', userName: 'admin' }
-  expect(fromServer('profile', archive)).toEqual({ residentName: '李强' })
+  expect(fromServer('profile', archive)).toEqual({ ...archive, residentName: '李强' })
 })

@@ -5,9 +5,9 @@ import type { StoredRecord } from './stored'
 
 const isEmpty = isEmptyFor.required
 
-const namesOf = (kind: RecordKindName, way: 'given' | 'taken') => {
+const namesOf = (kind: RecordKindName, way: 'given' | 'instead' | 'taken') => {
   const { serverNames: names }: RecordKind = recordKinds[kind]
-  return Object.entries({ ...names?.both, ...names?.[way] })
+  return Object.entries({ ...(way !== 'instead' && names?.both), ...names?.[way] })
 }
 
 /**
@@ -15,13 +15,14 @@ const namesOf = (kind: RecordKindName, way: 'given' | 'taken') => {
  * emptied since.
  */
 export function fromServer(kind: RecordKindName, record: StoredRecord): StoredRecord {
-  const names = namesOf(kind, 'given').filter(([server]) => server in record)
+  const given = namesOf(kind, 'given')
+  const names = [...given, ...namesOf(kind, 'instead')].filter(([server]) => server in record)
   if (!names.length) return record
   const translated = { ...record }
   for (const [server, own] of names) {
     if (isEmpty(translated[own]) && !isEmpty(record[server])) translated[own] = record[server]
-    delete translated[server]
   }
+  for (const [server] of given) delete translated[server]
   return translated
 }
 

@@ -16,7 +16,7 @@ export const profile = {
   upload: async () => (await import('./upload')).archiveUpload,
   amongAll: { value: 1, turn: 1 },
   serverNames: {
-    given: {
+    instead: {
       name: 'residentName',
       realName: 'residentName',
       personName: 'residentName',
