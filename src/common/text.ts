@@ -30,11 +30,13 @@ const DOTS = /[·•・‧．.]/g
 
 export const nameAsPattern = (name: string): string => asPattern(name).replace(DOTS, '_')
 
+const plain = (name: string) => name.replace(DOTS, '·').toUpperCase()
+
 /** Finds in a text what SQL's LIKE would find with `nameAsPattern`. */
-export function hasName(text: string, name: string): boolean {
-  const [where, wanted] = [text, name].map((one) => one.replace(DOTS, '·').toUpperCase())
-  return where!.includes(wanted!)
-}
+export const hasName = (text: string, name: string): boolean => plain(text).includes(plain(name))
+
+/** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
+export const nameKey = (name: unknown): string => plain(String(name ?? '').trim())
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {

@@ -133,3 +133,11 @@ it.each<{ what: string; archives: ReturnType<typeof filed>[]; followed: string[]
   const found = await findModel<{ residentName: string | null }>('followUp', 'certNumId = ?', [RIGHT])
   expect(found.map(({ residentName }) => residentName ?? '').sort()).toEqual(followed)
 })
+
+it('knows a name also with the dot of another keyboard', async () => {
+  const [before, now] = [filed(WRONG, '阿依·古丽'), filed(RIGHT, '阿依·古丽')]
+  await addModel('profile', now)
+  await addModel('followUp', { ...filed(WRONG, '阿依•古丽'), data: '{}' })
+  await runInTransaction((tx) => correctPerson(tx, before, now))
+  expect(await findModel('followUp', 'certNumId = ?', [WRONG])).toEqual([])
+})

@@ -4,6 +4,7 @@
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber, validIdCard } from '@/common/id-card'
+import { nameKey } from '@/common/text'
 import { isRecord, text } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import {
@@ -37,12 +38,10 @@ interface Correction {
   /** As the archive has it by now. */
   residentName: string
   /** Whether what stands under the former number with this name is about the person. The name may be missing. */
-  isTheirs: (name: string) => boolean
+  isTheirs: (name: unknown) => boolean
   /** What the server has is left as it is there. */
   onlyUnsent: boolean
 }
-
-const nameIn = (value: unknown) => text(value).trim()
 
 /** The number stands in many places: of the head, of a member, of whoever has signed. */
 function renumbered(value: unknown, correction: Correction): unknown {
@@ -62,7 +61,7 @@ const corrected = <Value>(value: Value, correction: Correction) =>
 
 /** A number that was typed by mistake may be somebody else's, who has records under it. */
 const isAnothers = (value: unknown, { from, isTheirs }: Correction): boolean =>
-  peopleIn(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(nameIn(name)))
+  peopleIn(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(name))
 
 /** A name is nothing that the server has to be told: old records would go up over what colleagues have made of them. */
 const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
@@ -159,7 +158,7 @@ export async function correctPerson(
   { onlyUnsent = false } = {},
 ): Promise<number> {
   const [from, to] = [text(before.certNumId), text(now.certNumId)]
-  const names = [before, now].map((archive) => nameIn(archive.residentName))
+  const names = [before, now].map((archive) => text(archive.residentName).trim())
   const residentName = names[1] || names[0] || ''
   const keepsNumber = isRenamed({ from, to })
   if (!from || !to || (keepsNumber && names[0] === names[1])) return 0
@@ -170,14 +169,15 @@ export async function correctPerson(
     [from, to],
   )
   const filedUnder = (number: string) => archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
-  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...names].includes(nameIn(name))
+  const known = names.map(nameKey)
+  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...known].includes(nameKey(name))
   if (!keepsNumber) {
     // Who is filed under the new number, too, may be a namesake, unless the former one was nobody's.
     const isDouble = filedUnder(to).length > 1 && validIdCard(from)
     if (isDouble || !filedUnder(to).every(isNamesake) || filedUnder(from).some(isNamesake)) return 0
   }
   const isShared = !filedUnder(from).every(isNamesake)
-  const isTheirs = (name: string) => (name ? names.includes(name) : !isShared)
+  const isTheirs = (name: unknown) => (nameKey(name) ? known.includes(nameKey(name)) : !isShared)
   const correction = { from, to, residentName, isTheirs, onlyUnsent }
   let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)

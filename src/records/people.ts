@@ -1,7 +1,7 @@
 /** Whom a record names: the resident, the head of a household, its members, whoever has signed. */
 import { idNumberKey } from '@/common/id-card'
-import { safeParse } from '@/common/text'
-import { isRecord, text } from '@/common/values'
+import { nameKey, safeParse } from '@/common/text'
+import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 /** The ID number, where there is one, stands beside the name. */
@@ -82,6 +82,6 @@ export function withCurrentNames<Value>(value: Value): Value {
   if (!Object.keys(names).length) return value
   return withNames(value, ({ certNumId, name }) => {
     const corrected = names[idNumberKey(certNumId)]
-    return corrected?.former.includes(text(name).trim()) && corrected.now
+    return corrected?.former.some((one) => nameKey(one) === nameKey(name)) && corrected.now
   })
 }

@@ -2,6 +2,7 @@
 import dayjs from 'dayjs'
 import { readTime, timeToDay } from '@/common/dates'
 import { idNumberKey } from '@/common/id-card'
+import { nameKey } from '@/common/text'
 import { isBlank } from '@/common/values'
 import type { SyncedTable } from './types'
 
@@ -38,8 +39,8 @@ const keyPart = (row: Columns, column: string) =>
 
 /** Whose number alone was corrected is the same person, and so is who only got another name. */
 export const isOfAnother = (one: Columns, other: Columns): boolean =>
-  ['certNumId', 'residentName'].every((column) => {
-    const [own, theirs] = [idNumberKey(one[column]), idNumberKey(other[column])]
+  Object.entries({ certNumId: idNumberKey, residentName: nameKey }).every(([column, toKey]) => {
+    const [own, theirs] = [toKey(one[column]), toKey(other[column])]
     return own !== '' && theirs !== '' && own !== theirs
   })
 

@@ -4,7 +4,7 @@
  */
 import { pullSuifangData } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
-import { hasName } from '@/common/text'
+import { nameKey } from '@/common/text'
 import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
@@ -127,9 +127,9 @@ async function lookFor(
   }
   if (attempt && (!found.id || !isSentAs(attempt, found)))
     return { reason: UNTIL_SYNCHRONISED.another, ...(!byDay && { found }) }
-  const [own, theirs] = [row, found].map(({ residentName }) => text(residentName).trim())
-  if (why === 'new' && own && theirs && !(hasName(own!, theirs!) && hasName(theirs!, own!))) {
-    return { reason: `服务器上这个身份证号的档案是“${theirs}”，请核对姓名和身份证号`, found }
+  const [own, theirs] = [row, found].map(({ residentName }) => nameKey(residentName))
+  if (why === 'new' && own && theirs && own !== theirs) {
+    return { reason: `服务器上这个身份证号的档案是“${found.residentName}”，请核对姓名和身份证号`, found }
   }
   return { found }
 }

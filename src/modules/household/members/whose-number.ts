@@ -1,4 +1,4 @@
-import { text } from '@/common/values'
+import { nameKey } from '@/common/text'
 import { platform } from '@/platform'
 import type { Resident } from '@/widgets/residents'
 
@@ -6,11 +6,11 @@ export type Owner = Pick<Resident, 'residentName' | 'certNumId'>
 
 /** Answers whether whoever is written here is the one whose ID number was typed. Asks when the names differ. */
 export async function isWhoseNumber(written: unknown, { residentName, certNumId }: Owner): Promise<boolean> {
-  const name = text(written).trim()
-  if (!name || !residentName || name === residentName.trim()) return true
+  const name = nameKey(written)
+  if (!name || !residentName || name === nameKey(residentName)) return true
   return platform.feedback.ask({
     title: '姓名和身份证号不一致',
-    content: `身份证号${certNumId}的个人档案是${residentName}的，这里填写的是${name}。`,
+    content: `身份证号${certNumId}的个人档案是${residentName}的，这里填写的是${written}。`,
     confirm: `改为${residentName}`,
     cancel: '重填身份证号',
   })
