@@ -5,17 +5,19 @@ import type { BusinessTable } from './business-tables'
  * When a synchronisation missed a row that the server had. Negative once somebody has edited it: then it isn't merely
  * turned back any more, but the server may still hold it otherwise than it is known here.
  */
-const mark = 'syncOrphanRevertedToNotUploadedAt'
+export const REVERT_MARK = 'syncOrphanRevertedToNotUploadedAt'
 
 /** Whether a synchronisation missed a row, edited or not. */
-export const wasMissed = `CAST(ifnull(${mark}, 0) AS INTEGER) != 0`
+export const wasMissed = `CAST(ifnull(${REVERT_MARK}, 0) AS INTEGER) != 0`
 
 /** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
 export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
   if (!hasRevertMark) return 'false'
-  // Without a time of the last change the mark alone says it: an edit clears it.
-  const isUnchanged = hasLastTime ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${mark}` : 'serverData IS NULL'
-  return `(${status} = '未上传' AND CAST(ifnull(${mark}, 0) AS INTEGER) > 0 AND ${isUnchanged})`
+  // Rows without a time of their last change tell an edit by what they keep of the server's beside it.
+  const isUnchanged = hasLastTime
+    ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${REVERT_MARK}`
+    : 'serverData IS NULL'
+  return `(${status} = '未上传' AND CAST(ifnull(${REVERT_MARK}, 0) AS INTEGER) > 0 AND ${isUnchanged})`
 }
 
 /**
@@ -32,5 +34,5 @@ export const alongWithEdit = (entry: BusinessTable): Record<string, string> => (
   ...(entry.keepsServerData && {
     serverData: `iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${isOnlyTurnedBack(entry)}), data, serverData)`,
   }),
-  ...(entry.hasRevertMark && { [mark]: `-abs(${mark})` }),
+  ...(entry.hasRevertMark && { [REVERT_MARK]: `-abs(${REVERT_MARK})` }),
 })

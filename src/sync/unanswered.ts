@@ -4,8 +4,10 @@ import { IN_LIST } from '@/database/batches'
 import { findBusinessTable } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
+import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
+import { IS_MEMBER } from '@/records/household'
 import type { RecordKindName } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
@@ -85,7 +87,7 @@ export async function settleDoubts(table: string, ids: readonly number[]): Promi
   const waiting = unansweredAttempts(table)
   const left = waiting.filter(({ id }) => !ids.includes(id))
   if (left.length < waiting.length) platform.storage.set(storageKey(table), left)
-  const mark = findBusinessTable(table)?.hasRevertMark ? 'syncOrphanRevertedToNotUploadedAt' : undefined
+  const mark = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK : undefined
   await runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${mark ? `, ${mark} = NULL` : ''}
      WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${mark ? `OR ${mark} IS NOT NULL` : ''})`,
@@ -101,9 +103,7 @@ export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<voi
   for (const { entry, covers } of downloadKinds) {
     const { table, headKey } = entry
     if (!covers || table === 'profile') continue
-    const isTheirs = headKey
-      ? `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`
-      : `${ofResident()} AND ${covers}`
+    const isTheirs = headKey ? IS_MEMBER : `${ofResident()} AND ${covers}`
     await tx.execSql(
       `UPDATE ${table} SET reason = ?2 WHERE ${isTheirs} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
       [certNumId, UNTIL_SYNCHRONISED.renumbered],

@@ -1,18 +1,16 @@
 import { untilShort } from '../batches'
 import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
 import { notDeletedCondition } from '../soft-delete'
-import { isOnlyTurnedBack } from '../unsent'
+import { isOnlyTurnedBack, REVERT_MARK } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const ROWS_PER_ROUND = 400
-
-const mark = 'syncOrphanRevertedToNotUploadedAt'
 
 async function restoreTable(entry: BusinessTable): Promise<number> {
   const { table } = entry
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '已上传', ${mark} = -${mark} WHERE id IN (
+      `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK} = -${REVERT_MARK} WHERE id IN (
         SELECT id FROM ${table}
         WHERE ${isOnlyTurnedBack(entry)} AND ${notDeletedCondition()}
         LIMIT ${ROWS_PER_ROUND}

@@ -2,6 +2,7 @@
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { UNTIL_SYNCHRONISED } from '../unanswered'
@@ -45,22 +46,21 @@ export async function revertSyncedOrphansToNotUploaded(
   if (!ids.size) return 0
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const mark = 'syncOrphanRevertedToNotUploadedAt'
   const isMissed = `${isNotShown(condition)} AND ifnull(divisionId, '') ${IN_LIST}`
   const shown = [[...ids], [...grids.keys()]]
   try {
     const { renumbered } = UNTIL_SYNCHRONISED
     await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${mark} = NULL, reason = iif(reason = ?, '', reason)
-       WHERE (${mark} < 0 OR reason = ?) AND ${isShown}`,
+      `UPDATE ${table} SET ${REVERT_MARK} = NULL, reason = iif(reason = ?, '', reason)
+       WHERE (${REVERT_MARK} < 0 OR reason = ?) AND ${isShown}`,
       [renumbered, renumbered, [...ids]],
     )
     await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${mark} = -? WHERE uploadStatus != '已上传' AND ifnull(${mark}, 0) = 0 AND ${isMissed}`,
+      `UPDATE ${table} SET ${REVERT_MARK} = -? WHERE uploadStatus != '已上传' AND ifnull(${REVERT_MARK}, 0) = 0 AND ${isMissed}`,
       [Date.now(), ...shown],
     )
     return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '未上传', ${mark} = ${moment}
+      `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK} = ${moment}
        WHERE uploadStatus = '已上传' AND ${isMissed}`,
       [Date.now(), ...shown],
     )
