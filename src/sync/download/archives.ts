@@ -76,17 +76,19 @@ const isSamePerson = ofResident('visit.certNumId', 'archive.certNumId')
 function fill(table: BusinessTableName, column: FromArchive): Promise<number> {
   const isMissing = `ifnull(visit.${column}, '') = ''`
   const isOpen = TAKEN[column] === 'wins' ? `(${isMissing} OR visit.uploadStatus = '已上传')` : isMissing
+  // Of the many rows that have all of it, only an index is read.
   return runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET ${column} = known.value,
-       data = iif(ifnull(data ->> '$.${column}', '') = '', json_set(data, '$.${column}', known.value), data)
+       data = iif(json_valid(data) AND ifnull(data ->> '$.${column}', '') = '',
+         json_set(data, '$.${column}', known.value), data)
      FROM (
        SELECT id AS visitId, value FROM (
-         SELECT visit.id, visit.${column} AS own, (
+         SELECT visit.id, ifnull(visit.${column}, '') AS own, (
            SELECT archive.${column} FROM profile AS archive WHERE ${isSamePerson} AND archive.${column} != ''
            ORDER BY ${BEST_FIRST} LIMIT 1
          ) AS value
-         FROM ${table} AS visit WHERE ${isOpen} AND visit.certNumId != '' AND json_valid(visit.data)
-       ) WHERE value IS NOT own AND value IS NOT NULL LIMIT ${ROWS_PER_ROUND}
+         FROM ${table} AS visit WHERE ${isOpen} AND visit.certNumId != ''
+       ) WHERE value != own LIMIT ${ROWS_PER_ROUND}
      ) AS known
      WHERE id = known.visitId`,
   )
