@@ -103,7 +103,7 @@ export const APP_OPTION_CONFIG_SYNC_KEYS: readonly SettingName[] = (
   Object.keys(SETTINGS) as SettingName[]
 ).filter((name) => 'imposed' in SETTINGS[name])
 
-export interface OptionEntry {
+interface OptionEntry {
   /** What the server imposes. */
   value?: unknown
   /** Whether the settings page offers the setting. */

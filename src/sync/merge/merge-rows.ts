@@ -52,28 +52,28 @@ async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decisio
 }
 
 /** A stored row, and how it reads once it has another ID number, or an archive another name. */
-interface Renumbered {
+interface Corrected {
   local: LocalRow
   row: LocalRow
 }
 
-function findRenumbered(
+function findCorrected(
   { table, headKey = 'certNumId' }: SyncedTable,
   decision: Decision,
   local?: LocalRow,
-): Renumbered[] {
+): Corrected[] {
   const row = 'row' in decision ? decision.row : undefined
   if (!row || !local || !(headKey in row)) return []
   const isRenamed = table === 'profile' && text(row.residentName) !== text(local.residentName)
   return isRenamed || idNumberKey(row[headKey]) !== idNumberKey(local[headKey]) ? [{ local, row }] : []
 }
 
-async function followNumbers(
+async function followCorrections(
   tx: Tx,
   { table, headKey = 'certNumId' }: SyncedTable,
-  renumbered: readonly Renumbered[],
+  corrected: readonly Corrected[],
 ): Promise<void> {
-  for (const { local, row } of renumbered) {
+  for (const { local, row } of corrected) {
     // A recovery knows rows by whose they are, and would bring this one back for the person whose it was.
     journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
     // What waits for its upload would go up under the number or name that a colleague has corrected. A number that is
@@ -106,7 +106,7 @@ async function mergeChunk(
   const decisions: Decision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
-  const renumbered: Renumbered[] = []
+  const corrected: Corrected[] = []
   const taken = new Set<unknown>()
   for (const record of records) {
     const { row, isOpen } = find(record)
@@ -115,13 +115,13 @@ async function mergeChunk(
     else if (isOpen) open.push(record)
     else {
       const decision = settle(entry, record, row, sentAs(attempts, row))
-      renumbered.push(...findRenumbered(entry, decision, row))
+      corrected.push(...findCorrected(entry, decision, row))
       decisions.push(decision)
     }
     for (const mark of marks) taken.add(mark)
   }
   await write(tx, entry, decisions)
-  await followNumbers(tx, entry, renumbered)
+  await followCorrections(tx, entry, corrected)
   return { decisions, waiting, open, linked }
 }
 
