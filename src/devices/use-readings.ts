@@ -1,14 +1,12 @@
 /** How a page gets what the devices measure. */
 import { onScopeDispose, watch } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
-import { usePage } from '@/navigation/page'
+import { isInFront, usePage } from '@/navigation/page'
 import { platform } from '@/platform'
 import { kinds } from './kinds'
 import { copd } from './spirometer/driver'
 import type { Times } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
-
-const isInFront = (page: number) => platform.navigation.pages().at(-1)?.key === page
 
 /**
  * While the page is in front, these devices are looked for without long pauses. A page that needs them only now and
@@ -18,10 +16,10 @@ export function useDevicePage(devTypes: readonly ConnectableType[], isNeeded = (
   const setActive = (active: boolean) => {
     for (const devType of devTypes) kinds[devType].reconnect.setPageActive(active)
   }
-  const { key } = usePage({ show: () => setActive(isNeeded()), hide: () => setActive(false) })
-  watch(isNeeded, (needed) => isInFront(key) && setActive(needed))
+  const page = usePage({ show: () => setActive(isNeeded()), hide: () => setActive(false) })
+  watch(isNeeded, (needed) => isInFront(page) && setActive(needed))
   // The page may be in front already when the part of it that needs devices appears.
-  if (isInFront(key)) setActive(isNeeded())
+  if (isInFront(page)) setActive(isNeeded())
   onScopeDispose(() => setActive(false))
 }
 
@@ -47,16 +45,16 @@ function useTurn(about: About) {
   /** Many doctors begin to measure and open the form then. What begins earlier may be the resident before. */
   function residentSince(): number {
     // Pages of different kinds are filled in for one resident, one after the other.
-    const goesOn = before.page === key || isSameIdNumber(before.resident, about.resident())
+    const goesOn = before.page === page.key || isSameIdNumber(before.resident, about.resident())
     return Math.max(goesOn ? before.since : before.at, about.since())
   }
 
   function leave(): void {
-    if (isShown) left = { page: key, resident: about.resident(), since: residentSince(), at: Date.now() }
+    if (isShown) left = { page: page.key, resident: about.resident(), since: residentSince(), at: Date.now() }
     isShown = false
   }
 
-  const { key } = usePage({
+  const page = usePage({
     show() {
       isShown = true
       shownAt = Date.now()
@@ -66,7 +64,7 @@ function useTurn(about: About) {
   })
   onScopeDispose(leave)
   return {
-    key,
+    page,
     isOurs: ({ startedAt, measuredAt }: Times) =>
       startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt,
   }
@@ -82,10 +80,10 @@ export function useReadings<Type extends ReadingType>(
   about = NOBODY,
 ): void {
   useDevicePage(devTypes)
-  const { key, isOurs } = useTurn(about)
+  const { page, isOurs } = useTurn(about)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (isInFront(key) && devTypes.some((wanted) => wanted === data.devType))
+      if (isInFront(page) && devTypes.some((wanted) => wanted === data.devType))
         take(data as DeviceReading<Type>, isOurs(data))
     }),
   )
@@ -103,11 +101,11 @@ export function useLungTests(
   about: About,
 ): void {
   useDevicePage(['COPD-RESP'])
-  const { key, isOurs } = useTurn(about)
+  const { page, isOurs } = useTurn(about)
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {
       const { isNewTest, timestamp: measuredAt } = record
-      if (isNewTest && isInFront(key))
+      if (isNewTest && isInFront(page))
         take(record, isOurs({ measuredAt, startedAt: measuredAt - LONGEST_TEST_MS }))
     }),
   )

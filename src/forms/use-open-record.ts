@@ -4,10 +4,10 @@ import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord, text } from '@/common/values'
-import { usePage } from '@/navigation/page'
+import { isInFront, usePage } from '@/navigation/page'
 import { findPage } from '@/navigation/registry'
 import { $goBack } from '@/navigation/shortcuts'
-import { type PageQuery, platform } from '@/platform'
+import type { PageQuery } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
@@ -186,7 +186,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
       // On a slow device the doctor may have left before.
-      if (platform.navigation.pages().at(-1)?.key !== page.key) return
+      if (!isInFront(page)) return
       return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()

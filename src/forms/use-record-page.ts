@@ -8,7 +8,7 @@ import { formSnapshotGuard } from '@/common/change-signature'
 import { waitWhile } from '@/common/waiting'
 import { detailBackPressHadle } from '@/navigation/detail-back'
 import { showsResident } from '@/navigation/open-record'
-import { usePage } from '@/navigation/page'
+import { isInFront, usePage } from '@/navigation/page'
 import { guardPage, mayLeave, type PageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import { provideUnsettled } from '@/widgets/unsettled'
@@ -73,8 +73,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
 
   /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
-    const isOnTop = platform.navigation.pages().at(-1)?.key === page.key
-    if (!isOnTop && !snapshot.hasUnsavedChanges()) return
+    if (!isInFront(page) && !snapshot.hasUnsavedChanges()) return
     const answer = { page: page.key, saved: false }
     try {
       answer.saved = await guard().save()

@@ -7,6 +7,7 @@ import { isSameIdNumber } from '@/common/id-card'
 import { type OpenPage, platform } from '@/platform'
 import { MODULE_IDS } from '@/store/menu'
 import { getDetailTitle } from './detail-title'
+import { isInFront } from './page'
 import { findPage } from './registry'
 
 interface Shown {
@@ -85,7 +86,7 @@ export async function returnTo({ key }: OpenPage): Promise<boolean> {
   const pages = navigation.pages()
   const above = pages.length - 1 - pages.findIndex((page) => page.key === key)
   if (above > 0 && above < pages.length) await navigation.back(above)
-  return navigation.pages().at(-1)?.key === key
+  return isInFront({ key })
 }
 
 /** The page of this address that is open for this resident. */

@@ -1,5 +1,5 @@
 import { type InjectionKey, inject } from 'vue'
-import type { OpenPage, PageHooks } from '@/platform'
+import { type OpenPage, type PageHooks, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 
 export const stackedPageKey: InjectionKey<StackedPage> = Symbol('page')
@@ -11,3 +11,7 @@ export function usePage(hooks: PageHooks = {}): OpenPage {
   page.hooks.push(hooks)
   return { key: page.key, route: page.route, query: page.query }
 }
+
+/** Whether the doctor looks at the page: those below stay open, and keep listening. */
+export const isInFront = ({ key }: Pick<OpenPage, 'key'>): boolean =>
+  platform.navigation.pages().at(-1)?.key === key

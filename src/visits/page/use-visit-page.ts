@@ -8,7 +8,7 @@ import { conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
-import { usePage } from '@/navigation/page'
+import { isInFront, usePage } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack } from '@/navigation/shortcuts'
 import { type PageQuery, platform } from '@/platform'
@@ -134,11 +134,10 @@ export function useVisitPage(kind: VisitKind) {
     if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
-  const { key } = usePage()
+  const page = usePage()
   onScopeDispose(
     platform.events.on('infoTofamilySign', ({ certNumId }) => {
-      const isOnTop = platform.navigation.pages().at(-1)?.key === key
-      if (isOnTop) void takeNewResident(form, certNumId)
+      if (isInFront(page)) void takeNewResident(form, certNumId)
     }),
   )
 
