@@ -69,6 +69,11 @@ test('who was missed yesterday is there today, whatever is taken over from that 
   const outcome = (text: string) => field(page, '转归').getByRole('radio', { name: text })
   const date = (name: string) => field(page, name).getByLabel(name)
   await expect(boxes(page, '糖化血红蛋白')).not.toHaveValue('')
+  // Who chooses the same again says that it is true today.
+  const verdict = field(page, '此次随访分类')
+  await expect(verdict).toContainText(/月\d+日/)
+  await verdict.getByRole('radio', { checked: true }).tap()
+  await expect(verdict).not.toContainText(/月\d+日/)
   await date('随访日期').fill(dayjs().subtract(1, 'day').format('YYYY-MM-DD'))
   await outcome('暂时失访').tap()
   await button(page, '保存').tap()
@@ -79,11 +84,6 @@ test('who was missed yesterday is there today, whatever is taken over from that 
   await expect(outcome('暂时失访')).not.toBeChecked()
   await outcome('继续随访').dblclick()
   await expect(outcome('继续随访')).toBeChecked()
-  // Who chooses the same again says that it is true today.
-  const verdict = field(page, '此次随访分类')
-  await expect(verdict).toContainText(/月\d+日/)
-  await verdict.getByRole('radio', { checked: true }).tap()
-  await expect(verdict).not.toContainText(/月\d+日/)
   await boxes(page, '糖化血红蛋白').fill('7.1')
   await expect(date('检查日期')).toHaveValue(today())
   await button(page, '导入历史').tap()
