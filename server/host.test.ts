@@ -17,6 +17,8 @@ let outsiderUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
 let outsiderCalls = 0
 const platformCalls: string[] = []
+/** More than a connection holds for a device that doesn't read. */
+const PHOTOGRAPHS = 20_000_000
 let finishHalves = () => {}
 const halvesFinished = new Promise<void>((resolve) => {
   finishHalves = resolve
@@ -54,6 +56,7 @@ beforeAll(async () => {
       return response.end('x'.repeat(450))
     }
     if (path === '/large') return response.end(Buffer.alloc(2000))
+    if (path === '/photographs') return response.end(Buffer.alloc(PHOTOGRAPHS))
     if (path === '/moved') return response.writeHead(302, { location: '/echo' }).end()
     if (path === '/away') return response.writeHead(302, { location: outsiderUrl }).end()
     if (path === '/renamed') {
@@ -215,6 +218,26 @@ it('lets answers wait while it holds as many as it may', async () => {
   await expect.poll(() => Promise.race([another(), setTimeout(100, 'waits')])).toBe('waits')
   finishHalves()
   expect(await Promise.all(halves)).toEqual(Array(20).fill('x'.repeat(900)))
+  await usual.close()
+})
+
+it('lets no device that went out of reach keep the others from their answers', async () => {
+  const usual = await startHost({
+    folder,
+    port: 0,
+    allowedOrigins: [platformUrl],
+    totalLimit: PHOTOGRAPHS * 1.5,
+    timeout: 4000,
+  })
+  const asked = platformCalls.length
+  const silent = connect(usual.port, 'localhost').pause()
+  const headers = Object.entries(fromApplication).map(([name, value]) => `${name}: ${value}\r\n`)
+  silent.write(`GET /relay?to=${platformUrl}/photographs HTTP/1.1\r\nhost: x\r\n${headers.join('')}\r\n`)
+  await expect.poll(() => platformCalls.length).toBeGreaterThan(asked)
+  await setTimeout(500)
+  const answer = await relay(`${platformUrl}/photographs`, {}, usual)
+  expect((await answer.arrayBuffer()).byteLength).toBe(PHOTOGRAPHS)
+  silent.destroy()
   await usual.close()
 })
 

@@ -118,6 +118,9 @@ export function createRelay({
       const headers = pick(reply.headers, passedToApplication)
       const packed = isWorthPacking(request.headers, headers, data) && (await pack(data))
       if (packed) headers['content-encoding'] = 'gzip'
+      // While a device that went out of reach holds its reply, the others wait for room. They must still get theirs in time.
+      // Node takes what the connection itself has buffered for progress and waits twice as long.
+      response.setTimeout(timeout / 4, () => response.destroy())
       response.writeHead(reply.statusCode ?? 502, headers).end(packed || data)
     } catch (error) {
       const failure =
