@@ -1,3 +1,4 @@
+import { chromium } from '@playwright/test'
 import { expect, newDevice, openApp, test, waitUntilStoredForOffline } from './support/app'
 
 test.use(newDevice)
@@ -50,4 +51,13 @@ test('says that the records on the device are out of reach', async ({ page }) =>
   await page.unroute('**/sqlite-worker*')
   await notice.getByRole('button', { name: '重新打开' }).tap()
   await expect(page.getByText('数据库：1.')).toBeVisible()
+})
+
+test('says which address to use where the browser would keep no data', async ({ launchOptions, host }) => {
+  const args = ['--host-resolver-rules=MAP doctors.example 127.0.0.1']
+  const browser = await chromium.launch({ ...launchOptions, args })
+  const page = await browser.newPage()
+  await page.goto(host.url.replace('localhost', 'doctors.example'))
+  await expect(page.getByRole('alert')).toContainText('请用 https 开头的地址打开应用')
+  await browser.close()
 })

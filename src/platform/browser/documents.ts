@@ -43,15 +43,12 @@ export async function writeFile(
   }
 }
 
-const { removeEntry } = FileSystemDirectoryHandle.prototype
-
 /**
- * In workers only. Empties the file first: Chromium takes the size of a removed one off twice, and from the next start on
+ * In workers only, before a file is removed: Chromium takes the size of a removed one off twice, and from the next start on
  * counts gigabytes that aren't there. A small device would be full.
  */
-export async function removeFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+export async function emptyFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
   const file = await (await folder.getFileHandle(name)).createSyncAccessHandle()
   file.truncate(0)
   file.close()
-  await removeEntry.call(folder, name)
 }

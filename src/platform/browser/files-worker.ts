@@ -1,6 +1,6 @@
 /** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
 import type { FileEntry, FilesService } from '../index'
-import { findFile, findFolder, isMissing, locate, readFile, removeFile, writeFile } from './documents'
+import { emptyFile, findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
 async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> {
@@ -32,7 +32,8 @@ const service: Omit<FilesService, 'offerDownload'> = {
   remove: async (path) =>
     unlessMissing(async () => {
       const { folder, name } = await locate(path)
-      await removeFile(folder, name)
+      await emptyFile(folder, name)
+      await folder.removeEntry(name)
     }),
 }
 

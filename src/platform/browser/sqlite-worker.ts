@@ -3,7 +3,7 @@ import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.or
 import { DATABASE_PAGE_SIZE, NAMELESS_DATABASE, type SqliteService } from '../index'
 import { fileOf, queryRows, type RawFile, rawFileOf, runStatement } from '../sqlite-engine'
 import { copyReadable } from '../sqlite-salvage'
-import { removeFile, writeFile } from './documents'
+import { emptyFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
 const FOLDER = 'databases'
@@ -20,9 +20,10 @@ const PIECE = 4_194_304
 const fileName = (path: string) => `/${path}`
 
 // When the pool can't open one of its files, it tidies up by deleting its folder with every database in it.
+const { removeEntry } = FileSystemDirectoryHandle.prototype
 FileSystemDirectoryHandle.prototype.removeEntry = function (name, options) {
   if (options?.recursive) throw new Error(`${name} holds the databases and stays`)
-  return removeFile(this, name)
+  return emptyFile(this, name).then(() => removeEntry.call(this, name))
 }
 
 /** Before its content each file of the pool has a page with its name, and behind the name what kind of file it is. */
