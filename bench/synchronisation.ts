@@ -111,7 +111,7 @@ const synchroniseAlone = (page: Page) =>
 async function measureAnswers(requests: readonly Request[]): Promise<number> {
   const started = performance.now()
   const left = requests.map((request) => ({
-    url: new URL(request.url()).searchParams.get('to')!,
+    url: request.headers()['x-relay-to']!,
     body: request.postData(),
   }))
   const ask = async () => {
