@@ -172,7 +172,8 @@ export async function downloadKind(
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  seen.end(!wasInterrupted, await countMissing(entry, seen.ids, covers))
+  const missing = await countMissing(entry, seen.ids, covers)
+  seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
     const settled = unanswered.filter(isShownBy(server.posturl, seen.grids))
@@ -182,7 +183,8 @@ export async function downloadKind(
     )
   }
   if (covers && !wasInterrupted) {
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, covers)
+    // Mostly everything is there, and no row has to be looked at again.
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, missing.size ? covers : 'false')
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'
