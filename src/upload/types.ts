@@ -114,8 +114,6 @@ export interface UploadKind {
    * recognises it. When left out, nobody can tell before the next synchronisation.
    */
   ifUnanswered?: LatestRecord | 'send-again'
-  /** Its records go along with a resident who moves to a colleague's village, from where no synchronisation brings them. */
-  mayMove?: true
   words?: Partial<Words>
   /** What is different when they go together with all other kinds. */
   amongAll?: Partial<UploadKind>

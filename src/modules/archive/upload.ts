@@ -108,6 +108,5 @@ export const archiveUpload: UploadKind = {
   columns: ['infoNum'],
   fields: archiveCompleteness,
   ifUnanswered: { name: 'basicInfoVO', byDay: false },
-  mayMove: true,
   finish: takeHouseholds,
 }

@@ -159,7 +159,6 @@ export const householdUpload: UploadKind = {
   columns: ['houseNum'],
   // The server knows a household by the number that it has given it.
   ifUnanswered: 'send-again',
-  mayMove: true,
   async finish(answers, options) {
     await numberHouseholds(answers).catch((error) => console.error('户主档案重新上传失败', error))
     return settleMembers(answers, options)

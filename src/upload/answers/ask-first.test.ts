@@ -6,6 +6,7 @@ import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { runInTransaction } from '@/database/write-queue'
 import { correctPerson } from '@/records/correct-person'
+import { forServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
@@ -51,14 +52,15 @@ const edit = async (table: string, { id, data }: { id: number; data: string }, c
   })
 
 /** A colleague's tablet sends a record. */
-async function sendElsewhere(record: StoredRecord, kind: 'profile' | 'hypertension' = 'profile') {
+async function sendElsewhere(record: StoredRecord, kind: 'profile' | 'hypertension' | 'general' = 'profile') {
   const { password, url } = sample
   const pwd = digestOf({ account: colleague, password, passwordMd5: '' })
   const [path, list] = {
     profile: ['checklst/uploadBaseInfo', 'basicInfoList'],
     hypertension: ['follow/appUploadHyptensFollowUp', 'followUpList'],
+    general: ['follow/appUploadCommonFollowUp', 'dataList'],
   }[kind] as [string, string]
-  const body = JSON.stringify({ account: colleague, pwd, [list]: [record] })
+  const body = JSON.stringify({ account: colleague, pwd, [list]: [forServer(kind, record)] })
   await fetch(`${url}/korvel-sys/upload/${path}`, { method: 'POST', body })
 }
 
@@ -182,6 +184,31 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
     await sync(own, code)
     expect(await rowOf(table, certNumId)).toMatchObject({ reason: '', uploadStatus: '已上传' })
     expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(before + 1)
+  },
+)
+
+it.each([
+  ['hypertension', 'followUp', '4', 'sltIntake'],
+  ['general', 'commonFollowUp', '6', 'height'],
+] as const)(
+  'leaves the visits of a resident who has moved to a colleague there: %s',
+  async (name, table, code, field) => {
+    const visits = (await sample.records<StoredRecord>(name)).filter((one) => villageOf(one) === 0)
+    const { certNumId } = visits[0]!
+    const theirs = visits.filter((one) => one.certNumId === certNumId)
+    const [archive] = await sample.records<StoredRecord>('archive', String(certNumId))
+    const { divisionId } = await residentOf(1)
+    await sync(own, '2', code)
+    await sendElsewhere({ ...archive, divisionId })
+    for (const visit of theirs) await sendElsewhere({ ...visit, divisionId, [field]: '9' }, name)
+    await sync(own, code)
+
+    const ofResident = () => findModel<{ id: number }>(table, 'certNumId = ?', [certNumId])
+    expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '未上传' })))
+    expect((await uploadKind(name, await ofResident())).fail).toBe(0)
+    expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '已上传', divisionId })))
+    const now = await sample.records<StoredRecord>(name, String(certNumId))
+    expect(now).toMatchObject(theirs.map(() => ({ divisionId, [field]: '9' })))
   },
 )
 

@@ -70,13 +70,13 @@ const isOnlyOne = (table: string) => `NOT EXISTS (
 
 /** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
 async function findDoubts(
-  { table }: BusinessTable,
-  { ifUnanswered, onePerResident, mayMove }: UploadKind,
+  { table, hasRevertMark }: BusinessTable,
+  { ifUnanswered, onePerResident }: UploadKind,
   ids: readonly RowId[],
 ): Promise<{ row: StoredRow; doubts: Doubt[] }[]> {
   const isRecognised = ifUnanswered === 'send-again'
   const isRenumbered = `reason = '${UNTIL_SYNCHRONISED.renumbered}'`
-  const isMissed = mayMove ? wasMissed : 'false'
+  const isMissed = hasRevertMark ? wasMissed : 'false'
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(
@@ -99,7 +99,7 @@ async function findDoubts(
 
 async function lookFor(
   kind: RecordKindName,
-  { name, byDay }: LatestRecord,
+  latest: LatestRecord | undefined,
   { why, row, attempt }: Doubt,
 ): Promise<Finding> {
   const unclear = { reason: DOUBTS[why] }
@@ -113,10 +113,24 @@ async function lookFor(
   const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
     !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
   if (bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother))) return unclear
-  const received = bodies.map((body) => body[name]).find(saysSomething)
-  const found = received && fromServer(kind, received)
-  if (byDay && why === 'renumbered')
-    return String(found?.id) === String(row.itemId) ? { found: found! } : unclear
+  const shown = (kind: RecordKindName, name = '') => {
+    const received = bodies.map((body) => body[name]).find(saysSomething)
+    return received && fromServer(kind, received)
+  }
+  const found = shown(kind, latest?.name)
+  const byDay = latest?.byDay !== false
+  // No day tells more than the identifier.
+  if (found && byDay && String(found.id) === text(row.itemId)) return { found }
+  if (byDay && why === 'renumbered') return unclear
+  if (byDay && why === 'missed') {
+    const { divisionId, divisionName } = shown('profile', 'basicInfoVO') ?? {}
+    // All that the server has of this village was shown.
+    if (isBlank(divisionId) || text(divisionId) === text(row.divisionId)) return {}
+    // It went along with its resident, and nobody has edited it here.
+    return isBlank(row.serverData)
+      ? { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
+      : unclear
+  }
   if (!found) return {}
   if (byDay) {
     const day = formatLocalSyncDateKey(attempt?.sent.followupDate ?? row.followupDate)
@@ -196,8 +210,10 @@ export async function askFirst(
   /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
   let getsThrough = true
   async function look(doubt: Doubt): Promise<Finding> {
+    // Nobody can ask for a household, nor whether a visit of this kind arrived.
+    const canAsk = latest || (doubt.why === 'missed' && 'certNumId' in doubt.row)
     try {
-      if (latest && getsThrough) return await lookFor(name, latest, doubt)
+      if (canAsk && getsThrough) return await lookFor(name, latest, doubt)
     } catch (error) {
       if (error instanceof NotSentError) throw error
       getsThrough = false
