@@ -13,8 +13,11 @@ import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
 import { type SyncForm, storeSyncForm } from './sync-form'
+import { expectNumbers } from './unnumbered'
 
 const REFERENCE_DATA = '1'
+/** Archives and households. */
+const ABOUT_HOUSEHOLDS = ['2', '3']
 /** Long enough to read what came of it. */
 const RESULT_SHOWN_MS = 2_500
 
@@ -42,6 +45,8 @@ async function downloadRecords(
       ),
     )
     for (const kind of downloadKinds) await fillFromArchives(kind)
+    const isDone = syncProgress.records.every(({ state }) => state === 'done')
+    if (isDone && ABOUT_HOUSEHOLDS.every((code) => chosen.includes(code))) await expectNumbers()
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {

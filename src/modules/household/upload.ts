@@ -1,10 +1,7 @@
 import { uploadHouseholds } from '@/api/endpoints'
 import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
-import { getSetOptions } from '@/config/cache'
-import { findModel, sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
-import { notDeletedCondition } from '@/database/soft-delete'
+import { findModel } from '@/database/connection'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { keysOf } from '@/forms/types'
 import {
@@ -12,7 +9,7 @@ import {
   normalizeFamilyContractFormList,
   resolveFamilyMemberMissingNames,
 } from '@/records/household'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import type { StoredRecord } from '@/records/stored'
 import { keepFamilyFileMembers, overwriteFamilyFileWithServerMembers } from '@/sync/conflicts/decisions'
 import {
   FAMILY_MEMBER_SHRINK_CHOICE_KEEP_LOCAL,
@@ -21,6 +18,7 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
+import { findUnnumberedHeads } from '@/sync/unnumbered'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
 import { pickGiven } from '@/upload/kind-parts'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
@@ -97,27 +95,13 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
   ].filter((text) => typeof text === 'string')
 }
 
-/** Uploaded archives of people whose only household here has no number. */
-const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
-  JOIN familyMember AS member ON member.familyId = own.id
-  JOIN profile ON ${ofResident('member.certNumId', 'profile.certNumId')}
-  WHERE ifnull(own.houseNum, '') = '' AND ${notDeletedCondition('own')}
-    AND profile.uploadStatus = '已上传' AND ${notDeletedCondition('profile')}
-    AND NOT EXISTS (
-      SELECT 1 FROM familyMember AS same JOIN familyFile AS other ON other.id = same.familyId
-      WHERE ${ofResident('member.certNumId', 'same.certNumId')}
-        AND other.id != own.id AND ${notDeletedCondition('other')}
-    )`
-
 /**
  * A new household gets its number with the archive of its head, unless the server still had them in the one that they
  * have left. Once it knows that they have, the archive goes up again.
  */
 async function numberHouseholds(answers: readonly Answer[]): Promise<void> {
-  const goesWithoutNumber = getSetOptions().houseNumCheck === false
-  if (goesWithoutNumber || answers.every(({ result }) => isFailItem(result))) return
-  for (const { id, data } of await sqlModel<{ id: number; data: string }>(UNNUMBERED)) {
-    if (readRecord(data)?.householderRel !== 'y') continue
+  if (answers.every(({ result }) => isFailItem(result))) return
+  for (const id of await findUnnumberedHeads()) {
     // A colleague may have corrected it since it was sent, so the server's version is asked for first.
     await updateUnjournaled('profile', [{ id, syncOrphanRevertedToNotUploadedAt: -Date.now() }])
     await uploadKind('profile', [{ id }], { silent: true })

@@ -2,6 +2,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { digestOf } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
+import { recordsOf, text } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { runInTransaction } from '@/database/write-queue'
@@ -51,16 +52,19 @@ const edit = async (table: string, { id, data }: { id: number; data: string }, c
     data: JSON.stringify({ ...readRecord(data), ...changes }),
   })
 
+type SentElsewhere = 'profile' | 'household' | 'hypertension' | 'general'
+
 /** A colleague's tablet sends a record. */
-async function sendElsewhere(record: StoredRecord, kind: 'profile' | 'hypertension' | 'general' = 'profile') {
+async function sendElsewhere(record: StoredRecord, kind: SentElsewhere = 'profile') {
   const { password, url } = sample
   const pwd = digestOf({ account: colleague, password, passwordMd5: '' })
   const [path, list] = {
     profile: ['checklst/uploadBaseInfo', 'basicInfoList'],
+    household: ['contract/appUploadFamform', 'familyList'],
     hypertension: ['follow/appUploadHyptensFollowUp', 'followUpList'],
     general: ['follow/appUploadCommonFollowUp', 'dataList'],
   }[kind] as [string, string]
-  const body = JSON.stringify({ account: colleague, pwd, [list]: [forServer(kind, record)] })
+  const body = JSON.stringify({ account: colleague, pwd, deviceId: 'T2', [list]: [forServer(kind, record)] })
   await fetch(`${url}/korvel-sys/upload/${path}`, { method: 'POST', body })
 }
 
@@ -237,4 +241,26 @@ it('sends no earlier visit over a colleague’s correction because the ID number
   expect((await uploadKind('hypertension', await ofResident())).success).toBe(theirs.length - 1)
   const now = await sample.records<StoredRecord>('hypertension', to)
   expect(now.map(({ sltIntake }) => sltIntake)).toEqual(theirs.map(() => '9'))
+})
+
+it('brings a household the number that its head lacks since a colleague took them out of another one', async () => {
+  const families = await sample.records<StoredRecord>('family')
+  const family = families.find((one) => villageOf(one) === 0 && recordsOf(one.familyMemberList).length > 1)!
+  const [father, son] = recordsOf(family.familyMemberList)
+  const left = { ...family, familyMemberList: [father] }
+  await sync(own, '2', '3')
+  const [former] = await findModel<{ id: number }>('familyFile', 'houseNum = ?', [family.houseNum])
+  await editRow('familyFile', former!.id, { data: JSON.stringify(left) })
+  const head = { headResidentName: text(son!.residentName), headCertNum: text(son!.certNumId), houseNum: '' }
+  const data = JSON.stringify({ ...head, familyMemberList: [son] })
+  await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data })
+  await edit('profile', await rowOf('profile', son!.certNumId), { householderRel: 'y' })
+  await uploadKind('profile', [await rowOf('profile', son!.certNumId)])
+  await sendElsewhere(left, 'household')
+
+  await sync(own, '2', '3')
+  const archive = await rowOf('profile', son!.certNumId)
+  expect(archive).toMatchObject({ uploadStatus: '未上传', reason: expect.stringContaining('没有编号') })
+  await uploadKind('profile', [archive])
+  expect((await findModel('familyFile', 'id = 1'))[0]!.houseNum).not.toBe('')
 })
