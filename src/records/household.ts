@@ -3,6 +3,7 @@
  * fields that are not named here came from the server and go back to it as they are.
  */
 import { readTime } from '@/common/dates'
+import { isSameIdNumber } from '@/common/id-card'
 import { recordsOf } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { texts } from './blank'
@@ -56,6 +57,22 @@ export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofRes
 
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'
+
+/**
+ * Marks the new head. What the former one is to them, and the others, only the doctor knows. Whoever was the head before
+ * finds all as it was then.
+ */
+export const withHead = (
+  members: readonly FamilyMember[],
+  certNumId: string,
+  before: readonly FamilyMember[] = [],
+): FamilyMember[] =>
+  members.map((member) => {
+    const known = before.find((one) => isSameIdNumber(one.certNumId, member.certNumId))
+    if (known) return { ...member, relationship: known.relationship }
+    if (isSameIdNumber(member.certNumId, certNumId)) return { ...member, relationship: HEAD_OF_HOUSEHOLD }
+    return member.relationship === HEAD_OF_HOUSEHOLD ? { ...member, relationship: '' } : member
+  })
 
 /** Marks households, members and contracts for the server when a device has changed them. */
 export const CHANGED_HERE = '2'

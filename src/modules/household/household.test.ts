@@ -4,12 +4,11 @@ import { addModel, connect, editRow, findModel, initTable } from '@/database/con
 import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
-import type { FamilyContract, Household } from '@/records/household'
+import { type FamilyContract, type Household, withHead } from '@/records/household'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
-import { withHead } from './members/head'
 import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
 

@@ -1,5 +1,6 @@
 /** Finds the stored rows that downloaded records belong to. */
-import { isBlank } from '@/common/values'
+import { idNumberKey } from '@/common/id-card'
+import { isBlank, recordsOf } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
@@ -115,6 +116,36 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   return updateUnjournaled(table, linked, tx)
 }
 
+const numbersIn = (household: unknown): string[] =>
+  recordsOf(readRecord(household)?.familyMemberList).map(({ certNumId }) => idNumberKey(certNumId))
+
+/**
+ * The server opens a household for the head of a new archive. Until this device hears of it, the household may have got
+ * another head here, and the people whom the server knows are members of it.
+ */
+async function linkHouseholds(
+  tx: Tx,
+  { table }: SyncedTable,
+  records: readonly ServerRow[],
+): Promise<number> {
+  const loose = await tx.sqlModel<{ id: number; data: string }>(
+    `SELECT id, data FROM ${table} WHERE ifnull(itemId, '') = '' AND ${notDeletedCondition()}`,
+  )
+  const households = loose.map(({ id, data }) => ({ id, people: numbersIn(data) }))
+  const linked = new Map<number, unknown>()
+  for (const { headCertNum, data, itemId } of records) {
+    const head = idNumberKey(headCertNum)
+    const [home, another] = households.filter(({ people }) => head && people.includes(head))
+    if (!home || another || linked.has(home.id)) continue
+    if (numbersIn(data).every((number) => home.people.includes(number))) linked.set(home.id, itemId)
+  }
+  return updateUnjournaled(
+    table,
+    [...linked].map(([id, itemId]) => ({ id, itemId })),
+    tx,
+  )
+}
+
 /** A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. */
 async function linkSentRows(
   tx: Tx,
@@ -192,6 +223,7 @@ export async function findRows(
   )
   if (sent) find = await look()
   const unknown = records.filter((record) => !find(record).row)
-  const alike = unknown.length ? await linkRows(tx, entry, unknown) : 0
+  const link = entry.headKey ? linkHouseholds : linkRows
+  const alike = unknown.length ? await link(tx, entry, unknown) : 0
   return { find: alike ? await look() : find, linked: sent + alike }
 }

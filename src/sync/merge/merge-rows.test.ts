@@ -339,3 +339,14 @@ it('takes the corrected name of a member who was removed here for no change of o
   await merge('familyFile', whole)
   expect(await read('familyFile')).toMatchObject([{ data: { familyMemberList: [own] } }])
 })
+
+it('knows a household that the server opened for a head who is a member by now', async () => {
+  const [father, son] = [own, others].map((person, i) => ({ ...person, relationship: i ? '02' : '' }))
+  const home = { headCertNum: others.certNumId, familyMemberList: [son, father] }
+  await store('familyFile', { ...home, id: '' }, notSent)
+  const opened = { id: '8', houseNum: 'H8', headCertNum: resident }
+  await merge('familyFile', { ...opened, familyMemberList: [{ ...father, relationship: '02' }] })
+  expect(await read('familyFile')).toMatchObject([
+    { ...notSent, itemId: '8', houseNum: 'H8', headCertNum: others.certNumId, data: home },
+  ])
+})
