@@ -7,35 +7,41 @@ import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
 
 const NOT_NUMBERED = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
 
-/** Uploaded archives of people whose only household here has no number. */
+/** Uploaded archives of people whose only household was made here and has no number, and which the server has in no other. */
 const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
-  JOIN familyMember AS member ON member.familyId = own.id
-  JOIN profile ON ${ofResident('member.certNumId', 'profile.certNumId')}
-  WHERE ifnull(own.houseNum, '') = '' AND ${notDeletedCondition('own')}
-    AND profile.uploadStatus = '已上传' AND ${notDeletedCondition('profile')}
+  CROSS JOIN familyMember AS member ON member.familyId = own.id
+  CROSS JOIN profile ON ${ofResident('member.certNumId', 'profile.certNumId')}
+  WHERE ifnull(own.houseNum, '') = '' AND ifnull(own.itemId, '') = '' AND ${notDeletedCondition('own')}
+    AND +profile.uploadStatus = '已上传' AND ${notDeletedCondition('profile')}
     AND NOT EXISTS (
       SELECT 1 FROM familyMember AS same JOIN familyFile AS other ON other.id = same.familyId
       WHERE ${ofResident('member.certNumId', 'same.certNumId')}
         AND other.id != own.id AND ${notDeletedCondition('other')}
+    )
+    AND upper(member.certNumId) NOT IN (
+      SELECT upper(ifnull(value ->> 'certNumId', ''))
+      FROM familyFile AS former, json_each(iif(json_valid(former.serverData), former.serverData, '{}'), '$.familyMemberList')
+      WHERE former.serverData IS NOT NULL AND type = 'object' AND ${notDeletedCondition('former')}
     )`
 
-/** The uploaded archives of their heads. */
-export async function findUnnumberedHeads(): Promise<number[]> {
+/**
+ * The archives of their heads wait for their upload again: somebody may have taken them out of the other household since.
+ * A colleague may also have corrected the archive, so the server's version is asked for first. Answers which they are.
+ */
+export async function expectNumbers(): Promise<{ id: number }[]> {
   // Some servers take households without a number.
   if (getSetOptions().houseNumCheck === false) return []
   const rows = await sqlModel<{ id: number; data: string }>(UNNUMBERED)
-  return rows.filter(({ data }) => readRecord(data)?.householderRel === 'y').map(({ id }) => id)
-}
-
-/** Once archives and households were synchronised: a colleague may have taken the heads out of the other household. */
-export async function expectNumbers(): Promise<void> {
+  const heads = rows.filter(({ data }) => readRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
-    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ? WHERE id ${IN_LIST}`,
-    [NOT_NUMBERED, await findUnnumberedHeads()],
+    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?, ${REVERT_MARK} = -? WHERE id ${IN_LIST}`,
+    [NOT_NUMBERED, Date.now(), heads.map(({ id }) => id)],
   )
+  return heads
 }

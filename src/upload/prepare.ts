@@ -31,12 +31,10 @@ export function findOlder(rows: readonly StoredRow[]): Set<StoredRow> {
 
 /**
  * What is uploaded already and hasn't been changed since stays out of the way when several records go: the server may
- * have a colleague's correction by now, which the older version would undo. Who asks for one record alone means it.
+ * have a colleague's correction by now, which the older version would undo.
  */
-export function leaveOutSent(entries: readonly StoredEntry[]): readonly StoredEntry[] {
-  if (entries.length < 2) return entries
-  return entries.filter(({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData))
-}
+export const leaveOutSent = (entries: readonly StoredEntry[], meant: ReadonlySet<RowId>): StoredEntry[] =>
+  entries.filter(({ row }) => meant.has(row.id) || row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 
 function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
   // Without the identifier that the server gave it, a known record would become a second one there.

@@ -33,9 +33,9 @@ async function send(name: UploadKindName, ids: readonly RowId[], options: Upload
   const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
   await reachServer(kind)
-  const { held: unclear, known } = await askFirst(name, kind, ids, options)
+  const { held: unclear, known, meant } = await askFirst(name, kind, ids, options)
   const asked = await store.read(ids, kind)
-  const entries = leaveOutSent(asked)
+  const entries = leaveOutSent(asked, meant)
   const { records, held } = prepare(kind, entries, unclear)
   // The reason of a refusal stays until the next answer; any other one no longer holds.
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')

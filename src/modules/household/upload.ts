@@ -2,7 +2,6 @@ import { uploadHouseholds } from '@/api/endpoints'
 import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { findModel } from '@/database/connection'
-import { updateUnjournaled } from '@/database/unjournaled'
 import { keysOf } from '@/forms/types'
 import {
   isUnsentContract,
@@ -18,7 +17,7 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { findUnnumberedHeads } from '@/sync/unnumbered'
+import { expectNumbers } from '@/sync/unnumbered'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
 import { pickGiven } from '@/upload/kind-parts'
 import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
@@ -101,11 +100,8 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
  */
 async function numberHouseholds(answers: readonly Answer[]): Promise<void> {
   if (answers.every(({ result }) => isFailItem(result))) return
-  for (const id of await findUnnumberedHeads()) {
-    // A colleague may have corrected it since it was sent, so the server's version is asked for first.
-    await updateUnjournaled('profile', [{ id, syncOrphanRevertedToNotUploadedAt: -Date.now() }])
-    await uploadKind('profile', [{ id }], { silent: true })
-  }
+  const heads = await expectNumbers()
+  if (heads.length) await uploadKind('profile', heads, { silent: true })
 }
 
 export const householdUpload: UploadKind = {

@@ -12,6 +12,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
 import { expectCorrections } from '@/sync/unanswered'
+import { expectNumbers } from '@/sync/unnumbered'
 import { useSample } from '../../../sample/testing'
 import { installDeviceAt } from '../testing'
 import { type UploadKindName, uploadKind } from '../upload'
@@ -209,12 +210,37 @@ it.each([
 
     const ofResident = () => findModel<{ id: number }>(table, 'certNumId = ?', [certNumId])
     expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '未上传' })))
+    // The server doesn't always say where somebody lives, and then the doctor decides.
+    const basicInfoVO = { ...archive, divisionId: '' }
+    const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
+    if (name === 'general')
+      await sample.disturb({ path: 'suifang', answer: 'reply', body, times: theirs.length })
+    if (name === 'general') expect((await uploadKind(name, await ofResident())).fail).toBe(theirs.length)
+    // One alone is no more wanted there than all of them.
+    expect((await uploadKind(name, [(await ofResident())[1]!])).fail).toBe(0)
     expect((await uploadKind(name, await ofResident())).fail).toBe(0)
     expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '已上传', divisionId })))
     const now = await sample.records<StoredRecord>(name, String(certNumId))
     expect(now).toMatchObject(theirs.map(() => ({ divisionId, [field]: '9' })))
   },
 )
+
+it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
+  const resident = await residentOf(0)
+  const { certNumId, residentName, divisionId } = resident
+  const visit = { certNumId, residentName, divisionId, id: '1734567890123456789', followupDate: '2099-05-06' }
+  await addModel('followUp', {
+    ...{ id: 1, certNumId: String(certNumId), residentName: String(residentName), type: 1 },
+    ...{ itemId: visit.id as never, followupDate: Date.parse(visit.followupDate), uploadStatus: '已上传' },
+    ...{ divisionId: String(divisionId), data: JSON.stringify(visit) },
+  })
+  await sendElsewhere({ ...resident, divisionId: (await residentOf(1)).divisionId })
+  await sync(own, '4')
+  const [other] = await findModel<{ id: number }>('followUp', "type = 1 AND uploadStatus = '已上传'")
+  await uploadKind('hypertension', [{ id: 1 }, other!])
+  const now = await sample.records<StoredRecord>('hypertension', String(certNumId))
+  expect(now.map(({ followupDate }) => followupDate)).toContain(visit.followupDate)
+})
 
 it('sends no earlier visit over a colleague’s correction because the ID number was corrected', async () => {
   const visits = await sample.records<StoredRecord>('hypertension')
@@ -256,11 +282,24 @@ it('brings a household the number that its head lacks since a colleague took the
   await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data })
   await edit('profile', await rowOf('profile', son!.certNumId), { householderRel: 'y' })
   await uploadKind('profile', [await rowOf('profile', son!.certNumId)])
+  // As long as the server has them in the other one, it gives no number.
+  await sync(own, '2', '3')
+  expect(await rowOf('profile', son!.certNumId)).toMatchObject({ uploadStatus: '已上传' })
   await sendElsewhere(left, 'household')
 
   await sync(own, '2', '3')
   const archive = await rowOf('profile', son!.certNumId)
+  const [theirs] = await sample.records<StoredRecord>('archive', text(son!.certNumId))
+  await sendElsewhere({ ...theirs, company: '县第一小学' })
   expect(archive).toMatchObject({ uploadStatus: '未上传', reason: expect.stringContaining('没有编号') })
   await uploadKind('profile', [archive])
   expect((await findModel('familyFile', 'id = 1'))[0]!.houseNum).not.toBe('')
+  const now = await sample.records('archive', text(son!.certNumId))
+  expect(now).toMatchObject([{ company: '县第一小学' }])
+})
+
+it('leaves the numbers of households that the server knows to the server', async () => {
+  await sync(own, '2', '3')
+  await runInTransaction((tx) => tx.execSql("UPDATE familyFile SET houseNum = ''"))
+  expect(await expectNumbers()).toEqual([])
 })

@@ -11,7 +11,7 @@ import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { wasMissed } from '@/database/unsent'
+import { isOnlyTurnedBack, wasMissed } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { NotSentError, platform } from '@/platform'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
@@ -70,17 +70,18 @@ const isOnlyOne = (table: string) => `NOT EXISTS (
 
 /** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
 async function findDoubts(
-  { table, hasRevertMark }: BusinessTable,
+  entry: BusinessTable,
   { ifUnanswered, onePerResident }: UploadKind,
   ids: readonly RowId[],
 ): Promise<{ row: StoredRow; doubts: Doubt[] }[]> {
+  const { table, hasRevertMark } = entry
   const isRecognised = ifUnanswered === 'send-again'
   const isRenumbered = `reason = '${UNTIL_SYNCHRONISED.renumbered}'`
   const isMissed = hasRevertMark ? wasMissed : 'false'
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(
-    `SELECT *, ${isMissed} AS isMissed, ${isNew} AS isNew FROM ${table} AS one
+    `SELECT *, ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isMissed} AS isMissed, ${isNew} AS isNew FROM ${table} AS one
      WHERE id ${IN_LIST} AND (${isRenumbered} OR ${isMissed} OR ${isNew} OR id ${IN_LIST})
        AND ${notDeletedCondition()}`,
     [ids, attempts.map(({ id }) => id)],
@@ -103,8 +104,9 @@ async function lookFor(
   { why, row, attempt }: Doubt,
 ): Promise<Finding> {
   const unclear = { reason: DOUBTS[why] }
-  // Under this number the server knows it.
-  const { certNumId = row.certNumId } = attempt?.sent ?? readRecord(row.serverData) ?? {}
+  // Under this number and day the server knows it.
+  const { certNumId = row.certNumId, followupDate = row.followupDate } =
+    attempt?.sent ?? readRecord(row.serverData) ?? {}
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return unclear
@@ -117,25 +119,27 @@ async function lookFor(
     const received = bodies.map((body) => body[name]).find(saysSomething)
     return received && fromServer(kind, received)
   }
-  const found = shown(kind, latest?.name)
-  const byDay = latest?.byDay !== false
-  // No day tells more than the identifier.
-  if (found && byDay && String(found.id) === text(row.itemId)) return { found }
-  if (byDay && why === 'renumbered') return unclear
-  if (byDay && why === 'missed') {
-    const { divisionId, divisionName } = shown('profile', 'basicInfoVO') ?? {}
+  const inItsVillage = (): Finding => {
+    const archive = shown('profile', 'basicInfoVO')
     // All that the server has of this village was shown.
-    if (isBlank(divisionId) || text(divisionId) === text(row.divisionId)) return {}
+    if (!archive || text(archive.divisionId) === text(row.divisionId)) return {}
+    const { divisionId, divisionName } = archive
+    if (!row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)) return unclear
     // It went along with its resident, and nobody has edited it here.
-    return isBlank(row.serverData)
-      ? { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
-      : unclear
+    return { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
   }
+  if (!latest) return inItsVillage()
+  const { name, byDay } = latest
+  const found = shown(kind, name)
+  // No day tells more than the identifier.
+  if (byDay && found?.id && String(found.id) === text(row.itemId)) return { found }
+  if (byDay && why === 'renumbered') return unclear
   if (!found) return {}
   if (byDay) {
-    const day = formatLocalSyncDateKey(attempt?.sent.followupDate ?? row.followupDate)
     const latestDay = formatLocalSyncDateKey(found.followupDate)
+    const day = formatLocalSyncDateKey(followupDate)
     if (latestDay < day) return {}
+    if (why === 'missed') return inItsVillage()
     // The server shows no earlier ones.
     if (latestDay > day) return unclear
   }
@@ -188,6 +192,8 @@ export interface Asked {
   held: Map<RowId, string>
   /** How many new records the server had already. */
   known: number
+  /** Rows that go although nothing in them is new. */
+  meant: Set<RowId>
 }
 
 /** Lays what the server has over the rows that may stand there otherwise than this device knows. */
@@ -199,7 +205,8 @@ export async function askFirst(
 ): Promise<Asked> {
   const { ifUnanswered } = kind
   const { table, type }: RecordKind = recordKinds[name]
-  const asked: Asked = { held: new Map(), known: 0 }
+  // Who asks for one record alone means it.
+  const asked: Asked = { held: new Map(), known: 0, meant: new Set(ids.length === 1 ? ids : []) }
   const entry = table && businessTables[table]
   if (!entry?.keepsServerData) return asked
 
@@ -227,7 +234,12 @@ export async function askFirst(
       const { found, reason } = sure ?? findings[i]!.find((one) => one.reason) ?? {}
       const whyHeld = reason ?? (found && (await join(entry, kind, type, row, found)))
       if (whyHeld) asked.held.set(row.id, whyHeld)
-      else if (found && doubts[0]!.why === 'new') asked.known++
+      else if (found) {
+        if (doubts[0]!.why === 'new') asked.known++
+        // It only seemed to wait, unless it did without a change: a household gets its number with such an archive.
+        if (row.data === row.serverData) asked.meant.add(row.id)
+        else if (row.uploadStatus !== '已上传') asked.meant.delete(row.id)
+      }
       if (reason && found) replaced.set(row.id, found)
     }
   }
