@@ -213,8 +213,7 @@ it.each([
     // The server doesn't always say where somebody lives, and then the doctor decides.
     const basicInfoVO = { ...archive, divisionId: '' }
     const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
-    if (name === 'general')
-      await sample.disturb({ path: 'suifang', answer: 'reply', body, times: theirs.length })
+    if (name === 'general') await sample.disturb({ path: 'suifang', answer: 'reply', body, times: 1 })
     if (name === 'general') expect((await uploadKind(name, await ofResident())).fail).toBe(theirs.length)
     // One alone is no more wanted there than all of them.
     expect((await uploadKind(name, [(await ofResident())[1]!])).fail).toBe(0)

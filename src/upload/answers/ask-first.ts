@@ -102,12 +102,13 @@ async function lookFor(
   kind: RecordKindName,
   latest: LatestRecord | undefined,
   { why, row, attempt }: Doubt,
+  ask: (certNumId: unknown) => Promise<unknown>,
 ): Promise<Finding> {
   const unclear = { reason: DOUBTS[why] }
   // Under this number and day the server knows it.
   const { certNumId = row.certNumId, followupDate = row.followupDate } =
     attempt?.sent ?? readRecord(row.serverData) ?? {}
-  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
+  const parts = await ask(certNumId)
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return unclear
   const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
@@ -214,13 +215,20 @@ export async function askFirst(
   /** What an upload of rows that wait would replace. */
   const replaced = new Map<RowId, StoredRecord>()
   const latest = typeof ifUnanswered === 'object' ? ifUnanswered : undefined
+  /** Who has moved has left many visits. */
+  const answers = new Map<unknown, Promise<unknown>>()
+  function ask(certNumId: unknown): Promise<unknown> {
+    const answer = answers.get(certNumId) ?? pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
+    answers.set(certNumId, answer)
+    return answer
+  }
   /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
   let getsThrough = true
   async function look(doubt: Doubt): Promise<Finding> {
     // Nobody can ask for a household, nor whether a visit of this kind arrived.
     const canAsk = latest || (doubt.why === 'missed' && 'certNumId' in doubt.row)
     try {
-      if (canAsk && getsThrough) return await lookFor(name, latest, doubt)
+      if (canAsk && getsThrough) return await lookFor(name, latest, doubt, ask)
     } catch (error) {
       if (error instanceof NotSentError) throw error
       getsThrough = false
