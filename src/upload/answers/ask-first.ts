@@ -98,52 +98,65 @@ async function findDoubts(
   return rows.map((row) => ({ row, doubts: doubtsAbout(row) })).filter(({ doubts }) => doubts.length)
 }
 
-async function lookFor(
-  kind: RecordKindName,
-  latest: LatestRecord | undefined,
-  { why, row, attempt }: Doubt,
-  ask: (certNumId: unknown) => Promise<unknown>,
-): Promise<Finding> {
-  const unclear = { reason: DOUBTS[why] }
-  // Under this number and day the server knows it.
-  const { certNumId = row.certNumId, followupDate = row.followupDate } =
-    attempt?.sent ?? readRecord(row.serverData) ?? {}
-  const parts = await ask(certNumId)
+/** What the server shows of a resident: of each kind of records the latest, by its name there. */
+type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
+
+/** Nothing when the server doesn't say it clearly. */
+async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
+  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
   // Null is a server that has nothing of the resident.
-  if (parts !== null && !Array.isArray(parts)) return unclear
+  if (parts !== null && !Array.isArray(parts)) return undefined
   const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
   // What is about another resident tells nothing about this one, nor what it leaves out.
   const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
     !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
-  if (bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother))) return unclear
-  const shown = (kind: RecordKindName, name = '') => {
+  if (bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother))) return undefined
+  return (kind, name) => {
     const received = bodies.map((body) => body[name]).find(saysSomething)
     return received && fromServer(kind, received)
   }
-  const inItsVillage = (): Finding => {
-    const archive = shown('profile', 'basicInfoVO')
-    // All that the server has of this village was shown.
-    if (!archive || text(archive.divisionId) === text(row.divisionId)) return {}
-    const { divisionId, divisionName } = archive
-    if (!row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)) return unclear
-    // It went along with its resident, and nobody has edited it here.
-    return { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
-  }
-  if (!latest) return inItsVillage()
+}
+
+/** A visit that a synchronisation missed went along with its resident, or the server has lost it. */
+function followResident({ row }: Doubt, shown: Shown): Finding {
+  const archive = shown('profile', 'basicInfoVO')
+  // All that the server has of this village was shown.
+  if (!archive || text(archive.divisionId) === text(row.divisionId)) return {}
+  const { divisionId, divisionName } = archive
+  const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
+  if (isUnsure) return { reason: DOUBTS.missed }
+  return { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
+}
+
+/** The server shows only the latest visit. Nothing when that may be this one: it is of the same day. */
+function compareVisits(doubt: Doubt, day: unknown, latest: StoredRecord, shown: Shown): Finding | undefined {
+  const { why, row } = doubt
+  // No day tells more than the identifier.
+  if (latest.id && String(latest.id) === text(row.itemId)) return { found: latest }
+  if (why === 'renumbered') return { reason: DOUBTS[why] }
+  const [own, theirs] = [day, latest.followupDate].map((value) => formatLocalSyncDateKey(value))
+  if (theirs! < own!) return {}
+  if (why === 'missed') return followResident(doubt, shown)
+  return theirs! > own! ? { reason: DOUBTS[why] } : undefined
+}
+
+async function lookFor(
+  kind: RecordKindName,
+  latest: LatestRecord | undefined,
+  doubt: Doubt,
+  ask: typeof askAbout,
+): Promise<Finding> {
+  const { why, row, attempt } = doubt
+  // Under this number and day the server knows it.
+  const known = attempt?.sent ?? readRecord(row.serverData) ?? {}
+  const shown = await ask(known.certNumId ?? row.certNumId)
+  if (!shown) return { reason: DOUBTS[why] }
+  if (!latest) return followResident(doubt, shown)
   const { name, byDay } = latest
   const found = shown(kind, name)
-  // No day tells more than the identifier.
-  if (byDay && found?.id && String(found.id) === text(row.itemId)) return { found }
-  if (byDay && why === 'renumbered') return unclear
-  if (!found) return {}
-  if (byDay) {
-    const latestDay = formatLocalSyncDateKey(found.followupDate)
-    const day = formatLocalSyncDateKey(followupDate)
-    if (latestDay < day) return {}
-    if (why === 'missed') return inItsVillage()
-    // The server shows no earlier ones.
-    if (latestDay > day) return unclear
-  }
+  if (!found) return byDay && why === 'renumbered' ? { reason: DOUBTS[why] } : {}
+  const visit = byDay && compareVisits(doubt, known.followupDate ?? row.followupDate, found, shown)
+  if (visit) return visit
   if (attempt && (!found.id || !isSentAs(attempt, found)))
     return { reason: UNTIL_SYNCHRONISED.another, ...(!byDay && { found }) }
   const [own, theirs] = [row, found].map(({ residentName }) => nameKey(residentName))
@@ -216,9 +229,9 @@ export async function askFirst(
   const replaced = new Map<RowId, StoredRecord>()
   const latest = typeof ifUnanswered === 'object' ? ifUnanswered : undefined
   /** Who has moved has left many visits. */
-  const answers = new Map<unknown, Promise<unknown>>()
-  function ask(certNumId: unknown): Promise<unknown> {
-    const answer = answers.get(certNumId) ?? pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
+  const answers = new Map<unknown, ReturnType<typeof askAbout>>()
+  function ask(certNumId: unknown) {
+    const answer = answers.get(certNumId) ?? askAbout(certNumId)
     answers.set(certNumId, answer)
     return answer
   }
