@@ -36,7 +36,7 @@ export interface VisitKind {
   drugs?: { list: string; type: string }
   /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
   convert?: (source: FormRecord, settings: SetOptions) => FormRecord
-  /** What follows from the values that a conversion brought. */
+  /** What follows from the values of another visit, as if they had been typed. */
   afterConversion?: (form: Form) => void
   afterSave?: (form: Form) => void
   /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */

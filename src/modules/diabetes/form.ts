@@ -2,10 +2,11 @@
 
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
+import { fillFrom } from '@/forms/natures'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { blankDiabetesVisit } from '@/records/diabetes'
-import { isAtLeast } from '@/visits/form/checks'
-import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
+import { classByGlucose } from '@/visits/form/classes'
+import { SATISFACTORY } from '@/visits/form/codes'
 import {
   bodyFields,
   caseFields,
@@ -42,9 +43,8 @@ type VisitKey = keyof typeof blankVisit
 
 /** High fasting glucose makes a visit unsatisfactory, when the server sends a limit. */
 export function getFollowupClass(form: Form): void {
-  const limit = form.settings().followupClass
-  const isHigh = Boolean(limit?.value) && isAtLeast(form.record.fasBdGluMg, limit?.fasBdGluMg)
-  form.fill({ followupClass: isHigh ? NOT_SATISFACTORY : SATISFACTORY })
+  const followupClass = classByGlucose(form.record, form.settings()) ?? SATISFACTORY
+  fillFrom(form, ['fasBdGluMg'], { followupClass })
 }
 
 const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })

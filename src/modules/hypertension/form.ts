@@ -1,12 +1,11 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { watch } from 'vue'
-import { getAnalysisIdCard } from '@/common/id-card'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Form, FormRecord, FormTable } from '@/forms/types'
+import { fillFrom } from '@/forms/natures'
+import type { Form, FormTable } from '@/forms/types'
 import type { blankHypertensionVisit } from '@/records/hypertension'
-import { isAtLeast } from '@/visits/form/checks'
-import { NOT_SATISFACTORY, SATISFACTORY } from '@/visits/form/codes'
+import { classByPressure, isElderly } from '@/visits/form/classes'
 import {
   bodyFields,
   classFields,
@@ -22,24 +21,10 @@ import { residentFields } from '@/visits/form/resident-fields'
 export type VisitKey =
   keyof typeof blankHypertensionVisit | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
-const ELDERLY = 64
-
-const isElderly = ({ certNumId }: FormRecord) => Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY
-
-/** Nothing unless the server sends limits: then the doctor chooses. */
-function classOf({ record, settings }: Form, isOld: boolean): string | undefined {
-  const limits = settings().followupClass
-  if (!limits?.value) return undefined
-  const { systolicPress, diastolicPress } = record
-  const isHigh = isOld
-    ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
-    : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
-  return isHigh ? NOT_SATISFACTORY : SATISFACTORY
-}
-
+/** Without limits the doctor chooses. */
 export function getFollowupClass(form: Form): void {
-  const followupClass = classOf(form, isElderly(form.record))
-  if (followupClass) form.fill({ followupClass })
+  const followupClass = classByPressure(form.record, form.settings())
+  if (followupClass) fillFrom(form, ['systolicPress', 'diastolicPress'], { followupClass })
 }
 
 /** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
@@ -47,7 +32,11 @@ export function followAge(form: Form): void {
   watch(
     () => isElderly(form.record),
     (_isOld, wasOld) => {
-      if (!form.state.locked && form.record.followupClass === classOf(form, wasOld)) getFollowupClass(form)
+      if (
+        !form.state.locked &&
+        form.record.followupClass === classByPressure(form.record, form.settings(), wasOld)
+      )
+        getFollowupClass(form)
     },
   )
 }

@@ -1,9 +1,9 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
-import { addModel, connect, initTable } from '@/database/connection'
+import { addModel, connect, editModel, initTable } from '@/database/connection'
 import { useForm } from '@/forms/use-form'
-import { diabetesForm } from '@/modules/diabetes/form'
-import { generalForm } from '@/modules/general/form'
+import { diabetesVisit } from '@/modules/diabetes/kind'
+import { generalVisit } from '@/modules/general/kind'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { useEarlierVisits } from './use-earlier-visits'
@@ -27,12 +27,13 @@ beforeEach(async () => {
 
 function open(module: 'diabetes' | 'general') {
   const certNumId = ref(RESIDENT.toLowerCase())
-  const table = module === 'diabetes' ? diabetesForm : generalForm
-  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const kind = module === 'diabetes' ? diabetesVisit : generalVisit
+  const settings = () => ({ followupClass: { value: true, fasBdGluMg: 7 } })
+  const form = useForm({ table: kind.form, record: {}, settings })
   const visits = effectScope().run(() =>
     useEarlierVisits(
       form,
-      module,
+      kind,
       () => ({ record: {}, origins: {} }),
       () => certNumId.value,
     ),
@@ -57,6 +58,21 @@ it('puts what is ticked into the form, and says from which day it is', async () 
   expect(take()).toBe(2)
   expect(form.record).toEqual({ height: '161', weight: '61' })
   expect(form.origins.weight?.day).toBe('2065-01-24')
+})
+
+it('judges the glucose that is taken over, and nothing else', async () => {
+  await editModel('followUp', 'id = 2', { data: '{"fasBdGluMg":"9.1","currentWeight":"60"}' })
+  const { form, ticked, load, take } = open('diabetes')
+  form.fill({ followupClass: '1' })
+  await load()
+  for (const [key, followupClass] of [
+    ['currentWeight', '1'],
+    ['fasBdGluMg', '2'],
+  ] as const) {
+    ticked.value = [key]
+    take()
+    expect(form.record).toMatchObject({ followupClass })
+  }
 })
 
 it('leaves alone what a device measures while the doctor chooses', async () => {

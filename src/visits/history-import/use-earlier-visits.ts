@@ -4,14 +4,14 @@ import { text } from '@/common/values'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { importSource } from '../import-sources'
-import { type VisitName, visitNames } from '../kind'
+import { type VisitKind, type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, type Resolution, resolveImportFields } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
 export function useEarlierVisits(
   form: Form,
-  ownKind: VisitName,
+  kind: Pick<VisitKind, 'name' | 'classedBy' | 'afterConversion'>,
   opened: () => Carried,
   certNumId: () => string,
   /** The doctor is choosing. */
@@ -39,7 +39,7 @@ export function useEarlierVisits(
   /** The open form's own kind comes first. */
   const kinds = computed(() => {
     const known = visitNames.filter((name) => visits.value.some(({ kind }) => kind === name))
-    return known.toSorted((a, b) => Number(b === ownKind) - Number(a === ownKind))
+    return known.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
   })
 
   const newestOf = (name: VisitName) => visits.value.find(({ kind }) => kind === name)
@@ -51,7 +51,7 @@ export function useEarlierVisits(
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
       importSource(visit.kind),
-      importSource(ownKind),
+      importSource(kind.name),
       readHistoryData(visit).catch((error) => {
         console.error('历史随访读取失败', error)
         return {}
@@ -69,7 +69,7 @@ export function useEarlierVisits(
     if (thisLoad !== latestLoad) return
     isLoading.value = false
     visits.value = found
-    await choose(newestOf(ownKind) ?? found[0])
+    await choose(newestOf(kind.name) ?? found[0])
   }
 
   function forget() {
@@ -87,6 +87,7 @@ export function useEarlierVisits(
     // A date that is taken over on purpose is filled in, too.
     form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', day).origins)
     conclude(form, Object.keys(data))
+    if (kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count
   }
 

@@ -20,6 +20,7 @@ import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
+import { whyMissed } from '@/visits/form/codes'
 import { joinVisit } from '@/visits/page/second-visit'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
@@ -127,6 +128,11 @@ async function generateVisit(
   const record: StoredRecord = stored
     ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
     : newVisit(kind, readRecord(visits[0]?.data), checkup)
+  // Who was examined has been met.
+  for (const key of whyMissed(record)) record[key] = ''
+  const isJudgedAnew = kind.classedBy.some((key) => !isBlank(checkup[kind.measurements[key]!]))
+  if (isJudgedAnew)
+    record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
   record.nextFlupDate = addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''

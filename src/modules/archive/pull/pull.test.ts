@@ -191,6 +191,21 @@ it.each([
   }
 })
 
+it.each([
+  ['of another day', day - 30 * 86_400_000],
+  ['of that day', day],
+])(
+  'says of nobody who was examined that they were missed, nor that a high pressure is satisfactory, after a visit %s',
+  async (_, followupDate) => {
+    useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
+    const data = { certNumId, visitEffect: '2', noVisitReason: '1', systolicPress: '', followupClass: '1' }
+    await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
+    await generate([checkup()])
+    const met = { visitEffect: '', noVisitReason: '', systolicPress: '150', followupClass: '2' }
+    expect((await rowsOf('followUp')).at(-1)).toMatchObject({ data: met })
+  },
+)
+
 it('keeps what was changed in an archive and not sent yet', async () => {
   const edited = { certNumId, residentName: '王秀兰', phoneNum: '139' }
   const row = { id: 5, certNumId, residentName: '王秀兰', uploadStatus: '未上传' }

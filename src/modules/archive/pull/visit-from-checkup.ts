@@ -1,9 +1,11 @@
 /** What a check-up tells a visit for a chronic disease. */
+import type { SetOptions } from '@/config/types'
 import { texts } from '@/records/blank'
 import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
 import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
+import { classByGlucose, classByPressure } from '@/visits/form/classes'
 
 export interface GeneratedKind {
   type: 1 | 2
@@ -14,6 +16,9 @@ export interface GeneratedKind {
   /** The keys of the visit, and what they are called in a check-up. */
   measurements: Readonly<Record<string, string>>
   drugs: string
+  /** The values by which it gets its class. The last visit's would judge other ones. */
+  classedBy: readonly string[]
+  classOf: (visit: StoredRecord, settings: SetOptions) => string | undefined
   /** What a new visit doesn't take over from the last one: its identity, signature and measurements. */
   own: readonly string[]
   step: string
@@ -65,6 +70,8 @@ export const generatedKinds: readonly GeneratedKind[] = [
       diastolicPress: 'diastolicPress',
     },
     drugs: 'hyptensFollowUpCurdrugstatList',
+    classedBy: ['systolicPress', 'diastolicPress'],
+    classOf: (visit, settings) => classByPressure(visit, settings),
     own: [...IDENTITY, 'systolicPress', 'diastolicPress', 'residentSigna'],
     step: '2.新建/更新高血压',
     done: '高血压已生成',
@@ -113,6 +120,8 @@ export const generatedKinds: readonly GeneratedKind[] = [
       posBdGluMg: 'postprandialBloodGlucose',
     },
     drugs: 'diabatesFollowUpCurdrugstatList',
+    classedBy: ['fasBdGluMg'],
+    classOf: classByGlucose,
     own: [...IDENTITY, 'fasBdGluMg', 'posBdGluMg', 'residentSignaImg'],
     step: '3.新建/更新糖尿病',
     done: '糖尿病已生成',
