@@ -182,6 +182,7 @@ it.each([
 it('names the server to use when an upload is sent elsewhere, and asks it nothing', async () => {
   const upload = await relay(`${platformUrl}/renamed`, { method: 'POST', body: 'x' })
   const { message } = await upload.json()
+  expect(upload.headers.get('x-relay-error')).toBe('not-taken')
   expect(message).toMatch(/转到了 http:\/\/127\.0\.0\.1:\d+，请改用这个地址/)
   expect(platformCalls.at(-1)).toBe('/renamed')
 })

@@ -27,6 +27,7 @@ const statuses = {
   unreachable: 502,
   'no-reply': 502,
   moved: 502,
+  'not-taken': 502,
   'reply-too-large': 502,
   timeout: 504,
 }
@@ -200,10 +201,13 @@ function send({ url, method, headers, source, sizeLimit, signal }: ServerCall): 
   })
 }
 
-const moved = (message: string) => new RelayError('moved', `平台${message}`)
+/** By these a server says that nothing has been done yet. Others may lead to what has come of an upload. */
+const NOT_TAKEN = [301, 307, 308]
 
 async function callServer(first: ServerCall): Promise<IncomingMessage> {
   let call = first
+  let reason: 'moved' | 'not-taken' = 'moved'
+  const moved = (message: string) => new RelayError(reason, `平台${message}`)
   for (let redirects = 0; redirects <= 5; redirects++) {
     const { url, source, signal } = call
     const reply = await send(call).catch((error) => {
@@ -213,6 +217,7 @@ async function callServer(first: ServerCall): Promise<IncomingMessage> {
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
     reply.destroy()
+    if (source && NOT_TAKEN.includes(reply.statusCode ?? 0)) reason = 'not-taken'
     const target = new URL(location, url)
     const { origin } = target
     if (!call.allowedOrigins.includes(origin)) {

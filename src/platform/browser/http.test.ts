@@ -48,6 +48,7 @@ it.each([
   ['the connection breaks', relayFailure('no-reply'), true, /request:fail/, 'may have arrived'],
   ['the server is slow', relayFailure('timeout'), true, /request:fail.*timeout/, 'may have arrived'],
   ['the request is too large', relayFailure('too-large'), true, /^数据超过 64 MB$/, 'not sent'],
+  ['the server has moved', relayFailure('not-taken'), true, /^数据超过 64 MB$/, 'not sent'],
   ['the reply is too large', relayFailure('reply-too-large'), true, /^数据超过 64 MB$/, 'may have arrived'],
   [
     'the address is not allowed',

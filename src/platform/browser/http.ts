@@ -18,7 +18,7 @@ function ask(url: string, request: RequestInit): Promise<Response> {
 }
 
 /** By the host's reason. */
-const NOT_SENT = ['refused', 'too-large', 'unreachable']
+const NOT_SENT = ['refused', 'too-large', 'unreachable', 'not-taken']
 const NO_CONNECTION = ['unreachable', 'no-reply', 'timeout']
 
 function relayFailure(reason: string, url: string, text: string): Error {
