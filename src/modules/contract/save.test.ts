@@ -22,3 +22,17 @@ it('keeps the number that an upload gave the contract while its page was open', 
   await addModel('personSign', { id: 7, is_deleted: 1, data: '{}' })
   await expect(saveContract({ ...corrected, id: 7 })).rejects.toThrow('已不存在')
 })
+
+it('files a new contract where the resident lives by now, and leaves a stored one where it is', async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of ['personSign', 'profile']) await initTable(table)
+  const certNumId = '11011919480315012X'
+  await addModel('profile', { certNumId, divisionId: 'new' })
+  await addModel('personSign', { id: 7, certNumId, data: '{"divisionId":"old"}' })
+  const form = { certNumId, divisionId: 'old' }
+  const saved = [undefined, 7].map((id) =>
+    saveContract({ id, read: form, shown: form, now: { ...form, phone: '139' } }),
+  )
+  expect((await Promise.all(saved)).map(({ record }) => record.divisionId)).toEqual(['new', 'old'])
+})

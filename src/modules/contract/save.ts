@@ -15,7 +15,8 @@ import type { StoredRecord } from '@/records/stored'
 const toTime = (value: unknown) => readTime(value, 'utc') ?? null
 
 /** What follows from the choices, as the server wants it beside them. */
-async function complete(form: StoredRecord): Promise<StoredRecord> {
+async function complete(form: StoredRecord, isNew: boolean): Promise<StoredRecord> {
+  const archive = await findArchive(form.certNumId, undefined, form.residentName)
   const numbers = sanitizeFamilySigningSelectedServiceNumbers(form.serverPackage)
   const names = serviceNames()
   const doctor = contractDoctors().find(({ key }) => key === text(form.contractDocId))
@@ -26,7 +27,8 @@ async function complete(form: StoredRecord): Promise<StoredRecord> {
     serverPackageName: numbers.map((number) => names.get(number) ?? '').join(','),
     residentTypeName: classNames(form.residentType).join(','),
     logeTime: form.logeTime || today(),
-    divisionId: form.divisionId || ((await findArchive(form.certNumId))?.divisionId ?? ''),
+    // A new contract begins like the last one, and the resident may have moved since.
+    divisionId: text((isNew && archive?.divisionId) || form.divisionId || archive?.divisionId),
     signingTeam: form.signingTeam || (teamWithNumber(form.signingTeamNo)?.teamName ?? ''),
     contractDoc: form.contractDoc || (doctor?.text ?? ''),
   }
@@ -49,6 +51,7 @@ const join = (edit: Edit, stored?: StoredRecord) =>
   stored && isSameIdNumber(stored.certNumId, edit.now.certNumId) ? joinEdit(edit, stored) : edit.now
 
 export async function saveContract({ id, read, shown, now }: Edit): Promise<SavedRow> {
-  const edit = { id, read, shown: await complete(shown), now: await complete(now) }
+  const isNew = id === undefined
+  const edit = { id, read, shown: await complete(shown, isNew), now: await complete(now, isNew) }
   return storeRecord({ table: 'personSign', edit, join, columns })
 }

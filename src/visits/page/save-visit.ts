@@ -48,7 +48,7 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
  * been typed a moment ago, and the name corrected since the visit was begun. A new visit begins like the last one, and
  * the resident may have moved since.
  */
-async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
+export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
   try {
     const archive = await findArchive(certNumId, undefined, residentName)

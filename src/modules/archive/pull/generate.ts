@@ -21,6 +21,7 @@ import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
 import { whyMissed } from '@/visits/form/codes'
+import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
@@ -136,6 +137,7 @@ async function generateVisit(
   record.followupDate = followupDate
   record.nextFlupDate = addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
+  Object.assign(record, await fromArchive(record, !sameDay))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
   const row = {
     certNumId: text(record.certNumId),

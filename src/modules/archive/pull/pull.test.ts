@@ -206,6 +206,15 @@ it.each([
   },
 )
 
+it('files the next visit where the resident lives by now, under the name of today', async () => {
+  const last = { certNumId, residentName: '王秀', divisionId: 'g0' }
+  const row = { ...last, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
+  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(last) })
+  await generate([checkup()])
+  const now = { residentName: '王秀英', divisionId: 'g1' }
+  expect(await rowsOf('followUp')).toMatchObject([last, { ...now, data: now }])
+})
+
 it('keeps what was changed in an archive and not sent yet', async () => {
   const edited = { certNumId, residentName: '王秀兰', phoneNum: '139' }
   const row = { id: 5, certNumId, residentName: '王秀兰', uploadStatus: '未上传' }
