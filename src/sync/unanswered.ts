@@ -4,7 +4,7 @@ import { IN_LIST } from '@/database/batches'
 import { findBusinessTable } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
-import { REVERT_MARK } from '@/database/unsent'
+import { REVERT_MARK, wasMissed } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { IS_MEMBER } from '@/records/household'
@@ -101,8 +101,16 @@ export async function settleDoubts(table: string, ids: readonly number[]): Promi
  */
 export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<void> {
   for (const { entry, covers } of downloadKinds) {
-    const { table, headKey } = entry
-    if (!covers || table === 'profile') continue
+    const { table, headKey, hasRevertMark } = entry
+    if (table === 'profile') continue
+    // Whoever mistyped it and has put it right since has changed nothing.
+    await tx.execSql(
+      `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
+       WHERE ${headKey ? IS_MEMBER : ofResident()} AND uploadStatus = '未上传' AND data = serverData
+         AND NOT ${hasRevertMark ? wasMissed : 'false'} AND id NOT ${IN_LIST}`,
+      [certNumId, unansweredRows(table)],
+    )
+    if (!covers) continue
     const isTheirs = headKey ? IS_MEMBER : `${ofResident()} AND ${covers}`
     await tx.execSql(
       `UPDATE ${table} SET reason = ?2 WHERE ${isTheirs} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,

@@ -4,7 +4,9 @@ import { digestOf } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
 import { recordsOf, text } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
+import { businessTables } from '@/database/business-tables'
 import { addModel, editRow, findModel } from '@/database/connection'
+import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { correctPerson } from '@/records/correct-person'
 import { forServer } from '@/records/server-names'
@@ -266,6 +268,37 @@ it('sends no earlier visit over a colleague’s correction because the ID number
   expect((await uploadKind('hypertension', await ofResident())).success).toBe(theirs.length - 1)
   const now = await sample.records<StoredRecord>('hypertension', to)
   expect(now.map(({ sltIntake }) => sltIntake)).toEqual(theirs.map(() => '9'))
+})
+
+it('has nothing to send once a mistyped ID number is put right', async () => {
+  const [{ certNumId }] = (await sample.records<StoredRecord>('contract')).filter(
+    (one) => !villageOf(one),
+  ) as [StoredRecord]
+  await sync(own, '2', '3', '4', '5')
+  const tables = ['familyFile', 'followUp', 'personSign'] as const
+  const unsent = () =>
+    Promise.all(tables.map(async (table) => (await findModel(table, isUnsent(businessTables[table]))).length))
+  const renumber = async (from: unknown, to: string) => {
+    const archive = await rowOf('profile', from)
+    await editRow('profile', archive.id, { certNumId: to })
+    await runInTransaction(async (tx) => {
+      await correctPerson(tx, archive, { ...archive, certNumId: to })
+      await expectCorrections(tx, to)
+    })
+  }
+  await renumber(certNumId, '110101196003153139')
+  expect(await unsent()).not.toContain(0)
+  await renumber('110101196003153139', text(certNumId))
+  expect(await unsent()).toEqual([0, 0, 0])
+})
+
+it('finds the server’s archive also by a number with a small letter', async () => {
+  const archives = await sample.records<StoredRecord>('archive')
+  const { certNumId, nation } = archives.find((one) => text(one.certNumId).endsWith('X'))!
+  const number = text(certNumId).toLowerCase()
+  await addModel('profile', { id: 1, certNumId: number, uploadStatus: '未上传', data: '{"company":"学校"}' })
+  await uploadKind('profile', [{ id: 1 }])
+  expect(await sample.records('archive', text(certNumId))).toMatchObject([{ nation, company: '学校' }])
 })
 
 it('brings a household the number that its head lacks since a colleague took them out of another one', async () => {

@@ -3,7 +3,7 @@
  * and joined.
  */
 import { pullSuifangData } from '@/api/endpoints'
-import { isSameIdNumber } from '@/common/id-card'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
@@ -229,10 +229,12 @@ export async function askFirst(
   const replaced = new Map<RowId, StoredRecord>()
   const latest = typeof ifUnanswered === 'object' ? ifUnanswered : undefined
   /** Who has moved has left many visits. */
-  const answers = new Map<unknown, ReturnType<typeof askAbout>>()
+  const answers = new Map<string, ReturnType<typeof askAbout>>()
   function ask(certNumId: unknown) {
-    const answer = answers.get(certNumId) ?? askAbout(certNumId)
-    answers.set(certNumId, answer)
+    // Servers know the letter at the end as a capital.
+    const number = idNumberKey(certNumId)
+    const answer = answers.get(number) ?? askAbout(number)
+    answers.set(number, answer)
     return answer
   }
   /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
