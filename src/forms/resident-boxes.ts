@@ -2,6 +2,7 @@
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
 import { residentsCalled } from '@/widgets/residents'
+import { checkedNumber } from '@/widgets/whose-number'
 import type { Form, ResidentField } from './types'
 
 type Box = 'residentName' | 'certNumId'
@@ -24,7 +25,7 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
     } else if (found) {
-      const written = key === 'certNumId' ? found.trim().toUpperCase() : found.trim()
+      const written = key === 'certNumId' ? checkedNumber(found) : found.trim()
       if (written !== form.record[key]) form.fill({ [key]: written })
       // The number beside a name decides, and may still be on its way.
       if (key === 'residentName' && form.record.certNumId) return

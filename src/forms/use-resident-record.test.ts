@@ -123,6 +123,14 @@ it('leaves nothing of the resident for whom it was begun beside another ID numbe
   expect(form.record).toEqual({ residentName: '', certNumId: 'B' })
 })
 
+it('says at once that an ID number can’t be right, and keeps it', async () => {
+  const { form } = await openPage({ residentName: '李秀英' }, { isNew: true })
+  const { feedback } = installTestPlatform()
+  residentBoxes[1]!.settle?.(form, '110105491231002 ')
+  expect(form.record.certNumId).toBe('110105491231002')
+  expect(feedback.toasts).toEqual(['无效身份证号码，请检查下'])
+})
+
 const LI = { name: '李秀英', phone: '139', disease: '无' }
 
 it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: FormRecord, id?: number]>([

@@ -4,6 +4,7 @@ import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import type { Form, FormTable, Rule } from '@/forms/types'
 import type { Resident } from '@/widgets/residents'
+import { checkedNumber, isWhoseNumber } from '@/widgets/whose-number'
 import { selectSigningTeam, teamHint } from './last-choices'
 
 const renewEnd: Rule = (form) => {
@@ -51,8 +52,15 @@ export const contractForm = (page: {
           by: 'certNumId',
           placeholder: '请输入身份证号',
           marked: true,
-          settle: (_form, found) =>
-            typeof found === 'object' ? page.chosen(found) : page.typedNumber(found),
+          async settle(form, found) {
+            if (typeof found === 'string') {
+              form.fill({ certNumId: checkedNumber(found) })
+              return page.typedNumber(found)
+            }
+            if (await isWhoseNumber(form.record.residentName, found)) return page.chosen(found)
+            form.fill({ certNumId: '' })
+            return false
+          },
         },
         { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList', marked: true },
         { kind: 'date', label: '出生日期', key: 'birthday', marked: true },

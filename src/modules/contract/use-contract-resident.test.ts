@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
-import type { Form } from '@/forms/types'
+import { type Form, fieldWith, type ResidentField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
+import { contractForm } from './form'
 import { useContractResident } from './use-contract-resident'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
@@ -41,4 +42,22 @@ it('leaves the beginning of a new number that is typed right after the name', ()
   form.fill({ residentName: '王伟', certNumId: '110' })
   resident.typedName('王伟')
   expect(form.record).toMatchObject({ ...none, certNumId: '110' })
+})
+
+it('asks whose number was typed before the contract becomes another resident’s', async () => {
+  const { form, resident } = openContract({})
+  const { feedback } = installTestPlatform()
+  const table = contractForm({ ...resident, chooseServices: () => {} })
+  const number = fieldWith(table, 'certNumId')!.field as ResidentField
+  const owner = { ...LI, infoNum: '', specPopClass: '', sex: '', data: '' }
+  feedback.answers.push(false, true)
+  const typed = { residentName: '王伟', certNumId: LI.certNumId }
+  for (const left of [{ residentName: '王伟', certNumId: '' }, LI]) {
+    form.fill(typed)
+    await number.settle?.(form, owner)
+    expect(form.record).toMatchObject(left)
+  }
+  await number.settle?.(form, '11x ')
+  expect(form.record.certNumId).toBe('11X')
+  expect(feedback.toasts.at(-1)).toBe('无效身份证号码，请检查下')
 })

@@ -1,5 +1,4 @@
 /** Whom a visit is about: the first two fields of its form, whatever its kind. */
-import { idNumberKey, validIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import type { Form, FormRecord, ResidentField } from '@/forms/types'
 import { findPage } from '@/navigation/registry'
@@ -7,6 +6,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
+import { checkedNumber } from '@/widgets/whose-number'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 
@@ -89,9 +89,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     on: { input: (form) => form.fill(forget(form)) },
     settle(form, found) {
       if (typeof found === 'object') return take(form, found)
-      const certNumId = idNumberKey(found)
-      if (certNumId && !validIdCard(certNumId)) $toast('无效身份证号码，请检查下')
-      return name(form, { certNumId })
+      return name(form, { certNumId: checkedNumber(found) })
     },
   },
 ]

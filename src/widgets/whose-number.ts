@@ -1,6 +1,8 @@
+import { idNumberKey, validIdCard } from '@/common/id-card'
 import { nameKey } from '@/common/text'
+import { $toast } from '@/common/toast'
 import { platform } from '@/platform'
-import type { Resident } from '@/widgets/residents'
+import type { Resident } from './residents'
 
 export type Owner = Pick<Resident, 'residentName' | 'certNumId'>
 
@@ -14,4 +16,11 @@ export async function isWhoseNumber(written: unknown, { residentName, certNumId 
     confirm: `改为${residentName}`,
     cancel: '重填身份证号',
   })
+}
+
+/** The number as it is stored. One that can't be right is the doctor's to correct, or to keep. */
+export function checkedNumber(typed: string): string {
+  const number = idNumberKey(typed)
+  if (number && !validIdCard(number)) $toast('无效身份证号码，请检查下')
+  return number
 }
