@@ -47,8 +47,8 @@ beforeEach(async () => {
   saveExam('pushDatasEcgs', { barcodeNum: '5', certNumId: WRONG }, '2026-03-05')
 })
 
-const correct = (now = { certNumId: RIGHT, residentName: '李秀兰' }) =>
-  runInTransaction((tx) => correctPerson(tx, { certNumId: WRONG, residentName: '李秀英' }, now))
+const correct = (now = { certNumId: RIGHT, residentName: '李秀兰' }, options = {}) =>
+  runInTransaction((tx) => correctPerson(tx, { certNumId: WRONG, residentName: '李秀英' }, now, options))
 
 it('gives everything that the device has of a person the right number, and nothing of anybody else', async () => {
   expect(await correct()).toBe(7)
@@ -77,22 +77,32 @@ it('gives everything that the device has of a person the right number, and nothi
   expect(examEntries('pushDatasEcgs')[0]).toMatchObject({ newElectrocardiogramList: { certNumId: RIGHT } })
 })
 
-it('gives what the device has of a person the corrected name, and sends nothing again for that', async () => {
-  await addModel('followUp', [
-    { id: 7, certNumId: WRONG, residentName: '李秀英', uploadStatus: '未上传', data: '{}' },
-    { id: 8, certNumId: WRONG, residentName: '赵大明', uploadStatus: '未上传', data: '{}' },
-  ])
-  const unsent = () => findModel('familyFile', isUnsent(businessTables.familyFile))
-  await correct({ certNumId: WRONG.toLowerCase(), residentName: '李秀兰' })
-  expect(await findModel('familyFile', 'id = 1')).toMatchObject([
-    { headResidentName: '李秀兰', familyMembers: '李秀兰@，@', data: expect.not.stringContaining('李秀英') },
-  ])
-  expect(await unsent()).toEqual([])
-  expect(await findModel('followUp', 'id > 6 ORDER BY id')).toMatchObject([
-    { residentName: '李秀兰', uploadStatus: '未上传' },
-    { residentName: '赵大明' },
-  ])
-})
+it.each([
+  ['corrected here', {}],
+  ['that a synchronisation has brought', { onlyUnsent: true }],
+])(
+  'gives what the device has of a person the name %s, and sends nothing again for that',
+  async (_, options) => {
+    await addModel('followUp', [
+      { id: 7, certNumId: WRONG, residentName: '李秀英', uploadStatus: '未上传', data: '{}' },
+      { id: 8, certNumId: WRONG, residentName: '赵大明', uploadStatus: '未上传', data: '{}' },
+    ])
+    const unsent = () => findModel('familyFile', isUnsent(businessTables.familyFile))
+    await correct({ certNumId: WRONG.toLowerCase(), residentName: '李秀兰' }, options)
+    expect(await findModel('familyFile', 'id = 1')).toMatchObject([
+      {
+        headResidentName: '李秀兰',
+        familyMembers: '李秀兰@，@',
+        data: expect.not.stringContaining('李秀英'),
+      },
+    ])
+    expect(await unsent()).toEqual([])
+    expect(await findModel('followUp', 'id > 6 ORDER BY id')).toMatchObject([
+      { residentName: '李秀兰', uploadStatus: '未上传' },
+      { residentName: '赵大明' },
+    ])
+  },
+)
 
 const filed = (certNumId: string, residentName: string) => ({ certNumId, residentName })
 

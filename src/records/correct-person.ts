@@ -178,7 +178,8 @@ export async function correctPerson(
   }
   const isShared = !filedUnder(from).every(isNamesake)
   const isTheirs = (name: unknown) => (nameKey(name) ? known.includes(nameKey(name)) : !isShared)
-  const correction = { from, to, residentName, isTheirs, onlyUnsent }
+  // A name reaches all records: none of them has to be sent again for it.
+  const correction = { from, to, residentName, isTheirs, onlyUnsent: onlyUnsent && !keepsNumber }
   let count = await correctDietary(tx, correction)
   for (const table of TABLES) count += await correctRows(tx, table, correction)
   return count + correctLists(correction)
