@@ -1,6 +1,9 @@
 /** Memory for what servers answer. Who finds none waits until others have given theirs back. */
 import { EventEmitter, once } from 'node:events'
 
+/** Of the room. Whoever takes no more never waits: nobody can log in or upload behind twenty tablets' photographs. */
+const HARDLY_ANY = 0.001
+
 interface Holder {
   bytes: number
   isWaiting: boolean
@@ -16,6 +19,7 @@ export function createRoom(limit: number) {
    * might wait for each other.
    */
   function mayTake(holder: Holder, bytes: number): boolean {
+    if (holder.bytes + bytes <= limit * HARDLY_ANY) return true
     const all = [...holders.values()]
     const held = all.reduce((sum, one) => sum + one.bytes, bytes)
     return holder === all[0] || (held <= limit && holder === all.find(({ isWaiting }) => isWaiting))

@@ -1,0 +1,12 @@
+import { expect, it } from 'vitest'
+import { createRoom } from './room'
+
+it('lets a login pass by the photographs that wait for room', async () => {
+  const room = createRoom(256_000_000)
+  const leaving = new AbortController()
+  await room.take('photographs', 250_000_000, leaving.signal)
+  const waiting = room.take('more photographs', 30_000_000, leaving.signal)
+  await room.take('login', 2_000, AbortSignal.timeout(100))
+  leaving.abort()
+  await expect(waiting).rejects.toThrow()
+})
