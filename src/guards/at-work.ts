@@ -23,14 +23,12 @@ let longWorks = 0
 export async function finishLongWork<Result>(work: () => Promise<Result>): Promise<Result> {
   const { runtime } = platform
   const stopAsking = runtime.askBeforeClosing(() => true)
-  longWorks++
-  void runtime.keepAwake(true)
+  if (!longWorks++) void runtime.keepAwake(true)
   try {
     return await work()
   } finally {
     stopAsking()
-    longWorks--
-    void runtime.keepAwake(longWorks > 0)
+    if (!--longWorks) void runtime.keepAwake(false)
   }
 }
 

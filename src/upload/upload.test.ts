@@ -6,6 +6,7 @@ import { setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { FORM_LOST } from '@/database/recovery'
+import { isAtWork } from '@/guards/at-work'
 import type { StoredRecord } from '@/records/stored'
 import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
@@ -279,6 +280,14 @@ it('goes on in the name of who began it when another doctor logs in', async () =
   expect(device.requests.find(({ url }) => url.includes(UPLOAD))?.body).toMatchObject({
     account: sample.account,
   })
+})
+
+it('lets nothing restart the application before the answer is written', async () => {
+  await record(first)
+  const uploaded = uploadKind('hypertension', await stored())
+  expect(isAtWork()).toBe(true)
+  await uploaded
+  expect(isAtWork()).toBe(false)
 })
 
 it('leaves the forms out of the journal', async () => {

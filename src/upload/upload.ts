@@ -2,6 +2,7 @@
 import { baseAddress } from '@/api/request'
 import { isNetworkError, translateError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
+import { finishLongWork } from '@/guards/at-work'
 import { NotSentError, platform } from '@/platform'
 import { inTurn } from '@/sync/in-turn'
 import { askFirst } from './answers/ask-first'
@@ -101,14 +102,16 @@ async function uploadRows(
   }
 }
 
-/** Resolves when everything is written, and never fails. */
+/** Resolves when everything is written, and never fails. A restart before that would lose what the server has answered. */
 export const uploadKind = (
   name: UploadKindName,
   rows: readonly { id: RowId }[],
   options: UploadOptions = {},
 ): Promise<UploadOutcome> =>
-  uploadRows(
-    name,
-    rows.map(({ id }) => id),
-    options,
+  finishLongWork(() =>
+    uploadRows(
+      name,
+      rows.map(({ id }) => id),
+      options,
+    ),
   )
