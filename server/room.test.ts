@@ -4,9 +4,9 @@ import { createRoom } from './room'
 it('lets a login pass by the photographs that wait for room', async () => {
   const room = createRoom(256_000_000)
   const leaving = new AbortController()
-  await room.take('photographs', 250_000_000, leaving.signal)
-  const waiting = room.take('more photographs', 30_000_000, leaving.signal)
-  await room.take('login', 2_000, AbortSignal.timeout(100))
+  await room.take({}, 250_000_000, leaving.signal)
+  const waiting = room.take({}, 30_000_000, leaving.signal)
+  await room.take({}, 2_000, AbortSignal.timeout(100))
   leaving.abort()
   await expect(waiting).rejects.toThrow()
 })
