@@ -266,6 +266,8 @@ export interface FormState {
   saved?: boolean
   /** Of the record, where the form doesn't ask for that. */
   day?: string
+  /** Kinds of records that the next save begins for the resident, too. */
+  begins?: readonly string[]
   /** Whom the boxes name was chosen, not typed. */
   isChosen?: boolean
   /** Another object each time when it has become certain whom the boxes name. */

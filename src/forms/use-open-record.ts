@@ -31,6 +31,8 @@ export interface OpenedRecord {
   isCopied?: boolean
   /** On which it was begun, where the form doesn't ask for that. */
   day?: string
+  /** What the doctor has asked for beside it. */
+  begins?: readonly string[]
 }
 
 /** What a page has open, from the moment when the doctor can change it. */
@@ -123,6 +125,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     // A new record has whom it was begun for; in a stored one the name alone may be corrected.
     form.state.isChosen = id === undefined
     form.state.day = found.day
+    form.state.begins = found.begins
     // What is being measured now is still the former resident's, if there was one.
     if (!loading.value) form.state.residentSince = Date.now()
     form.load(record, origins)
@@ -148,7 +151,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     if (!latest || !known.value) return undefined
     const { id, shown, origins: before } = known.value
     const day = form.state.day || today()
-    const opened = { ...latest, id, record: shown, origins: before, day }
+    const opened = { ...latest, id, record: shown, origins: before, day, begins: form.state.begins }
     return {
       route: page.route,
       // Whole records that were handed over are in the form by now.
@@ -164,7 +167,11 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   async function openAgain({ opened, changes }: Interrupted): Promise<Opened> {
     const { id, record: shown } = opened
     const now = { ...shown, ...changes.record }
-    const lay = (found: Opened, record: FormRecord) => ({ ...found, begun: { ...changes, record } })
+    const lay = (found: Opened, record: FormRecord) => ({
+      ...found,
+      begins: opened.begins,
+      begun: { ...changes, record },
+    })
     try {
       const found = id === undefined ? undefined : await readStored(id, now)
       if (found?.id !== undefined) return lay(found, joinEdit({ read: shown, shown, now }, found.record))

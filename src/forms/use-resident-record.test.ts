@@ -148,6 +148,7 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
   before.visibility.emit('hide')
   expect(interruptedRecords()).toEqual([])
   before.form.fill({ phone: '138' })
+  before.form.state.begins = ['hypertension']
   before.visibility.emit('hide')
   const [interrupted] = interruptedRecords()
   before.visibility.emit('show')
@@ -155,4 +156,5 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
 
   const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
   expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([record, id, true])
+  expect(form.state.begins).toEqual(['hypertension'])
 })

@@ -20,9 +20,6 @@ const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
   慢性阻塞性肺疾病: 'copd',
 }
 
-/** In the form's state: the disease was ticked since the last save. */
-export const startsVisit = (visit: FirstVisit) => `starts.${visit}`
-
 export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
 /** The classes follow the diseases; the doctor may also set them directly. */
@@ -35,7 +32,8 @@ const followDisease =
     const classes = codesOf(form.record.specPopClass)
     if (!value) form.fill({ specPopClass: classes.filter((code) => code !== popClass).join(',') })
     else if (!classes.includes(popClass)) form.fill({ specPopClass: [...classes, popClass].join(',') })
-    form.state[startsVisit(visit)] = value === true
+    const others = (form.state.begins ?? []).filter((other) => other !== visit)
+    form.state.begins = value ? [...others, visit] : others
   }
 
 const answerDiseases =
@@ -46,7 +44,7 @@ const answerDiseases =
       const { tick, date } = diseaseKeys(code)
       form.fill({ [tick]: false, [date]: '' })
     }
-    for (const visit of FIRST_VISITS) form.state[startsVisit(visit)] = false
+    form.state.begins = []
   }
 
 const diseaseField = (disease: Disease): Field => {
