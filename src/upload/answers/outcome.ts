@@ -32,7 +32,7 @@ function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
   return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
 }
 
-const NAMELESS = '服务器的结果没有说明属于哪条记录，请先同步核对，勿重复上传'
+const NAMELESS = '服务器的结果没有说明属于哪条记录，请先同步核对（在登录页），勿重复上传'
 
 export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,
