@@ -129,7 +129,7 @@ async function linkHouseholds(
   records: readonly ServerRow[],
 ): Promise<number> {
   const loose = await tx.sqlModel<{ id: number; data: string }>(
-    `SELECT id, data FROM ${table} WHERE ifnull(itemId, '') = '' AND ${notDeletedCondition()}`,
+    `SELECT id, data FROM ${table} WHERE (itemId IS NULL OR itemId = '') AND ${notDeletedCondition()}`,
   )
   const households = loose.map(({ id, data }) => ({ id, people: numbersIn(data) }))
   const linked = new Map<number, unknown>()
