@@ -23,12 +23,14 @@ let longWorks = 0
 export async function finishLongWork<Result>(work: () => Promise<Result>): Promise<Result> {
   const { runtime } = platform
   const stopAsking = runtime.askBeforeClosing(() => true)
-  if (!longWorks++) void runtime.keepAwake(true)
+  const letSleep = runtime.keepAwake()
+  longWorks++
   try {
     return await work()
   } finally {
     stopAsking()
-    if (!--longWorks) void runtime.keepAwake(false)
+    letSleep()
+    longWorks--
   }
 }
 

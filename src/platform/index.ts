@@ -358,7 +358,8 @@ export interface RuntimeService {
   onHide(listener: () => void): () => void
   onResize(listener: () => void): () => void
   networkType(): 'none' | 'unknown' | 'wifi' | 'cellular'
-  keepAwake(on: boolean): Promise<void>
+  /** The screen stays on until all who need that have ended it. Answers what ends it. */
+  keepAwake(): () => void
   /** Whoever closes or reloads the application while this is needed is asked first. Answers what ends it. */
   askBeforeClosing(isNeeded: () => boolean): () => void
   restart(): void

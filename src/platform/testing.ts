@@ -238,7 +238,7 @@ export function installTestPlatform(
       onHide: (listener) => visibility.on('hide', listener),
       onResize: () => () => {},
       networkType: () => 'wifi',
-      keepAwake: async () => {},
+      keepAwake: () => () => {},
       askBeforeClosing: () => () => {},
       restart: () => {},
       copy: async () => {},

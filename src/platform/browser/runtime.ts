@@ -2,6 +2,7 @@
 import { version, versionCode } from '../../../package.json'
 import { createEvents } from '../events'
 import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
+import { keepAwake, renewLock } from './keep-awake'
 
 /** What some browsers tell about the device and TypeScript's library doesn't know yet. */
 interface DeviceHints {
@@ -72,8 +73,6 @@ function networkType(): ReturnType<RuntimeService['networkType']> {
 export function createRuntime(storage: StorageService): RuntimeService {
   const changes = createEvents<{ show: undefined; hide: undefined }>()
   let visible = document.visibilityState === 'visible'
-  let wanted = false
-  let lock: WakeLockSentinel | undefined
 
   function look(): void {
     const now = document.visibilityState === 'visible'
@@ -88,21 +87,8 @@ export function createRuntime(storage: StorageService): RuntimeService {
     visible = false
   })
 
-  async function keepAwake(on: boolean): Promise<void> {
-    wanted = on
-    try {
-      if (on && (!lock || lock.released)) lock = await navigator.wakeLock?.request('screen')
-      // It may have been called off while the browser was deciding.
-      if (!wanted) await lock?.release()
-    } catch (error) {
-      // Refused on a low battery, for instance: the work goes on, only the screen may go dark.
-      console.warn('无法保持屏幕常亮', error)
-    }
-  }
   // The browser drops the lock whenever the page is hidden.
-  changes.on('show', () => {
-    if (wanted) void keepAwake(true)
-  })
+  changes.on('show', renewLock)
 
   return {
     systemInfo: () => systemInfo(storage),

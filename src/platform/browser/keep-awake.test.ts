@@ -1,0 +1,28 @@
+import { expect, it, vi } from 'vitest'
+import { keepAwake } from './keep-awake'
+
+it('leaves the screen on until the last who needs it has finished, and then lets it go dark', async () => {
+  const locks: { released: boolean }[] = []
+  const request = async () => {
+    const lock = {
+      released: false,
+      release: async () => {
+        lock.released = true
+      },
+    }
+    locks.push(lock)
+    return lock
+  }
+  vi.stubGlobal('navigator', { wakeLock: { request } })
+  const isOn = async () => {
+    await new Promise((resolve) => setTimeout(resolve))
+    return locks.some(({ released }) => !released)
+  }
+  // An upload that fails at once.
+  keepAwake()()
+  const [endUpload, endSync] = [keepAwake(), keepAwake()]
+  endUpload()
+  expect(await isOn()).toBe(true)
+  endSync()
+  expect(await isOn()).toBe(false)
+})
