@@ -5,6 +5,10 @@ import type { FormRecord } from '@/forms/types'
 export const SATISFACTORY = '1'
 export const NOT_SATISFACTORY = '2'
 
+/** Whether the class follows from the values. A reaction or a complication is the doctor's finding, whatever they are. */
+export const isClassByValues = ({ followupClass }: FormRecord): boolean =>
+  ['', SATISFACTORY, NOT_SATISFACTORY].includes(String(followupClass ?? ''))
+
 /** How drugs are taken. */
 export const REGULAR = '1'
 export const INTERMITTENT = '2'

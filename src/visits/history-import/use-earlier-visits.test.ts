@@ -25,10 +25,10 @@ beforeEach(async () => {
   ])
 })
 
-function open(module: 'diabetes' | 'general') {
+function open(module: 'diabetes' | 'general', hasLimits = true) {
   const certNumId = ref(RESIDENT.toLowerCase())
   const kind = module === 'diabetes' ? diabetesVisit : generalVisit
-  const settings = () => ({ followupClass: { value: true, fasBdGluMg: 7 } })
+  const settings = () => ({ followupClass: { value: hasLimits, fasBdGluMg: 7 } })
   const form = useForm({ table: kind.form, record: {}, settings })
   const visits = effectScope().run(() =>
     useEarlierVisits(
@@ -73,6 +73,21 @@ it('judges the glucose that is taken over, and nothing else', async () => {
     take()
     expect(form.record).toMatchObject({ followupClass })
   }
+})
+
+it.each([
+  { what: 'without limits', hasLimits: false, chosen: '2', earlier: '' },
+  { what: 'without limits, taken over', hasLimits: false, chosen: '', earlier: '2' },
+  { what: 'for a reaction', hasLimits: true, chosen: '3', earlier: '' },
+])('leaves the doctor’s own class $what', async ({ hasLimits, chosen, earlier }) => {
+  const data = JSON.stringify({ fasBdGluMg: '9.1', followupClass: earlier })
+  await editModel('followUp', 'id = 2', { data })
+  const { form, ticked, load, take } = open('diabetes', hasLimits)
+  form.fill({ followupClass: chosen })
+  await load()
+  ticked.value = ['fasBdGluMg', 'followupClass']
+  take()
+  expect(form.record).toMatchObject({ fasBdGluMg: '9.1', followupClass: chosen || earlier })
 })
 
 it('leaves alone what a device measures while the doctor chooses', async () => {

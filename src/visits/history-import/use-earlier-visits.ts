@@ -3,6 +3,7 @@ import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
+import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
 import { buildImportData, type ImportItem, type Resolution, resolveImportFields } from './items'
@@ -87,7 +88,9 @@ export function useEarlierVisits(
     // A date that is taken over on purpose is filled in, too.
     form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', day).origins)
     conclude(form, Object.keys(data))
-    if (kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
+    // Without limits the class is the doctor's own.
+    const isJudged = form.settings().followupClass?.value && isClassByValues(form.record)
+    if (isJudged && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count
   }
 

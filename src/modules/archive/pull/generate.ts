@@ -20,7 +20,7 @@ import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
-import { whyMissed } from '@/visits/form/codes'
+import { isClassByValues, whyMissed } from '@/visits/form/codes'
 import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
 import { type Checkup, suffersFrom } from './checkups'
@@ -131,8 +131,12 @@ async function generateVisit(
     : newVisit(kind, readRecord(visits[0]?.data), checkup)
   // Who was examined has been met.
   for (const key of whyMissed(record)) record[key] = ''
-  const isJudgedAnew = kind.classedBy.some((key) => !isBlank(checkup[kind.measurements[key]!]))
-  if (isJudgedAnew)
+  const isNew = (key: string) => {
+    const value = checkup[kind.measurements[key]!]
+    return !isBlank(value) && text(value) !== text(stored?.[key])
+  }
+  // The doctor may have chosen the class of that day.
+  if (kind.classedBy.some(isNew) && (!stored || isClassByValues(stored)))
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
   record.nextFlupDate = addMonths(followupDate, MONTHS_TO_NEXT_VISIT)

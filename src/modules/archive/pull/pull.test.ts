@@ -206,6 +206,18 @@ it.each([
   },
 )
 
+it.each([
+  { what: 'for the same pressure', followupClass: '2', systolicPress: '150' },
+  { what: 'of a reaction, whatever the pressure', followupClass: '3', systolicPress: '130' },
+])('keeps the class that the doctor has chosen that day $what', async ({ what, ...chosen }) => {
+  useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 160, systolicPress1: 160 } })
+  const data = { certNumId, diastolicPress: '90', ...chosen }
+  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify(data) })
+  await generate([checkup()])
+  const { followupClass } = chosen
+  expect(await rowsOf('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
+})
+
 it('files the next visit where the resident lives by now, under the name of today', async () => {
   const last = { certNumId, residentName: '王秀', divisionId: 'g0' }
   const row = { ...last, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
