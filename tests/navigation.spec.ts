@@ -106,6 +106,10 @@ test('the header knows whom the open record is about, and leads back to it', asy
   await page.goBack()
   await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
   await expect(page).toHaveTitle('高血压随访列表 - Wendril')
+
+  // The back key may be pressed again before the application has heard of the first time.
+  await page.evaluate(() => history.go(-2))
+  await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
 })
 
 test('whoever supports the doctors sees what the device holds, but no password', async ({ page }) => {

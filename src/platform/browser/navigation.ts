@@ -1,8 +1,8 @@
 /**
  * The stack of open pages. Pages below the top one stay alive; `src/app/App.vue` draws them.
  *
- * The browser's back button is the device's back key: one history entry lies above the application's own, so
- * that going back reaches us first, and we put it back unless the doctor really leaves.
+ * The browser's back button is the device's back key: a few history entries lie above the application's own, so
+ * that going back reaches us first, and we put them back unless the doctor really leaves.
  */
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
 import { parseAddress } from '../address'
@@ -102,8 +102,14 @@ function openOnce(address: string, params?: OpenPage['query']): Promise<void> {
   return done
 }
 
+/** A hurried doctor presses the key again before we hear of the first time. */
+const GUARDS = 3
+
+/** How many entries of ours lie between the present one and the application's own. */
+const guardsBelow = () => Number(history.state?.guards ?? 0)
+
 function guardHistory(): void {
-  if (history.state?.page !== true) history.pushState({ page: true }, '')
+  for (let guards = guardsBelow() + 1; guards <= GUARDS; guards++) history.pushState({ guards }, '')
 }
 
 function pressBack(): void {
@@ -111,7 +117,7 @@ function pressBack(): void {
   if (location.hash) return
   const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
   if (closeTopLayer() || backPressHandled('backbutton')) guardHistory()
-  else if (leaves) history.back()
+  else if (leaves) history.go(-Math.max(guardsBelow(), 1))
   else {
     guardHistory()
     void platform.navigation.back()
