@@ -374,13 +374,18 @@ it('leaves to the doctor what may have been measured before the page was opened'
   expect([app.readings.length, app.doubtful.length]).toEqual([1, 1])
 })
 
-it('asks a monitor that was gone while it measured for the result, once it must have one', async () => {
+/** The monitor tells that its cuff is being filled. */
+async function beginMeasurement(): Promise<void> {
   const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
   bind('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
   await pass(5)
   monitor.send(notices, [5])
+}
+
+it('asks a monitor that was gone while it measured for the result, once it must have one', async () => {
+  await beginMeasurement()
   const leave = async () => {
     monitor.switchOff()
     monitor.isOn = true
@@ -399,12 +404,7 @@ it('asks a monitor that was gone while it measured for the result, once it must 
 })
 
 it('takes nothing that a monitor hands over while it measures for the result', async () => {
-  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
-  bind('YUWELL-BPM', monitor)
-  app.startDevices()
-  await app.openPage(['YUWELL-BPM'])
-  await pass(5)
-  monitor.send(notices, [5])
+  await beginMeasurement()
   await pass(22)
   monitor.send(PRESSURE, STORED)
   await pass(10)

@@ -116,6 +116,14 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   return updateUnjournaled(table, linked, tx)
 }
 
+/** By the row's own id. Answers how many there were. */
+const identifyRows = (tx: Tx, table: SyncedTable['table'], linked: ReadonlyMap<number, unknown>) =>
+  updateUnjournaled(
+    table,
+    [...linked].map(([id, itemId]) => ({ id, itemId })),
+    tx,
+  )
+
 const numbersIn = (household: unknown): string[] =>
   recordsOf(readRecord(household)?.familyMemberList).map(({ certNumId }) => idNumberKey(certNumId))
 
@@ -139,11 +147,7 @@ async function linkHouseholds(
     if (!home || another || linked.has(home.id)) continue
     if (numbersIn(data).every((number) => home.people.includes(number))) linked.set(home.id, itemId)
   }
-  return updateUnjournaled(
-    table,
-    [...linked].map(([id, itemId]) => ({ id, itemId })),
-    tx,
-  )
+  return identifyRows(tx, table, linked)
 }
 
 /** A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. */
@@ -173,11 +177,7 @@ async function linkSentRows(
     )
     if (found) linked.set(found.attempt.id, record.itemId)
   }
-  return updateUnjournaled(
-    table,
-    [...linked].map(([id, itemId]) => ({ id, itemId })),
-    tx,
-  )
+  return identifyRows(tx, table, linked)
 }
 
 /**
