@@ -26,30 +26,43 @@ async function open() {
   vi.resetModules()
   const { installTestPlatform } = await import('@/platform/testing')
   const { central, navigation } = installTestPlatform()
-  const [{ platform }, bindings, bindList, { kinds }, { useReadings }, { stackedPageKey }, { startDevices }] =
-    await Promise.all([
-      import('@/platform'),
-      import('./binding'),
-      import('./bind-list'),
-      import('./kinds'),
-      import('./use-readings'),
-      import('@/navigation/page'),
-      import('./start'),
-    ])
+  const [
+    { platform },
+    bindings,
+    bindList,
+    { kinds },
+    { useLungTests, useReadings },
+    { stackedPageKey },
+    { startDevices },
+  ] = await Promise.all([
+    import('@/platform'),
+    import('./binding'),
+    import('./bind-list'),
+    import('./kinds'),
+    import('./use-readings'),
+    import('@/navigation/page'),
+    import('./start'),
+  ])
   /** What surely belongs to the page, and what the doctor has to decide about. */
   const readings: DeviceReading[] = []
   const doubtful: DeviceReading[] = []
 
-  /** Opens a page that takes readings; answers the function that closes it. */
-  async function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
+  /** Opens a page; answers the function that closes it. */
+  async function openPageWith(setup: () => void) {
     await navigation.open('/page')
     const page = { ...navigation.stack.at(-1)!, component: {}, hooks: [] }
     const scope = effectScope()
-    const app = createApp({}).provide(stackedPageKey, page)
+    createApp({})
+      .provide(stackedPageKey, page)
+      .runWithContext(() => scope.run(setup))
+    return () => scope.stop()
+  }
+
+  /** One that takes readings. */
+  function openPage(devTypes: DeviceReading['devType'][], certNumId = '') {
     const about = { resident: () => certNumId, since: () => 0 }
     const take = (reading: DeviceReading, isOurs: boolean) => (isOurs ? readings : doubtful).push(reading)
-    app.runWithContext(() => scope.run(() => useReadings(devTypes, take, about)))
-    return () => scope.stop()
+    return openPageWith(() => useReadings(devTypes, take, about))
   }
 
   const ui = (devType: ConnectableType) => kinds[devType].driver.connection.getUI()
@@ -61,6 +74,8 @@ async function open() {
     kinds,
     startDevices,
     openPage,
+    openPageWith,
+    useLungTests,
     readings,
     doubtful,
     ui,
@@ -75,8 +90,10 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1_000)
 const bind = (devType: DeviceType, { id, name }: ScriptedDevice) => app.setBoundDevice(devType, { id, name })
 
 beforeEach(async () => {
-  vi.useFakeTimers({ now: new Date(2026, 4, 1, 9) })
+  vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 59) })
   app = await open()
+  // Whom a measurement is about that began before the start nobody knows.
+  vi.setSystemTime(new Date(2026, 4, 1, 9))
   central = app.central
   monitor = central.add('a', 'YE666', monitorServices)
 })
@@ -443,6 +460,18 @@ it.each([
   expect(app.readings).toHaveLength(taken)
 })
 
+it('leaves to the doctor what may have begun before the application was opened', async () => {
+  await app.openPage(['YUWELL-BPM'])
+  const tell = (startedAt: number) => {
+    const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666' } as const
+    const times = { startedAt, measuredAt: Date.now() }
+    const data = { ...device, highPressure: 132, lowPressure: 84, issues: [], ...times }
+    app.platform.events.emit('getBleValue', { data })
+  }
+  tell(new Date(2026, 4, 1, 8, 58).getTime())
+  expect([app.readings.length, app.doubtful.length]).toEqual([0, 1])
+})
+
 it('takes what was begun between two pages for the second, and leaves to the doctor what was over by then', async () => {
   const closePage = await app.openPage(['YUWELL-BPM'], 'A')
   await pass(60)
@@ -492,6 +521,44 @@ it('takes from an oximeter nothing of the finger before, and nothing that it had
   await pass(4)
   await report(95, 1)
   expect(app.readings.map((reading) => 'spo2' in reading && reading.spo2)).toEqual([98, 98, 98, 95])
+})
+
+it('leaves to the doctor whose finger was in the oximeter when the link came up', async () => {
+  const services = { [uuid(0x1822)]: { [uuid(0x2a5f)]: notify } }
+  const oximeter = central.add('o', 'PC-60F', services)
+  bind('PULSE-OXIMETER', oximeter)
+  const closePage = await app.openPage(['PULSE-OXIMETER'], 'A')
+  await pass(5)
+  closePage()
+  await app.openPage(['PULSE-OXIMETER'], 'B')
+  app.startDevices()
+  for (let second = 0; second < 10; second++) {
+    await pass(1)
+    oximeter.send(uuid(0x2a5f), [0, 98, 0, 72, 0])
+  }
+  expect(app.readings).toEqual([])
+  expect(app.doubtful).not.toEqual([])
+})
+
+it('leaves to the doctor whose lungs were tested when the test may have begun before the page', async () => {
+  const tests: boolean[] = []
+  const openPage = (certNumId: string) =>
+    app.openPageWith(() =>
+      app.useLungTests((_, isOurs) => tests.push(isOurs), { resident: () => certNumId, since: () => 0 }),
+    )
+  const tell = () => {
+    const record = { isNewTest: true, timestamp: Date.now() } as CopdLungFunctionRecord
+    app.platform.events.emit('copdRecord', record)
+  }
+  const closePage = await openPage('A')
+  await pass(60)
+  closePage()
+  await openPage('B')
+  for (const seconds of [15, 10]) {
+    await pass(seconds)
+    tell()
+  }
+  expect(tests).toEqual([false, true])
 })
 
 it('waits for a device that answers late, and asks then for what it measured meanwhile', async () => {

@@ -140,7 +140,9 @@ export function findTimes(
   const time = clock + (error ?? 0)
   const measuredAt = Math.abs(now - time) < YEAR ? Math.min(time, now) : 0
   if (error === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
-  if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - uncertainty }
+  // How long it was on its way is in the error of a clock that tells seconds, unless the device waits to be asked.
+  const isExact = clock % MINUTE !== 0 && !isNumbered
+  if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - (isExact ? 0 : uncertainty) }
   // Within one minute of such a clock, the next resident's equal value looks the same.
   const mayBeAnother = clock % MINUTE === 0 && now - measuredAt <= uncertainty
   return mayBeAnother ? { measuredAt, startedAt: 0 } : undefined

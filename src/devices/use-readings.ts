@@ -33,8 +33,11 @@ interface About {
 
 const NOBODY: About = { resident: () => '', since: () => 0 }
 
-/** The page that has last stopped taking readings, and since when nobody but its resident had been in front. */
-let left = { page: 0, resident: '', since: 0, at: 0 }
+/**
+ * The page that has last stopped taking readings, and since when nobody but its resident had been in front. Before the
+ * start there may have been one, too.
+ */
+let left = { page: 0, resident: '', since: 0, at: Date.now() }
 
 /** Whether something was surely measured on this page's resident. */
 function useTurn(about: About) {

@@ -67,6 +67,9 @@ function onceFree<Measured>(form: Form, take: (measured: Measured, isOurs: boole
   }
 }
 
+/** Many clocks leave the seconds out. */
+const UNCERTAIN_MS = 60_000
+
 /** What may be somebody else's stands beside its field until the doctor takes it, the newest alone. */
 function createOffers(form: Form) {
   let offered: { key: string; measuredAt: number } | undefined
@@ -81,7 +84,7 @@ function createOffers(form: Form) {
     const { devType, measuredAt } = reading
     // Some forms keep a value that they don't ask for. There is nothing beside which it could stand.
     if (!key || isKnown || !form.shownKeys().includes(key)) return
-    if (isOffered() && measuredAt && measuredAt < offered!.measuredAt) return
+    if (isOffered() && measuredAt && measuredAt < offered!.measuredAt - UNCERTAIN_MS) return
     if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
     const text = `${sayReading(devType, measuredAt)} ${describeValues(reading)}`
     form.offers[key] = { text: measuredAt ? text : `${text}，时间不明`, take }

@@ -69,8 +69,8 @@ async function openWithMonitor(query: PageQuery) {
   return visit
 }
 
-function measure(highPressure: number, startedAt = Date.now()): void {
-  const times = { startedAt, measuredAt: Date.now() }
+function measure(highPressure: number, startedAt = Date.now(), measuredAt = Date.now()): void {
+  const times = { startedAt, measuredAt }
   const device = { devType: 'YUWELL-BPM', deviceId: 'a', name: 'YE666', ...times } as const
   platform.events.emit('getBleValue', { data: { ...device, highPressure, lowPressure: 90, issues: [] } })
 }
@@ -535,6 +535,15 @@ describe('an open visit', () => {
     expect(record.systolicPress).toBe('130')
     form.offers.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
+  })
+
+  it('offers the newest reading, and the last one where a clock without seconds can’t tell', async () => {
+    const { form } = await openWithMonitor({ type: 'edit', id: 1 })
+    const offered = [0, 40, 160].map((secondsAgo, i) => {
+      measure(151 + i, 0, Date.now() - secondsAgo * 1_000)
+      return form.offers.systolicPress?.text.split(' ').at(-1)
+    })
+    expect(offered).toEqual(['151/90', '152/90', '152/90'])
   })
 
   it('gives another resident nothing that was begun with the one before', async () => {
