@@ -13,6 +13,7 @@ it.each([
   ['36.5℃', '', '36.5', LETTERS],
   // Not 12, and not 120 over 80 in one box.
   ['1-2', '', '', LETTERS],
+  ['10至', '10', '10至', LETTERS],
   ['120/80', '118', '118', LETTERS],
   ['0871-65', '0871-654', '0871-65', LETTERS],
 ])('takes %j, typed after %j, for %j', (typed, before, text, warning) => {
@@ -22,6 +23,7 @@ it.each([
 it.each([
   ['12.34', '12.3', '只能一位小数'],
   ['1.2.3', '1.2', '只能一位小数'],
+  ['1-', '1-', LETTERS],
   ['1000', '999.9', '最大999.9'],
   ['12a', '12', undefined],
   ['12.', '12.', undefined],

@@ -37,7 +37,10 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
   const { whole, decimals, maximum = Number.POSITIVE_INFINITY } = limits
   const text = withUsualSigns(typed)
-  if (decimals !== undefined) return limitDecimals(text, decimals, maximum)
+  // A sign behind the number stays until the box is left: without it the next digit would join the number.
+  const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
+  if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }
+  if (decimals !== undefined && !/\d[^\w.]/.test(text)) return limitDecimals(text, decimals, maximum)
   if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
   const numbers = text.match(whole ? /\d+/g : /\d+(\.\d*)?/g) ?? []
   if (numbers.length < 2) return { text: numbers[0] ?? '', warning: NOT_A_NUMBER }
