@@ -121,7 +121,7 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   await top(page).getByRole('button', { name: '新建档案' }).tap()
   const number = field(page, '身份证号').getByRole('combobox')
   const phoneNumber = field(page, '本人电话').getByRole('textbox')
-  await number.fill(filed)
+  await number.fill(filed.replace(/^(.{6})(.{8})/, '$1 $2 '))
   await top(page).getByRole('option').filter({ hasText: filed }).tap()
   await expect(phoneNumber).not.toHaveValue('')
 

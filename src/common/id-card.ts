@@ -13,6 +13,12 @@ const birthParts = (idCard: string) =>
 
 export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/.test(idCard)
 
+/** A number is dictated and copied with gaps, or in wide digits. A name, typed into the same box, keeps its blanks. */
+export function closeGaps(typed: string): string {
+  const number = typed.normalize('NFKC').replace(/\s/g, '')
+  return /^\d+X?$/i.test(number) ? number : typed
+}
+
 /** By this residents are told apart: the letter at the end may be small or capital. Empty for nobody. */
 export const idNumberKey = (certNumId: unknown): string =>
   String(certNumId ?? '')
