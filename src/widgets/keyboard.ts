@@ -41,15 +41,19 @@ function pressed(event: KeyboardEvent): void {
   }
 }
 
-/** A waiting box covers what is below it for the finger; a key would still press it a second time. */
-function refuseWhileWaiting(event: KeyboardEvent): void {
+/**
+ * A key that chooses among an input method's words answers nothing else. A waiting box covers what is below it for the
+ * finger; a key would still press it a second time.
+ */
+function refuse(event: KeyboardEvent): void {
+  if (event.isComposing) event.stopPropagation()
   if (!waitingBoxes.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
   event.preventDefault()
   event.stopPropagation()
 }
 
 export function serveKeyboard(): void {
-  document.addEventListener('keydown', refuseWhileWaiting, { capture: true })
+  document.addEventListener('keydown', refuse, { capture: true })
   document.addEventListener('keydown', pressed)
   document.addEventListener('pointerdown', () => {
     isByKey = false
