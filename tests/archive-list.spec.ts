@@ -12,6 +12,7 @@ const choose = async (page: Page, filter: string, choice: string) => {
 
 test.describe('on a phone', () => {
   test.use(phone)
+  const { width, height } = phone.viewport
 
   test('an archive is found, corrected, uploaded and deleted, and the list stays where it was', async ({
     page,
@@ -40,8 +41,11 @@ test.describe('on a phone', () => {
     await button(page, '批量上传').tap()
     await expect(row).toContainText('已上传')
 
-    await search(page, certNumId.slice(6))
+    // Dictated in groups, and with a keyboard that slides away under the next tap.
+    await page.setViewportSize({ width, height: height / 2 })
+    await search(page, `${certNumId.slice(6, 14)} ${certNumId.slice(14)}`)
     await rows(page).getByRole('button', { name: '更多操作' }).tap()
+    await page.setViewportSize({ width, height })
     await page.getByRole('menuitem', { name: '删除' }).tap()
     const question = page.getByRole('dialog', { name: '警告' })
     await expect(question).toContainText(`${certNumId} 的个人档案`)
