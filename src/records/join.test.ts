@@ -100,6 +100,22 @@ it.each<Case>([
     joined: { drugs: [{ id: 2, dose: '5' }, { id: 6 }, { id: 4, dose: '5' }, { id: 5 }] },
   },
   {
+    what: 'rows that the server has yet to number are known by their names',
+    own: { lines: [{ id: 0, residentName: '李强', signFlag: 'y' }] },
+    server: {
+      lines: [
+        { id: 0, residentName: '王芳', sexCode: '2' },
+        { id: 0, residentName: '李强', sexCode: '1' },
+      ],
+    },
+    joined: {
+      lines: [
+        { id: 0, residentName: '李强', sexCode: '1', signFlag: 'y' },
+        { id: 0, residentName: '王芳', sexCode: '2' },
+      ],
+    },
+  },
+  {
     what: 'that a save has marked all rows is no change of theirs',
     own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {

@@ -41,8 +41,11 @@ export const asNew = (record: StoredRecord): StoredRecord =>
 
 const isEmpty = (value: unknown) => isSame(value, undefined)
 
+/** New rows have the identifier 0. */
+const isNamed = (value: unknown) => !isEmpty(value) && !isSame(value, 0)
+
 const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
-  const key = keys.find((name) => !isEmpty(one[name]) && !isEmpty(other[name]))
+  const key = keys.find((name) => isNamed(one[name]) && isNamed(other[name]))
   return key !== undefined && isSame(one[key], other[key])
 }
 
