@@ -4,7 +4,7 @@
  */
 import { readTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
-import { recordsOf } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { texts } from './blank'
 import { readRecord, type StoredRecord } from './stored'
@@ -73,6 +73,17 @@ export const withHead = (
     if (isSameIdNumber(member.certNumId, certNumId)) return { ...member, relationship: HEAD_OF_HOUSEHOLD }
     return member.relationship === HEAD_OF_HOUSEHOLD ? { ...member, relationship: '' } : member
   })
+
+/**
+ * Whoever comes back to a household may have been its head before. The one whom it names is the head, unless that is
+ * none of its people.
+ */
+export function withOneHead(household: StoredRecord): StoredRecord {
+  const members = recordsOf<FamilyMember>(household.familyMemberList)
+  const head = text(household.headCertNum)
+  const isKnown = members.some(({ certNumId }) => isSameIdNumber(certNumId, head))
+  return isKnown ? { ...household, familyMemberList: withHead(members, head) } : household
+}
 
 /** Marks households, members and contracts for the server when a device has changed them. */
 export const CHANGED_HERE = '2'

@@ -73,6 +73,25 @@ it('keeps the people of the device for the next upload, and asks no second time'
   expect(await shrinkTo(without(2, wang), zhang)).toEqual({ shrunk: [], duplicate: [] })
 })
 
+it('keeps nobody as a second head who was replaced on another device', async () => {
+  const [li, wife] = ['李强', '王芳'].map((residentName) => ({ residentName, certNumId: residentName }))
+  const of = (headCertNum: string, ...familyMemberList: object[]) => ({
+    ...wang,
+    headCertNum,
+    familyMemberList,
+  })
+  const before = [
+    { ...li, relationship: '02' },
+    { ...wife, relationship: '10' },
+  ]
+  await fromServer(of('李强', ...before))
+  const widow = { ...wife, relationship: '02' }
+  await resolveFamilyFileMemberShrinkConflicts(await shrinkTo(of('王芳', widow)), choose(0))
+  expect(await stored()).toMatchObject([
+    { headCertNum: '王芳', familyMembers: '李强@，王芳@02', form: { familyMemberList: [li, widow] } },
+  ])
+})
+
 it("takes the server's people, and keeps those whom it removes in the journal", async () => {
   await fromServer(wang)
   // An earlier synchronisation has missed the household.

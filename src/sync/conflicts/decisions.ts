@@ -3,6 +3,7 @@ import { IN_LIST } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
+import { withOneHead } from '@/records/household'
 import { joinRecords } from '@/records/join'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
@@ -43,7 +44,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
 /** The next upload brings the server the people whom the device has. All else that it knows is news here. */
 export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { own, known, theirs } = versionsOf(row, server)
-  const joined = joinRecords(own, theirs, [withoutLostMembers(known, theirs)])
+  const joined = withOneHead(joinRecords(own, theirs, [withoutLostMembers(known, theirs)]))
   const serverData = JSON.stringify(theirs)
   return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', joined), serverData })
 }
