@@ -3,6 +3,21 @@ import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { PageQuery } from '@/platform'
 import type { ArchiveRow } from '@/records/archive'
+import type { StoredRecord } from '@/records/stored'
+import { isDoctorGone } from './teams'
+
+/** Who made a contract, and how it ended. */
+const HISTORY = [
+  ...['logeTime', 'inputter', 'inputterId', 'createId', 'createPer', 'createName', 'createUser'],
+  ...['signingStatus', 'isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason'],
+]
+const DOCTOR = ['contractDocId', 'contractDoc', 'assesDoc', 'assesDocName']
+
+/** What a new contract takes over from the last one: neither its history nor a doctor who has left. */
+export function likeLast(last: StoredRecord): StoredRecord {
+  const dropped = new Set([...HISTORY, ...(isDoctorGone(last.contractDocId) ? DOCTOR : [])])
+  return Object.fromEntries(Object.entries(last).filter(([key]) => !dropped.has(key)))
+}
 
 /** What the contract page is opened with for a resident: the new contract goes on from their last one. */
 export async function nextContract({

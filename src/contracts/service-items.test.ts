@@ -10,7 +10,7 @@ import {
   sanitizeFamilySigningSelectedServiceNumbers,
   toggleGroup,
 } from './service-items'
-import { contractDoctors, doctorsOfTeam, isTeamGone } from './teams'
+import { contractDoctors, doctorsOfTeam, isDoctorGone, isTeamGone } from './teams'
 
 const services = (popClass: string, ...numbers: string[]) => ({
   popClass,
@@ -28,6 +28,7 @@ beforeEach(() => {
   installTestPlatform()
   partten.spopClassMap = { '05': '高血压' }
   setCachedConfig('serviceData', { ccspList: packages })
+  setCachedConfig('doctorList', [])
 })
 
 const numbers = (items: readonly { serNo: string }[]) => items.map(({ serNo }) => serNo).join()
@@ -95,4 +96,12 @@ it('takes a team for gone only where the device knows any', () => {
   expect(isTeamGone('T2')).toBe(false)
   setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队' }] })
   expect(['T1', 'T2', ''].map(isTeamGone)).toEqual([false, true, false])
+})
+
+it('takes a doctor for gone whom no list has under either number', () => {
+  expect(isDoctorGone('7')).toBe(false)
+  const hds = [{ doctorCode: '7', doctorName: '周明慧', doctorNo: 'D7' }]
+  setCachedConfig('serviceData', { doctorTeamList: [{ teamNo: 'T1', teamName: '一队', hds }] })
+  setCachedConfig('doctorList', [{ doctorNo: 'D8', name: '李国栋' }])
+  expect([7, 'D7', 'D8', 'D9', ''].map(isDoctorGone)).toEqual([false, false, false, true, false])
 })

@@ -1,4 +1,5 @@
 /** The teams and doctors with whom contracts are made, as the server sent them last. */
+import { text } from '@/common/values'
 import { getDoctorList, getServiceData, setCachedConfig } from '@/config/cache'
 import type { DoctorTeam } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
@@ -45,6 +46,14 @@ export function contractDoctors(): ContractDoctor[] {
     doctors.set(key, { key, text: name ?? '', doctorNo: key, teamName: NO_TEAM, teamNo: '' })
   }
   return [...doctors.values()]
+}
+
+/** No list has the doctor any more. Nobody signs anew with them, either. */
+export function isDoctorGone(id: unknown): boolean {
+  const doctors = contractDoctors()
+  return (
+    !!id && doctors.length > 0 && !doctors.some(({ key, doctorNo }) => [key, doctorNo].includes(text(id)))
+  )
 }
 
 /** The doctors of a team; everybody when it has none of its own. */

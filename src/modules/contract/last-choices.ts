@@ -1,6 +1,6 @@
 /** The team and the doctor of the last contract, with whom the next one mostly is. */
 import { text } from '@/common/values'
-import { teamWithNumber } from '@/contracts/teams'
+import { isDoctorGone, teamWithNumber } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
@@ -9,7 +9,12 @@ const TEAM_KEY = 'lastSelectedSigningTeam'
 export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
 
 const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}
-export const lastDoctor = (): StoredRecord => readRecord(platform.storage.get(DOCTOR_KEY)) ?? {}
+
+/** Nobody once that doctor has left. */
+export function lastDoctor(): StoredRecord {
+  const doctor = readRecord(platform.storage.get(DOCTOR_KEY))
+  return doctor && !isDoctorGone(doctor.key) ? doctor : {}
+}
 
 /** The team brings its name and telephone number; without a team there is no doctor either. */
 export function selectSigningTeam(form: Form, teamNo: unknown, remembers: boolean): void {

@@ -3,6 +3,7 @@ import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
 import { text } from '@/common/values'
+import { likeLast } from '@/contracts/next-contract'
 import { splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
@@ -87,7 +88,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   const { specPopClass, notice } = await readClasses(record.certNumId)
   const residentType = specPopClass || record.residentType
   return {
-    record: toFields({ ...record, ...newDates(record), residentType, id: '', no: '' }),
+    record: toFields({ ...likeLast(record), ...newDates(record), residentType, id: '', no: '' }),
     fromHistory: true,
     notice: ['本次为新建签约，已带入上次签约信息', notice].filter(Boolean).join('\n'),
   }

@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { readRecord } from '@/records/stored'
+import { openContract } from './open'
 import { saveContract } from './save'
 
 it('keeps the number that an upload gave the contract while its page was open', async () => {
@@ -35,4 +37,19 @@ it('files a new contract where the resident lives by now, and leaves a stored on
     saveContract({ id, read: form, shown: form, now: { ...form, phone: '139' } }),
   )
   expect((await Promise.all(saved)).map(({ record }) => record.divisionId)).toEqual(['new', 'old'])
+})
+
+it('begins a new contract without the end of the last one, and leaves that as it is', async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of ['personSign', 'profile']) await initTable(table)
+  setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
+  const kept = { contractorId: 'C1', signingTeamNo: 'T1', partybName: '李秀英' }
+  const doctor = { contractDocId: 'D1', contractDoc: '周明慧', assesDocName: '周明慧' }
+  const end = { isTerminContract: 'y', signingStatus: '3', terminReason: '1', logeTime: '2025-01-05' }
+  const blank = Object.fromEntries(Object.keys({ ...doctor, ...end }).map((key) => [key, '']))
+  await addModel('personSign', { id: 7, data: JSON.stringify({ ...kept, ...doctor, ...end }) })
+  const open = async (type: string) => (await openContract({ type, id: 7 })).record
+  expect(await open('create')).toMatchObject({ ...kept, ...blank })
+  expect(await open('edit')).toMatchObject({ ...kept, ...doctor, ...end })
 })

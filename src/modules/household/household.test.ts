@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
 import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
@@ -81,6 +82,40 @@ it('leaves each member their own line, namesakes and corrected names included', 
 
   expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
+})
+
+it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {
+  setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
+  const kept = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
+  const ended = {
+    ...contract('2023-06-01', '2024-03-01', { ...line(WANG, '3'), id: 'L1', contractorId: 'C1' }),
+    ...{ ...kept, certNumId: LI.certNumId, infoNum: LI.infoNum, partybName: WANG.residentName },
+    ...{ contractDocId: 'D1', contractDoc: '周明慧', assesDoc: 'D1', assesDocName: '周明慧' },
+    ...{ isTerminContract: 'y', dissolTime: '2024-03-01', dissolver: '周明慧', dissolverSigin: '周' },
+    ...{
+      terminReason: '1',
+      logeTime: '2023-06-01',
+      signingStatus: '3',
+      inputter: '周明慧',
+      inputterId: 'D1',
+    },
+    ...{ createId: 1, createPer: 'D1', createName: '周明慧', createUser: '7' },
+  }
+  const widowed = { headResidentName: WANG.residentName, headCertNum: WANG.certNumId }
+  const next = newContract({ ...household(ended), ...widowed, familyMemberList: [WANG] }, noArchives)
+  expect(next).toEqual({
+    ...{ ...kept, id: 0, houseNum: 'H1', contractor: '', certNumId: '', infoNum: '' },
+    partybName: WANG.residentName,
+    contractItemList: [{ ...line(WANG, '3'), id: 0, contractorId: 0, popClass: '', popClassName: '' }],
+    ...{ validTerm: '1', signaTime: '2024-05-10 00:00:00', validTermYear: '2025-05-10 00:00:00' },
+  })
+
+  // Each of the two is judged alone.
+  const byOthers = { ...ended, contractDocId: 'D2', partybName: '孙丽萍' }
+  expect(newContract(household(byOthers), noArchives)).toMatchObject({
+    ...{ contractor: LI.residentName, certNumId: LI.certNumId, infoNum: LI.infoNum },
+    ...{ partybName: '', contractDocId: 'D2' },
+  })
 })
 
 it('waits for its upload again only when what the server lists has changed', async () => {

@@ -1,11 +1,14 @@
 /** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
 import { readDay, today } from '@/common/dates'
-import { text } from '@/common/values'
+import { nameKey } from '@/common/text'
+import { recordsOf, text } from '@/common/values'
+import { likeLast } from '@/contracts/next-contract'
 import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
+import { texts } from '@/records/blank'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -14,6 +17,7 @@ import {
   findLatestFamilyContractForm,
   type Household,
 } from '@/records/household'
+import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
 
 const midnight = (day: string) => day && `${day} 00:00:00`
@@ -89,26 +93,40 @@ export const endsInLaterYear = (end: unknown): boolean => {
   return year > today().slice(0, 4)
 }
 
+/** Whoever has died or moved out since neither signs for the household nor confirms anything, unless named anew. */
+function withoutLeavers(last: StoredRecord, { headResidentName, familyMemberList }: Household): StoredRecord {
+  const people = [headResidentName, ...familyMemberList.map(({ residentName }) => residentName)].map(nameKey)
+  const hasLeft = (name: unknown) => !people.includes(nameKey(name))
+  return {
+    ...last,
+    ...(hasLeft(last.contractor) && texts('contractor', 'certNumId', 'infoNum')),
+    ...(hasLeft(last.partybName) && texts('partybName')),
+  }
+}
+
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
 export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
   const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
   if (endsInLaterYear(latest?.validTermYear)) return undefined
   const head = archives.archiveOf({ certNumId: household.headCertNum })
-  const { no: _no, ...start } = latest ?? {
-    ...contractFormData,
-    contractItemList: [],
-    contractor: text(household.headResidentName),
-    partybName: text(household.headResidentName),
-    familyPhone: text(household.familyPhone),
-    phoneNum: text(head?.phoneNum),
-  }
+  const { no: _no, ...start }: StoredRecord = latest
+    ? withoutLeavers(likeLast(latest), household)
+    : {
+        ...contractFormData,
+        contractor: text(household.headResidentName),
+        partybName: text(household.headResidentName),
+        familyPhone: text(household.familyPhone),
+        phoneNum: text(head?.phoneNum),
+      }
+  // A copy must not pass for the contract that it was made from, nor may its lines.
+  const lines = recordsOf<ContractLine>(start.contractItemList)
+  const newLines = lines.map((line) => ({ ...line, id: 0, contractorId: 0 }))
   const signaTime = midnight([today(), readDay(latest?.validTermYear)].sort().at(-1)!)
   return {
     ...start,
-    // A copy must not pass for the one that it was made from.
     id: 0,
     houseNum: text(start.houseNum) || text(household.houseNum),
-    contractItemList: linesFor(household, start.contractItemList as ContractLine[], archives),
+    contractItemList: linesFor(household, newLines, archives),
     validTerm: '1',
     signaTime,
     validTermYear: midnight(addYears(signaTime, 1)),
