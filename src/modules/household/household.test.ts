@@ -8,7 +8,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { type FamilyContract, type Household, withHead } from '@/records/household'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
-import { faultOfLines, newContract, ownersOf, withoutMember } from './contracts/contract'
+import { faultOfLines, newContract, ownersOf, withCorrection, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readQuarterVisits, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -116,6 +116,17 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
     ...{ contractor: LI.residentName, certNumId: LI.certNumId, infoNum: LI.infoNum },
     ...{ partybName: '', contractDocId: 'D2' },
   })
+})
+
+it('corrects the contract that was opened, though a synchronisation has moved and numbered it since', () => {
+  const signed = { ...contract('2024-05-10', '2025-05-10', { ...line(LI, '3'), id: 0 }), id: 0, no: '' }
+  const colleagues = { ...contract('2024-05-09', '2025-05-09'), id: 0, no: '' }
+  const numbered = { id: 'C2', no: 'JT2', contractItemList: [{ ...line(LI, '3'), id: 'L2' }] }
+  const corrected = { ...signed, phoneNum: '138', contractItemList: [{ ...line(LI, '4'), id: 0 }] }
+  expect(withCorrection([colleagues, { ...signed, ...numbered }], corrected, signed)).toEqual([
+    colleagues,
+    { ...corrected, ...numbered, contractItemList: [{ ...line(LI, '4'), id: 'L2' }] },
+  ])
 })
 
 it('waits for its upload again only when what the server lists has changed', async () => {

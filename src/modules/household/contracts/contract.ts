@@ -17,6 +17,8 @@ import {
   findLatestFamilyContractForm,
   type Household,
 } from '@/records/household'
+import { counterpartOf } from '@/records/join'
+import { joinEdit } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
 
@@ -131,6 +133,18 @@ export function newContract(household: Household, archives: MemberArchives): Fam
     signaTime,
     validTermYear: midnight(addYears(signaTime, 1)),
   }
+}
+
+/** A synchronisation may have changed the list and the contract itself since the doctor has opened it. */
+export function withCorrection(
+  contracts: readonly FamilyContract[],
+  corrected: FamilyContract,
+  former: FamilyContract,
+): FamilyContract[] {
+  const known = counterpartOf(former, contracts)
+  if (!known) return [corrected, ...contracts]
+  const joined = joinEdit({ read: former, shown: former, now: corrected }, known) as FamilyContract
+  return contracts.map((one) => (one === known ? joined : one))
 }
 
 const renewEnd: Rule = (form) => {
