@@ -15,6 +15,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { unansweredRows } from '@/sync/unanswered'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
 import type { VisitSource, VisitTable } from './kind'
+import { columnsOf } from './stored-visits'
 
 type Source = Pick<VisitSource, 'table' | 'type'>
 
@@ -39,15 +40,16 @@ export async function deletedVisitOfDay(
   return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
 }
 
-/** Stores a visit that begins without a page. `drugs` is the name of their list. */
+/** Stores a visit that begins without a page. `drugs` is the name of their list, `columns` are not as the record has them. */
 export async function addVisit(
   tx: Tx,
-  row: TableRecord<'followUp'> & { type: number },
+  { type, drugs }: { type: number; drugs: string },
   record: StoredRecord,
-  drugs: string,
+  columns: TableRecord<'followUp'> = {},
 ): Promise<void> {
-  const { certNumId, followupDate, type } = row
-  const deleted = await deletedVisitOfDay(tx, { table: 'followUp', type }, certNumId, followupDate)
+  const source = { table: 'followUp', type } as const
+  const row = { ...columnsOf(source, record), ...columns }
+  const deleted = await deletedVisitOfDay(tx, source, record.certNumId, row.followupDate)
   if (!deleted) {
     await tx.addModel('followUp', { id: generateLocalRowId(), ...row, data: JSON.stringify(record) })
     return

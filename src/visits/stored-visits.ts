@@ -1,5 +1,6 @@
 /** A resident's visits of one kind, as they are stored on this device. */
-import { dayOf } from '@/common/dates'
+import { dayOf, readDay, today } from '@/common/dates'
+import { text } from '@/common/values'
 import { ofType } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
@@ -8,6 +9,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
+import { toColumns } from '@/sync/download/to-rows'
 import type { VisitKind, VisitSource, VisitTable } from './kind'
 
 export type StoredVisit = Pick<
@@ -46,6 +48,21 @@ export function formOf(
     ...(!record.certNumId && { certNumId }),
     // As the archive has it, whatever the server called the resident.
     ...(residentName && { residentName }),
+  }
+}
+
+/** The columns of a visit that is made here: those of a download, but for what the server calls it. It is to be sent. */
+export function columnsOf({ table, type }: Source, visit: FormRecord) {
+  const followupDate = readDay(visit.followupDate) || today()
+  const dated = { ...visit, followupDate, nextFlupDate: readDay(visit.nextFlupDate) }
+  const { itemId, data, ...columns } = toColumns(table, dated)
+  return {
+    ...columns,
+    ...(type !== undefined && { type }),
+    compeleteRate: text(visit.compeleteRate),
+    uploadStatus: '未上传',
+    reason: '',
+    lastTime: Date.now(),
   }
 }
 

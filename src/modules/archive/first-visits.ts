@@ -51,19 +51,6 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
       [certNumId, type],
     )
     if (known.length) return false
-    const day = dayToTime(followupDate, 'utc')
-    const row = {
-      certNumId,
-      residentName,
-      type,
-      followupDate: day,
-      nextFlupDate: day,
-      reason: '',
-      uploadStatus: '未上传',
-      divisionId,
-      lastTime: Date.now(),
-      compeleteRate,
-    }
     const record = {
       ...blank,
       certNumId,
@@ -76,7 +63,8 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
       firstFollowUp: true,
       compeleteRate,
     }
-    await addVisit(tx, row, record, drugs)
+    // It is due at once.
+    await addVisit(tx, { type, drugs }, record, { nextFlupDate: dayToTime(followupDate, 'utc') })
     return true
   })
 }

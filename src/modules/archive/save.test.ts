@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { today } from '@/common/dates'
 import { addModel, connect, editRow, findModel, initTable, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
@@ -67,7 +68,8 @@ it('opens a first visit in place of one of today that was deleted here and is st
 
   await followArchive(archive, ['hypertension'])
   const visits = await findModel<{ data: string }>('followUp')
-  expect(visits).toMatchObject([{ id: known!.id, is_deleted: 0, uploadStatus: '未上传' }])
+  const due = { nextFlupDate: Date.parse(today()) }
+  expect(visits).toMatchObject([{ id: known!.id, is_deleted: 0, uploadStatus: '未上传', ...due }])
   expect(readRecord(visits[0]!.data)).toMatchObject({ id: '1734567890123456789', rate: '' })
 })
 

@@ -484,7 +484,7 @@ describe('an open visit', () => {
     visit.form.fill({ visitEffect: '3', nextFlupDate: '' })
     await visit.save()
     const [row] = await sqlModel<object>('SELECT nextFlupDate FROM followUp')
-    expect(row).toEqual({ nextFlupDate: null })
+    expect(row).toEqual({ nextFlupDate: '' })
     expect((await open({ type: 'edit', id: 1 })).record.nextFlupDate).toBe('')
   })
 

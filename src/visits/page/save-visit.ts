@@ -18,7 +18,7 @@ import { deletedVisitOfDay, RESTORED, SERVER_KEYS } from '../deleted-visits'
 import { hasTakenPlace } from '../form/codes'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { formOf, readVisitDates, type StoredVisit } from '../stored-visits'
+import { columnsOf, formOf, readVisitDates, type StoredVisit } from '../stored-visits'
 import { takeFirstMark } from './open-visit'
 import { addToVisit, listsOf } from './second-visit'
 
@@ -104,16 +104,6 @@ async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormR
 
 const isDeleted = (visit?: TableRow<VisitTable>) => visit?.is_deleted === 1
 
-/** The columns beside the record, by which lists find it. */
-const columnsOf = (record: FormRecord, followupDate: number) => ({
-  certNumId: text(record.certNumId),
-  residentName: text(record.residentName),
-  followupDate,
-  nextFlupDate: dayToTime(record.nextFlupDate, 'utc') ?? null,
-  compeleteRate: text(record.compeleteRate),
-  divisionId: text(record.divisionId),
-})
-
 /** `isFirst` is what the page knows of it. */
 export async function saveVisit(
   kind: VisitKind,
@@ -162,8 +152,7 @@ export async function saveVisit(
     },
     join,
     columns: (record, visit) => ({
-      ...columnsOf(record, followupDate),
-      ...(type !== undefined && { type }),
+      ...columnsOf({ table, type }, record),
       ...(isDeleted(visit) && RESTORED),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),

@@ -1,7 +1,7 @@
 /** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
 
 import { getCompeleteData } from '@/common/completeness'
-import { addMonths, dayOf, dayToTime, readDay } from '@/common/dates'
+import { addMonths, dayOf, readDay } from '@/common/dates'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, recordsOf, text } from '@/common/values'
@@ -23,6 +23,7 @@ import { addVisit } from '@/visits/deleted-visits'
 import { isClassByValues, whyMissed } from '@/visits/form/codes'
 import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
+import { columnsOf } from '@/visits/stored-visits'
 import { type Checkup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
@@ -143,23 +144,12 @@ async function generateVisit(
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
   Object.assign(record, await fromArchive(record, !sameDay))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
-  const row = {
-    certNumId: text(record.certNumId),
-    residentName: text(record.residentName),
-    divisionId: text(record.divisionId),
-    followupDate: dayToTime(followupDate, 'utc'),
-    nextFlupDate: dayToTime(record.nextFlupDate, 'utc'),
-    type: kind.type,
-    uploadStatus: '未上传',
-    reason: '',
-    lastTime: Date.now(),
-    compeleteRate: text(record.compeleteRate),
-  }
-  if (!sameDay) await addVisit(tx, row, record, kind.drugs)
+  if (!sameDay) await addVisit(tx, kind, record)
   else {
     // The journal knows what was there.
     logDataOp('followUp', 'update', sameDay)
-    await tx.editRow('followUp', sameDay.id, { ...row, data: JSON.stringify(record) })
+    const columns = columnsOf({ table: 'followUp', type: kind.type }, record)
+    await tx.editRow('followUp', sameDay.id, { ...columns, data: JSON.stringify(record) })
   }
 }
 
