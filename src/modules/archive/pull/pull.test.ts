@@ -143,6 +143,8 @@ async function generate(checkups: Checkup[], chosenDay = ''): Promise<string[]> 
 }
 
 const stored = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
+/** What was true of one day, and who sent it. */
+const found = { reasonRef: '头痛', otherSigns: '眼底出血', waistline: '92', inputter: '王医生' }
 const drugs = [{ id: 'm1', drugName: '氨氯地平' }]
 
 it.each([
@@ -160,6 +162,7 @@ it.each([
         uploadStatus: '未上传',
         data: {
           ...{ flupDoc: '李医生', hyptensSymptoms: '3', photo: '', systolicPress: '150', id: '' },
+          ...{ reasonRef: '', otherSigns: '', waistline: '', inputter: '' },
           hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
         },
       },
@@ -171,13 +174,13 @@ it.each([
     rows: [
       {
         ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: -1 },
-        data: { ...stored, systolicPress: '150', hyptensFollowUpCurdrugstatList: drugs },
+        data: { ...stored, ...found, systolicPress: '150', hyptensFollowUpCurdrugstatList: drugs },
       },
     ],
   },
 ])('$what', async ({ known, rows }) => {
   if (known) {
-    const data = JSON.stringify({ ...stored, certNumId, hyptensFollowUpCurdrugstatList: drugs })
+    const data = JSON.stringify({ ...stored, ...found, certNumId, hyptensFollowUpCurdrugstatList: drugs })
     const row = { id: 5, itemId, type: 1, certNumId: certNumId.toLowerCase(), uploadStatus: '已上传', data }
     await addModel('followUp', { ...row, ...known })
   }

@@ -19,13 +19,17 @@ export interface GeneratedKind {
   /** The values by which it gets its class. The last visit's would judge other ones. */
   classedBy: readonly string[]
   classOf: (visit: StoredRecord, settings: SetOptions) => string | undefined
-  /** What a new visit doesn't take over from the last one: its identity, signature and measurements. */
+  /**
+   * What a new visit doesn't take over from the last one: its identity, signature and measurements, and what a doctor
+   * has found or arranged there. It may go up without anybody having looked at it.
+   */
   own: readonly string[]
   step: string
   done: string
 }
 
-const IDENTITY = ['id', 'visitId', 'examNum', 'photo']
+const IDENTITY = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
+const REFERRAL = ['isRef', 'refDate', 'reasonRef', 'refHosp']
 
 /** Fields that a blank visit doesn't have, so that they don't count against its completeness. */
 const without = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
@@ -72,7 +76,16 @@ export const generatedKinds: readonly GeneratedKind[] = [
     drugs: 'hyptensFollowUpCurdrugstatList',
     classedBy: ['systolicPress', 'diastolicPress'],
     classOf: (visit, settings) => classByPressure(visit, settings),
-    own: [...IDENTITY, 'systolicPress', 'diastolicPress', 'residentSigna'],
+    own: [
+      ...IDENTITY,
+      ...REFERRAL,
+      'residentSigna',
+      'systolicPress',
+      'diastolicPress',
+      'waistline',
+      'otherSigns',
+      'auxiExam',
+    ],
     step: '2.新建/更新高血压',
     done: '高血压已生成',
   },
@@ -122,7 +135,17 @@ export const generatedKinds: readonly GeneratedKind[] = [
     drugs: 'diabatesFollowUpCurdrugstatList',
     classedBy: ['fasBdGluMg'],
     classOf: classByGlucose,
-    own: [...IDENTITY, 'fasBdGluMg', 'posBdGluMg', 'residentSignaImg'],
+    own: [
+      ...IDENTITY,
+      ...REFERRAL,
+      'refInstDepar',
+      'refResults',
+      'residentSignaImg',
+      'fasBdGluMg',
+      'posBdGluMg',
+      'other',
+      'otherCheck',
+    ],
     step: '3.新建/更新糖尿病',
     done: '糖尿病已生成',
   },
