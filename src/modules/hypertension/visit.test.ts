@@ -297,6 +297,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { systolicPress: '131', diastolicPress: '81' },
       { visitEffect: '1', noVisitReason: '' },
     ],
+    [
+      'without a next one when nobody is looked after any more',
+      {},
+      { visitEffect: '3', nextFlupDate: '' },
+      { visitEffect: '3', nextFlupDate: '', weight: '70' },
+    ],
   ])('leaves the visit of that day %s', async (_, morning, entered, stored) => {
     useAppStore().setOptions = { isAutoAddVisit: true }
     await addVisit(3, { ...lastVisit, followupClass: '2', weight: '84' })
@@ -480,8 +486,13 @@ describe('an open visit', () => {
   })
 
   it('keeps an empty next date, so that nobody is due who is no longer looked after', async () => {
+    useAppStore().setOptions = { isAutoAddVisit: true }
     const visit = await open({ type: 'edit', id: 1 })
-    visit.form.fill({ visitEffect: '3', nextFlupDate: '' })
+    const last = { visitEffect: '3', nextFlupDate: '' }
+    for (const chosen of [{ followupClass: '2' }, last, { followupClass: '1' }]) {
+      visit.form.fill(chosen)
+      await nextTick()
+    }
     await visit.save()
     const [row] = await sqlModel<object>('SELECT nextFlupDate FROM followUp')
     expect(row).toEqual({ nextFlupDate: '' })

@@ -17,7 +17,7 @@ export const INTERMITTENT = '2'
 export const OTHER = '99'
 
 const LOST_FOR_NOW = '2'
-const NO_LONGER_LOOKED_AFTER = '3'
+export const NO_LONGER_LOOKED_AFTER = '3'
 
 /** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
 export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>

@@ -1,15 +1,15 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { hasTakenPlace, INTERMITTENT, OTHER, REGULAR } from './codes'
-import { appendNextDate, moveVisit, planIfMet } from './dates'
+import { appendNextDate, followOutcome, moveVisit } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
 /** Who is met after all has no reason to be missed any more. */
-const followOutcome: Rule = (form, value) => {
+const chooseOutcome: Rule = (form, value) => {
   if (value && hasTakenPlace(form.record)) form.fill({ noVisitReason: '', noVisitReasonOtherNot: '' })
-  planIfMet(form, value)
+  followOutcome(form, value)
 }
 
 export const visitFields: readonly Field<VisitKeys>[] = [
@@ -36,7 +36,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: followOutcome },
+    on: { change: chooseOutcome, blur: followOutcome },
   },
   {
     kind: 'choice',

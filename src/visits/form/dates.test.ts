@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { conclude } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { visitFields } from './common-fields'
@@ -26,15 +27,27 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
   expect(form.record.checkDate).toBe(examined)
 })
 
-it('proposes the next date that a visit lacked while its resident was missed', () => {
+it('has nobody due after the last visit, and everybody else', () => {
   const table = { cards: [{ title: '', fields: visitFields }] }
-  const record = { followupDate: '2024-03-08', visitEffect: '2', nextFlupDate: '' }
-  const form = useForm({ table, record, settings: () => ({ banFollowupClassAndNextFlupDate: true }) })
-  const dates = ['3', '1'].map((outcome) => {
-    form.set(visitFields[2]!, 'visitEffect', outcome, 'change')
+  const record = {
+    followupDate: '2024-03-07',
+    visitEffect: '1',
+    nextFlupDate: '2024-06-07',
+    followupClass: '2',
+  }
+  const form = useForm({ table, record, settings: () => ({ isAutoAddVisit: true }) })
+  const set = (position: number, key: string, value: string) => {
+    form.set(visitFields[position]!, key, value, 'change')
     return form.record.nextFlupDate
-  })
-  expect(dates).toEqual(['', '2024-06-08'])
+  }
+  const choose = (outcome: string) => set(2, 'visitEffect', outcome)
+  expect([choose('3'), set(0, 'followupDate', '2024-03-08')]).toEqual(['', ''])
+  expect([choose('2'), choose('3'), choose('1')]).toEqual(['2024-03-21', '', '2024-03-21'])
+
+  // As taken over from another visit.
+  form.fill({ visitEffect: '3' })
+  conclude(form, ['visitEffect'])
+  expect(form.record.nextFlupDate).toBe('')
 })
 
 it('leaves a value that came along from an earlier visit its day', () => {

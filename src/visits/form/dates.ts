@@ -2,11 +2,10 @@
 import dayjs from 'dayjs'
 import { addMonths, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import type { SetOptions } from '@/config/types'
 import { isOn } from '@/forms/conditions'
-import type { FormRecord, Rule } from '@/forms/types'
+import type { Form, FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
-import { hasTakenPlace, NOT_SATISFACTORY } from './codes'
+import { hasTakenPlace, NO_LONGER_LOOKED_AFTER, NOT_SATISFACTORY } from './codes'
 
 const MONTHS_BETWEEN = 3
 const DAYS_TO_ADDITIONAL_VISIT = 13
@@ -25,14 +24,20 @@ export function getAppendFollowUpDate(
 
 export const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 
-const needsAdditional = ({ followupClass }: FormRecord, { isAutoAddVisit }: SetOptions) =>
-  isAutoAddVisit && followupClass === NOT_SATISFACTORY
+/** Whether nobody is due after this visit. An outcome that the form doesn't show decides nothing. */
+export const isLast = ({ record, shownKeys }: Form): boolean =>
+  record.visitEffect === NO_LONGER_LOOKED_AFTER && shownKeys().includes('visitEffect')
+
+const needsAdditional = (form: Form) =>
+  !isLast(form) && form.settings().isAutoAddVisit && form.record.followupClass === NOT_SATISFACTORY
+
+const usualDate = (form: Form) => (isLast(form) ? '' : usualNextDate(form.record.followupDate))
 
 /** When the next visit is due unless the doctor says something else. */
-export const plannedDate = (visit: FormRecord, settings: SetOptions) =>
-  needsAdditional(visit, settings)
-    ? getAppendFollowUpDate(text(visit.followupDate), settings)
-    : usualNextDate(visit.followupDate)
+export const plannedDate = (form: Form): string =>
+  needsAdditional(form)
+    ? getAppendFollowUpDate(text(form.record.followupDate), form.settings())
+    : usualDate(form)
 
 /** What is no day stays as it is, for the doctor to see and to correct. */
 const asDay = (value: unknown) => readDay(value) || text(value)
@@ -45,8 +50,7 @@ export function storedVisitDates(record: FormRecord): FormRecord {
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
-export const proposeNextDate: Rule = (form) =>
-  form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
+export const proposeNextDate: Rule = (form) => form.fill({ nextFlupDate: usualDate(form) })
 
 /** An additional visit, some days after this one. */
 export const appendNextDate: Rule = (form) => {
@@ -60,13 +64,13 @@ export const appendNextDate: Rule = (form) => {
 
 /** After the visit's date or class changed. */
 export const renewNextDate: Rule = (form, value) => {
-  const renew = needsAdditional(form.record, form.settings()) ? appendNextDate : proposeNextDate
+  const renew = needsAdditional(form) ? appendNextDate : proposeNextDate
   renew(form, value)
 }
 
-/** Who is met after all needs a next date, which the doctor can't always choose. */
-export const planIfMet: Rule = (form, value) => {
-  if (hasTakenPlace(form.record) && !form.record.nextFlupDate) renewNextDate(form, value)
+/** After the outcome changed. Who is looked after needs a next date, which the doctor can't always choose. */
+export const followOutcome: Rule = (form, value) => {
+  if (isLast(form) || !form.record.nextFlupDate) renewNextDate(form, value)
 }
 
 /** With a new value: the day that stands at `key` came along with the old one. */

@@ -6,7 +6,7 @@ import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
 import { isSame } from '@/records/versions'
 import { hasTakenPlace, whyMissed } from '../form/codes'
-import { plannedDate } from '../form/dates'
+import { isLast, plannedDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -38,18 +38,17 @@ function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
 /** What the second visit has to say of that day: what was entered in its form, with what belongs to that. */
 function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const { record } = form
-  const settings = form.settings()
   // The form has filled them in by itself.
   const dates: FormRecord = {
     checkDate: record.followupDate,
-    nextFlupDate: plannedDate(record, settings),
+    nextFlupDate: plannedDate(form),
   }
   const entered = Object.keys(enteredIn(form, opened)).filter((key) => record[key] !== dates[key])
   const keys = new Set([...entered, ...measuredBeside(form, entered)])
   // The doctor saw the class beside the values that it judges.
   if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
   const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
-  if (classedBy && isReclassed && settings.isAutoAddVisit) keys.add('nextFlupDate')
+  if (classedBy && isReclassed && form.settings().isAutoAddVisit) keys.add('nextFlupDate')
   return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 
@@ -70,6 +69,7 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
     ...Object.fromEntries(blank),
     ...stored,
     ...Object.fromEntries(outdated.map((key) => [key, ''])),
+    ...(isLast(form) && { nextFlupDate: '' }),
     ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
   }
   const joined = { ...form, record }
