@@ -57,8 +57,8 @@ export interface VisitKind {
   notesUnit?: true
   /** A new visit of a resident begins as a copy of the latest one; otherwise only as one of that which was chosen. */
   copiesLatest?: true
-  /** The visit of somebody without earlier ones begins with today's date; otherwise the doctor chooses it. */
-  datesNewcomers?: true
+  /** The visit of somebody without earlier ones begins with today and whoever makes it; otherwise the doctor chooses them. */
+  beginsNewcomers?: true
   /**
    * The values by which a visit gets its class. Where additional visits are planned by themselves, a new class brings a
    * new next date.

@@ -75,6 +75,13 @@ it.each([
   expect(copyOf(diabetesVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
 })
 
+it('repeats no pulse of an earlier day, which nobody would see in the form', () => {
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  const earlier = { record: { rate: '96', waistline: '92', currentWeight: '66' }, day: '2024-05-01' }
+  const begun = { rate: '', waistline: '', currentWeight: '66' }
+  expect(copyOf(diabetesVisit, around, earlier).record).toMatchObject(begun)
+})
+
 it('keeps the target that a doctor has chosen while a weight is typed again', async () => {
   const record = { height: '140', currentWeight: '45', targtStapleFood: '200' }
   const form = useForm({ table: diabetesForm, record, settings: () => ({}) })

@@ -233,7 +233,12 @@ export const generalForm: FormTable<VisitKey> = {
     {
       title: BACKEND_SUPPORT.flupDoc ? '随访医生及下次随访时间' : '下次随访时间',
       fields: [
-        { ...doctorField, show: taken('flupDoc') },
+        {
+          ...doctorField,
+          // Unseen, a copied name would have one doctor's visits go up as another's.
+          nature: BACKEND_SUPPORT.flupDoc ? 'lasting' : 'own',
+          show: taken('flupDoc'),
+        },
         {
           kind: 'date',
           label: '下次随访日期',

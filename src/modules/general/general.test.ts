@@ -5,6 +5,7 @@ import { checkForm } from '@/forms/checks'
 import { type ChoicesField, type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
+import { copyOf } from '@/visits/page/new-visit'
 import { generalForm, keepSymptomsApart } from './form'
 import { generalVisit } from './kind'
 
@@ -55,6 +56,17 @@ it.each([
   const form = open({ discomfortSymptoms: stored, symptomOther: '牙痛' })
   keepSymptomsApart(form)
   expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
+})
+
+it('begins in the name of whoever makes it, which the form never shows', () => {
+  const around = {
+    settings: {},
+    signBookData: {},
+    userInfo: { doctorInfo: { name: '陈秀兰', doctorNo: 'D2' } },
+  }
+  const record = { flupDoc: '李国栋', flupDocId: 'D1', waistline: '92' }
+  const begun = { flupDoc: '陈秀兰', flupDocId: 'D2', waistline: '92' }
+  expect(copyOf(generalVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
 })
 
 it('guides with the words of the server, under whose numbers it keeps them', () => {

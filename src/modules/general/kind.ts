@@ -18,6 +18,6 @@ export const generalVisit: VisitKind = {
   rules: getCommonVisitRules,
   tellFailures,
   copiesLatest: true,
-  datesNewcomers: true,
+  beginsNewcomers: true,
   turnsIntoNothing: '居民没有高血压/糖尿病/慢阻肺，无法转换',
 }

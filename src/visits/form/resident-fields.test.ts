@@ -6,6 +6,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { residentFields } from './resident-fields'
 
 const [name, number] = residentFields
+const nobody = { divisionId: '', infoNum: '', residentId: '' }
 const zhang = {
   residentName: '张伟',
   certNumId: '110119196003150158',
@@ -18,7 +19,8 @@ registerPages([{ path: '/pages/demo/info/index', title: '', load: () => Promise.
 
 function open() {
   const { feedback } = installTestPlatform()
-  const li = { residentName: '李秀英', certNumId: '110119194803150123', divisionId: 'G1', infoNum: 'L1' }
+  const known = { divisionId: 'G1', infoNum: 'L1', residentId: 'L2' }
+  const li = { residentName: '李秀英', certNumId: '110119194803150123', ...known }
   const form = useForm({
     table: { cards: [{ title: '基本信息', fields: residentFields }] },
     record: li,
@@ -30,13 +32,13 @@ function open() {
 it('never joins a name to what belongs to somebody else', async () => {
   const { form, feedback } = open()
   form.set(name!, 'residentName', '赵', 'input')
-  expect(form.record).toEqual({ residentName: '赵', certNumId: '', divisionId: '', infoNum: '' })
+  expect(form.record).toEqual({ residentName: '赵', certNumId: '', ...nobody })
   await name!.settle?.(form, '赵')
   expect(form.record.certNumId).toBe('')
   expect(feedback.questions).toHaveLength(1)
 
   await name!.settle?.(form, { ...zhang, data: '' })
-  expect(form.record).toEqual({ ...zhang, divisionId: '' })
+  expect(form.record).toEqual({ ...nobody, ...zhang })
 })
 
 it('leaves the visit open below the new archive, and saves nothing meanwhile', async () => {
@@ -52,7 +54,7 @@ it('finds the name for an ID number, and keeps the typed one when nobody has it'
   const { form, feedback } = open()
   form.set(number!, 'certNumId', '11x ', 'input')
   number!.settle?.(form, '11x ')
-  expect(form.record).toEqual({ residentName: '李秀英', certNumId: '11X', divisionId: '', infoNum: '' })
+  expect(form.record).toEqual({ residentName: '李秀英', certNumId: '11X', ...nobody })
   number!.settle?.(form, { ...zhang, data: '' })
   expect(form.record.residentName).toBe('张伟')
   expect(feedback.questions).toEqual([])

@@ -13,6 +13,7 @@ const ARCHIVE_PAGE = recordKinds.profile.page
 /** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
 export const ABOUT_THE_PERSON = [
   'infoNum',
+  'residentId',
   'barcodeNum',
   'empiId',
   'sex',

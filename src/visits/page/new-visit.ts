@@ -36,12 +36,15 @@ export function datesOf(kind: VisitKind, around: Surroundings, followupDate = to
   return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : followupDate }
 }
 
+export function makerOf({ userInfo }: Surroundings): FormRecord {
+  const { name, doctorNo } = userInfo.doctorInfo ?? {}
+  return { flupDoc: text(name), flupDocId: text(doctorNo) }
+}
+
 /** Of somebody without earlier visits. */
 export function firstVisit(kind: VisitKind, around: Surroundings, { record, origins }: Carried): Carried {
-  const { name, doctorNo } = around.userInfo.doctorInfo ?? {}
-  const doctor = { flupDoc: text(name), flupDocId: text(doctorNo) }
-  const visit = { ...kind.blank, ...doctor, ...unitOf(kind, around), ...datesOf(kind, around), ...record }
-  return { record: visit, origins }
+  const begun = { ...makerOf(around), ...unitOf(kind, around), ...datesOf(kind, around) }
+  return { record: { ...kind.blank, ...begun, ...record }, origins }
 }
 
 /** What a form hides is not handed on from one visit to the next. */
@@ -51,6 +54,9 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
+/** Not every form shows them, and where none does nobody would see that they are of an earlier day. */
+const MEASUREMENTS = ['rate', 'waistline']
+
 /** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
 export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, day = today()): Carried {
   const { blank, form } = kind
@@ -58,7 +64,8 @@ export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, 
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hidden[key] === true ? keys : [],
   )
-  const left = [...unseen, ...whyMissed(earlier.record)]
+  const unshown = MEASUREMENTS.filter((key) => !fieldWith(form, key))
+  const left = [...unseen, ...unshown, ...whyMissed(earlier.record)]
   const known = Object.entries(earlier.record).filter(
     ([key]) => !left.includes(key) && !fieldWith(form, key)?.field.anew,
   )
@@ -68,6 +75,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, 
     record: {
       ...blank,
       ...Object.fromEntries(emptied),
+      ...makerOf(around),
       ...datesOf(kind, around, day),
       ...withNewRows(record),
       ...unitOf(kind, around),

@@ -11,7 +11,7 @@ import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit } from './convert-visit'
-import { copyOf, datesOf, firstVisit, type Surroundings, unitOf } from './new-visit'
+import { copyOf, datesOf, firstVisit, makerOf, type Surroundings, unitOf } from './new-visit'
 import { joinVisit, listsOf } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
@@ -87,9 +87,9 @@ const create: Opening = async (kind, query, around) => {
   if (template) return copy(kind, template, around)
   if (kind.unscheduled) return blank(kind, query, around)
   const { record, origins } = await newcomer(kind, query)
-  const dates = kind.datesNewcomers && datesOf(kind, around)
+  const begun = kind.beginsNewcomers && { ...makerOf(around), ...datesOf(kind, around) }
   return {
-    record: { ...kind.blank, ...unitOf(kind, around), ...record, ...dates },
+    record: { ...kind.blank, ...unitOf(kind, around), ...record, ...begun },
     origins,
     // Where nobody has looked for earlier visits, there may be some.
     isFirst: Boolean(query.id || (kind.copiesLatest && query.certNumId)),
