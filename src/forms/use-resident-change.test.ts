@@ -29,6 +29,16 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   expect([form.record, feedback.answers]).toEqual([left, []])
 })
 
+it('says with whose record it is that their ID number can’t be right', async () => {
+  const { feedback } = installTestPlatform()
+  const form = useForm({ table: { cards: [] }, record: LI, settings: () => ({}) })
+  const change = effectScope().run(() => useResidentChange(form, { name: '随访', beginFor: async () => {} }))!
+  change.remember('copied')
+  form.fill({ residentName: '王伟', certNumId: '11010519491231' })
+  await change.settleResident()
+  expect(feedback.toasts.at(-1)).toBe('已换成王伟的随访\n无效身份证号码，请检查下')
+})
+
 it('adds what is known of a resident who is named late, and keeps what was measured before', async () => {
   installTestPlatform()
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }

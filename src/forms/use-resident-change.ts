@@ -10,6 +10,7 @@ import { text } from '@/common/values'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { changesOf } from '@/records/versions'
+import { doubtAbout } from '@/widgets/whose-number'
 import { fromArchive } from './natures'
 import type { Form, FormRecord } from './types'
 
@@ -153,7 +154,9 @@ export function useResidentChange(
       }
       if (answer === 'new') {
         await beginFor(now)
-        $toast(`已换成${now.residentName || now.certNumId}的${name}`)
+        // It takes the place of what was said when the number was typed.
+        const told = [`已换成${now.residentName || now.certNumId}的${name}`, doubtAbout(now.certNumId)]
+        $toast(told.filter(Boolean).join('\n'))
       }
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)

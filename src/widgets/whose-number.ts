@@ -18,9 +18,14 @@ export async function isWhoseNumber(written: unknown, { residentName, certNumId 
   })
 }
 
+/** What there is to say of a number that can't be right. */
+export const doubtAbout = (number: string): string =>
+  number && !validIdCard(number) ? '无效身份证号码，请检查下' : ''
+
 /** The number as it is stored. One that can't be right is the doctor's to correct, or to keep. */
 export function checkedNumber(typed: string): string {
   const number = idNumberKey(typed)
-  if (number && !validIdCard(number)) $toast('无效身份证号码，请检查下')
+  const doubt = doubtAbout(number)
+  if (doubt) $toast(doubt)
   return number
 }
