@@ -1,11 +1,13 @@
 import { beforeEach, expect, it } from 'vitest'
 import { getCompeleteData } from '@/common/completeness'
 import { setCachedConfig } from '@/config/cache'
+import { addModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { checkForm } from '@/forms/checks'
 import { type ChoicesField, type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
-import { copyOf } from '@/visits/page/new-visit'
+import { openVisit } from '@/visits/page/open-visit'
 import { generalForm, keepSymptomsApart } from './form'
 import { generalVisit } from './kind'
 
@@ -58,16 +60,21 @@ it.each([
   expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
 })
 
-it('begins in the name of whoever makes it, which the form never shows', () => {
-  const around = {
-    settings: {},
-    signBookData: {},
-    userInfo: { doctorInfo: { name: '陈秀兰', doctorNo: 'D2' } },
-  }
-  const record = { flupDoc: '李国栋', flupDocId: 'D1', waistline: '92' }
-  const begun = { flupDoc: '陈秀兰', flupDocId: 'D2', waistline: '92' }
-  expect(copyOf(generalVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
-})
+it.each([
+  ['after a colleague’s', '11010519491231002X', '92'],
+  ['of somebody without others', '110119194803150123', ''],
+])(
+  'begins a visit %s in the name of whoever makes it, which the form never shows',
+  async (_, certNumId, waistline) => {
+    await prepareDatabase()
+    const data = JSON.stringify({ doctorName: '李国栋', doctorCode: 'D1', waistline: '92' })
+    await addModel('commonFollowUp', { id: 1, certNumId: '11010519491231002X', followupDate: 0, data })
+    const userInfo = { doctorInfo: { name: '陈秀兰', doctorNo: 'D2' } }
+    const around = { settings: {}, signBookData: {}, userInfo }
+    const { record } = await openVisit(generalVisit, { type: 'create', certNumId }, around)
+    expect(record).toMatchObject({ flupDoc: '陈秀兰', flupDocId: 'D2', waistline })
+  },
+)
 
 it('guides with the words of the server, under whose numbers it keeps them', () => {
   const entry = (dictKey: string, dictValue: string) => ({ dictKey, dictValue, value: '', text: '' })
