@@ -2,7 +2,8 @@ import { isBlank } from '@/common/values'
 import { optionEntries, usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
-import type { Condition, FormRecord, OptionSource, Rule } from './types'
+import { isSame } from '@/records/versions'
+import { type Condition, type Form, type FormRecord, keysOf, type OptionSource } from './types'
 
 export interface ConditionContext {
   record: FormRecord
@@ -41,9 +42,26 @@ export function holds(condition: Condition | undefined, context: ConditionContex
   return [condition.is].flat().includes(String(value ?? ''))
 }
 
-/** What an answer no longer asks for goes with it, or the next record would take it for true. */
-export const emptyUnlessShown =
-  (key: string): Rule =>
-  (form) => {
-    if (!form.shownKeys().includes(key)) form.fill({ [key]: '' })
+/** The keys of the answers on which it depends. */
+function answersIn(condition: Condition): string[] {
+  if ('not' in condition) return answersIn(condition.not)
+  if ('all' in condition) return condition.all.flatMap(answersIn)
+  if ('any' in condition) return condition.any.flatMap(answersIn)
+  return 'key' in condition ? [condition.key] : []
+}
+
+/**
+ * The record without what was taken back. A field that an answer hides keeps its text in the form, so that a slip costs
+ * nothing; what is stored has none. Where nothing was touched since `before`, a text that no answer asks for stays.
+ */
+export function asAnswered(form: Form, before: FormRecord, record = form.record): FormRecord {
+  const said = { ...record }
+  for (const field of form.table.cards.flatMap(({ fields }) => fields)) {
+    const answers = field.show ? answersIn(field.show) : []
+    if (!field.show || !answers.length || form.holds(field.show, said)) continue
+    const keys = keysOf(field)
+    if ([...answers, ...keys].every((key) => isSame(before[key], said[key]))) continue
+    for (const key of keys) if (!isBlank(said[key])) said[key] = ''
   }
+  return said
+}

@@ -298,7 +298,8 @@ export interface Form {
   isShown(field: Field): boolean
   isEnabled(field: Field): boolean
   isMarked(field: Field): boolean
-  holds(condition: Condition): boolean
+  /** For the open record, unless another one is given. */
+  holds(condition: Condition, record?: FormRecord): boolean
   /** Puts another record in place of the open one. Runs no rules. */
   load(record: FormRecord, origins?: Origins): void
   /** Lays values over the record that come along with a choice or from another record. Runs no rules. */

@@ -62,7 +62,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     isEnabled: (field) => pageState.locked !== true && holds(field.enable, context()),
     isMarked: (field) =>
       typeof field.marked === 'object' ? holds(field.marked, context()) : field.marked === true,
-    holds: (condition) => holds(condition, context()),
+    holds: (condition, about = record) => holds(condition, { ...context(), record: about }),
     load(next, from = {}) {
       // All of them, so that the record takes over the order of the keys, by which changes are told.
       for (const key of Object.keys(record)) delete record[key]

@@ -17,7 +17,14 @@ import { useResidentRecord } from './use-resident-record'
 const table: FormTable = {
   cards: [
     { title: '居民', tab: '基本', fields: [{ kind: 'text', label: '姓名', key: 'name' }] },
-    { title: '病史', tab: '健康', fields: [{ kind: 'text', label: '疾病', key: 'disease' }] },
+    {
+      title: '病史',
+      tab: '健康',
+      fields: [
+        { kind: 'text', label: '疾病', key: 'disease' },
+        { kind: 'text', label: '其他疾病', key: 'other', show: { key: 'disease', is: '其他' } },
+      ],
+    },
   ],
 }
 
@@ -115,6 +122,23 @@ it('still has to save what is typed during a save along the way', async () => {
   expect(await store({ told: '' })).toBe(true)
   expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
+})
+
+it('stores no text that an answer hides, and keeps it in the form until then', async () => {
+  const stored = { name: '李秀英', disease: '其他', other: '哮喘' }
+  const { form, row, visibility, guard, saveFormData } = await openPage(stored)
+  form.fill({ other: '支气管哮喘' })
+  form.fill({ disease: '无' })
+  visibility.emit('hide')
+  expect(interruptedRecords()[0]?.changes.record).toEqual({ disease: '无', other: '支气管哮喘' })
+  expect(form.record.other).toBe('支气管哮喘')
+  await saveFormData()
+  expect([row.record, form.record]).toEqual(Array(2).fill({ ...stored, disease: '无', other: '' }))
+
+  form.fill({ disease: '其他', other: '痛风' })
+  expect(guard.hasUnsavedChanges()).toBe(true)
+  form.fill({ disease: '无' })
+  expect(guard.hasUnsavedChanges()).toBe(false)
 })
 
 it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {

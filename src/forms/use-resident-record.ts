@@ -14,6 +14,7 @@ import type { Edit, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
 import { reopenPopups } from '@/widgets/writing'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
+import { asAnswered } from './conditions'
 import { forgetInterrupted, type Interrupted, keepWhileHidden, type Unsaved } from './interrupted'
 import type { Carried } from './natures'
 import { showFirstError } from './show-first-error'
@@ -73,7 +74,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const root = ref<HTMLElement>()
   const tab = ref(tabs[0] ?? '')
   const page = useRecordPage({
-    record: () => written().record,
+    record: said,
     resident: () => open.resident(),
     save: () => store(),
     state: form.state,
@@ -81,6 +82,11 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     unload,
   })
   const open = useOpenRecord(opening, page.captureSnapshot, goOn)
+
+  /** What a save stores of the form. */
+  function said(): FormRecord {
+    return asAnswered(form, open.opened.value?.shown ?? {}, written().record)
+  }
 
   function unsaved(): Unsaved | undefined {
     const popups = changedPopups(own)
@@ -125,13 +131,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
     if (!open.opened.value || !(await settled())) return false
     if (!isComplete(keys) || (confirm && !(await confirm()))) return false
-    const now = { ...form.record }
+    const now = said()
     let message: string
     try {
       const { id, record, read, told: more } = await save({ ...open.opened.value!, now })
       message = told ?? more ?? '保存成功'
       // What was typed meanwhile is still to be saved.
-      const typed = changesOf(now, form.record)
+      const typed = changesOf(now, said())
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
       open.goOnWith({ id, read, shown: { ...now, ...record } })
@@ -182,6 +188,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     ...page,
     ...open,
     settled,
+    said,
     root,
     tab,
     saveAndBegin,

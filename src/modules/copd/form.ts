@@ -1,6 +1,5 @@
 /** The routine follow-up of a resident with COPD, in the order of the paper form. */
 import type { OptionItem } from '@/dictionary'
-import { emptyUnlessShown } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type {
@@ -87,10 +86,7 @@ const andThen = (
   field: ChoiceField<VisitKey>,
   code: string,
   more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
-): Field<VisitKey>[] => [
-  { ...field, on: { change: emptyUnlessShown(more.key) } },
-  { ...more, show: { key: field.key, is: code } },
-]
+): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
 
 /** Whether something was measured, and its value. Typing a value answers the first question, too. */
 const measured = (
@@ -98,7 +94,7 @@ const measured = (
   [key, value]: readonly [VisitKey, VisitKey],
   unit: string,
 ): Field<VisitKey>[] => [
-  choice(`${label}(${unit})`, key, applicableList, { on: { change: emptyUnlessShown(value) } }),
+  choice(`${label}(${unit})`, key, applicableList),
   number(`${label}测量值`, value, unit, {
     show: { not: { key, is: NOT_MEASURED } },
     on: { input: (form) => form.fill({ [key]: MEASURED }) },

@@ -67,10 +67,11 @@ it.each([
   expect(form.record.drctDate).toBe(drctDate)
 })
 
-it('keeps no value of what the doctor says was not measured', () => {
-  const record = { heartRate: '2', heartRateText: '81', whetherSmoke: '3', smokeCount: '20' }
-  const form = useForm({ table: copdVisit.form, record, settings: () => ({}) })
-  for (const key of ['heartRate', 'whetherSmoke'])
-    form.set(fieldWith(copdVisit.form, key)!.field, key, '1', 'change')
-  expect(form.record).toEqual({ heartRate: '1', heartRateText: '', whetherSmoke: '1', smokeCount: '' })
+it('takes back in the afternoon what was described in the morning', () => {
+  const morning = { hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
+  const form = useForm({ table: copdVisit.form, record: morning, settings: () => ({}) })
+  form.fill({ hxyyblfy: '1', hxyyblfy_other: '' })
+  expect(addToVisit(copdVisit, form, { record: morning, origins: {} }, morning)).toMatchObject({
+    ...{ hxyyblfy: '1', hxyyblfy_other: '', adSymptoms: '10', adSymptomsOther: '痛风' },
+  })
 })

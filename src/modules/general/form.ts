@@ -2,9 +2,9 @@
 import type { OptionListName } from '@/dictionary'
 import { dictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
-import { codesOf, emptyUnlessShown } from '@/forms/conditions'
+import { codesOf } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import type { Condition, Form, FormTable, OptionSource, Rule } from '@/forms/types'
+import type { Condition, Form, FormTable, OptionSource } from '@/forms/types'
 import { appendNextDate, renewNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -46,10 +46,6 @@ export function keepSymptomsApart(form: Form): void {
   const symptoms = codes.filter((code) => code !== none)
   form.fill({ discomfortSymptoms: symptoms.join(',') })
   if (!symptoms.includes(codeOf(form, OTHER))) form.fill({ symptomOther: '' })
-}
-
-const onSymptoms: Rule = (form, value) => {
-  if (value && value === codeOf(form, NO_SYMPTOMS)) form.fill({ symptomOther: '' })
 }
 
 const isLeaving: Condition<'visitEffect'> = {
@@ -134,7 +130,6 @@ export const generalForm: FormTable<VisitKey> = {
           key: 'smokingStatus',
           options: 'smokeStatus',
           marked: true,
-          on: { change: emptyUnlessShown('dailySmokNum') },
         },
         {
           kind: 'number',
@@ -148,7 +143,6 @@ export const generalForm: FormTable<VisitKey> = {
           key: 'drinkingStatus',
           options: 'drinkStatus',
           marked: true,
-          on: { change: emptyUnlessShown('drinkDaily') },
         },
         {
           kind: 'number',
@@ -203,7 +197,6 @@ export const generalForm: FormTable<VisitKey> = {
           exclusive: { text: NO_SYMPTOMS, how: 'swap' },
           marked: true,
           wide: true,
-          on: { change: onSymptoms },
         },
         {
           kind: 'text',

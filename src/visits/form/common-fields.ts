@@ -158,12 +158,9 @@ export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] =>
   },
 ]
 
-/** Regular use needs no reason, and a listed reason no text of its own. */
+/** Regular use needs no reason. */
 const dropReasons: Rule = (form, value) => {
   if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
-}
-const onMedicineNotChange: Rule = (form, value) => {
-  if (value !== OTHER) form.fill({ medicineOtherNot: '' })
 }
 const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
 
@@ -196,7 +193,6 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     options: 'sfIrregularityList',
     marked: { key: 'medicCompli', is: INTERMITTENT },
     enable: { not: takesRegularly },
-    on: { change: onMedicineNotChange },
   },
   {
     kind: 'text',

@@ -1,6 +1,7 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
+import { asAnswered } from '@/forms/conditions'
 import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
@@ -76,9 +77,10 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   const missing = getMissingFields(joined, kind.rules(joined))
   const isNeeded = (key: string) =>
     missing.includes(key) || (isAboutThePerson(key) && isEmptyFor.required(record[key]))
-  return {
+  // An answer of the afternoon can hide a text of the morning.
+  return asAnswered(form, stored, {
     ...record,
     ...Object.fromEntries(given(now).filter(([key]) => isNeeded(key))),
     ...joinLists(listsOf(kind), { now, shown: opened.record }, stored),
-  }
+  })
 }

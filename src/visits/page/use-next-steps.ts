@@ -3,7 +3,7 @@ import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { waitWhile } from '@/common/waiting'
-import type { Form } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
 import { chooseOtherKind, otherKinds } from '../choose-other-kind'
@@ -14,8 +14,16 @@ export function useNextSteps(
   kind: VisitKind,
   form: Form,
   openId: Ref<number | undefined>,
-  /** Of the page: whether it is certain whose visit this is, and the way to a page that takes its place. */
-  { settled, leave }: { settled: () => Promise<boolean>; leave: (exit: () => void) => Promise<void> },
+  /** Of the page: whether it is certain whose visit this is, what it says, and the way to a page that takes its place. */
+  {
+    settled,
+    said,
+    leave,
+  }: {
+    settled: () => Promise<boolean>
+    said: () => FormRecord
+    leave: (exit: () => void) => Promise<void>
+  },
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
@@ -43,7 +51,7 @@ export function useNextSteps(
     const chosen = await chooseOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
     if (!chosen) return
     const goOn = () => {
-      const record = kind.handsOver?.(form.record) ?? form.record
+      const record = kind.handsOver?.(said()) ?? said()
       const data = { ...record, ...(type !== undefined && { type: String(type) }) }
       const from = { kind: kind.name, origins: { ...form.origins } }
       void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data, ...from })
