@@ -4,12 +4,13 @@ import { today } from '../src/common/dates'
 import { expect, test } from './support/app'
 import { openList } from './support/lists'
 import { field, idNumberIn, toast, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const boxes = (page: Page, name: string) =>
   top(page).getByRole('group', { name, exact: true }).getByRole('textbox')
 
-test('one examination makes both visits of a resident with two diseases', async ({ page }) => {
+test('one examination makes both visits of a resident with two diseases', async ({ page, sample }) => {
   await openList(page, '高血压随访')
 
   const row = top(page).getByRole('row').filter({ hasText: '糖', hasNotText: today() }).first()
@@ -32,6 +33,14 @@ test('one examination makes both visits of a resident with two diseases', async 
   await pressure.first().fill('142')
   await glucose.pressSequentially('8,2o')
   await expect(glucose).toHaveValue('8.2')
+  // A slip costs nothing, and the server doesn't hear of it.
+  const reaction = (text: string) => field(page, '药物不良反应').getByRole('radio', { name: text }).tap()
+  await reaction('有')
+  await boxes(page, '描述:').fill('全身皮疹')
+  await reaction('无')
+  await reaction('有')
+  await expect(boxes(page, '描述:')).toHaveValue('全身皮疹')
+  await reaction('无')
 
   // On the way to the resident's other record the doctor decides what becomes of this one.
   const question = page.getByRole('dialog').filter({ hasText: '保存并切换' })
@@ -60,6 +69,8 @@ test('one examination makes both visits of a resident with two diseases', async 
   await visit.getByRole('checkbox').tap()
   await top(page).getByRole('button', { name: '批量上传' }).tap()
   await expect(visit).toContainText('已上传')
+  const sent = (await recordsOn(sample, 'diabetes', certNumId)).at(-1)
+  expect(sent).toMatchObject({ fasBdGluMg: '8.2', adverseReactions: '1', advDrugReacDescr: '' })
 })
 
 test('who was missed yesterday is there today, whatever is taken over from that visit', async ({ page }) => {

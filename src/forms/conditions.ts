@@ -57,10 +57,12 @@ function answersIn(condition: Condition): string[] {
 export function asAnswered(form: Form, before: FormRecord, record = form.record): FormRecord {
   const said = { ...record }
   for (const field of form.table.cards.flatMap(({ fields }) => fields)) {
-    const answers = field.show ? answersIn(field.show) : []
-    if (!field.show || !answers.length || form.holds(field.show, said)) continue
+    if (!field.show || form.holds(field.show, said)) continue
+    const answers = answersIn(field.show)
     const keys = keysOf(field)
-    if ([...answers, ...keys].every((key) => isSame(before[key], said[key]))) continue
+    const isTouched = [...answers, ...keys].some((key) => !isSame(before[key], said[key]))
+    // What a setting hides has nothing to do with an answer.
+    if (!answers.length || !isTouched) continue
     for (const key of keys) if (!isBlank(said[key])) said[key] = ''
   }
   return said

@@ -10,20 +10,20 @@ import { chooseOtherKind, otherKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
 import { openSpecialArchive } from './special-archive'
 
+interface OpenPage {
+  /** Answers whether it is certain whose visit this is. */
+  settled: () => Promise<boolean>
+  /** What a save stores of the form. */
+  said: () => FormRecord
+  /** Goes to a page that takes the place of this one. */
+  leave: (exit: () => void) => Promise<void>
+}
+
 export function useNextSteps(
   kind: VisitKind,
   form: Form,
   openId: Ref<number | undefined>,
-  /** Of the page: whether it is certain whose visit this is, what it says, and the way to a page that takes its place. */
-  {
-    settled,
-    said,
-    leave,
-  }: {
-    settled: () => Promise<boolean>
-    said: () => FormRecord
-    leave: (exit: () => void) => Promise<void>
-  },
+  { settled, said, leave }: OpenPage,
 ) {
   const app = useAppStore()
   const { page, type } = visitSource(kind.name)
