@@ -2,8 +2,9 @@
 import { idNumberKey } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { FORM_LOST } from '@/database/recovery'
+import type { Finding } from './answers/on-server'
 import { SUPERSEDED } from './stores/table-rows'
-import type { FailedRow, RowId, SentRecord, StoredEntry, StoredRow, UploadKind } from './types'
+import type { FailedRow, SentRecord, StoredEntry, StoredRow, UploadKind } from './types'
 
 const UNREADABLE = '记录的内容已损坏，无法上传'
 
@@ -31,10 +32,25 @@ export function findOlder(rows: readonly StoredRow[]): Set<StoredRow> {
 
 /**
  * What is uploaded already and hasn't been changed since stays out of the way when several records go: the server may
- * have a colleague's correction by now, which the older version would undo.
+ * have a colleague's correction by now, which the older version would undo. Who sends one alone means it.
  */
-export const leaveOutSent = (entries: readonly StoredEntry[], meant: ReadonlySet<RowId>): StoredEntry[] =>
-  entries.filter(({ row }) => meant.has(row.id) || row.uploadStatus !== '已上传' || !isBlank(row.serverData))
+export function leaveOutSent(
+  entries: readonly StoredEntry[],
+  findings: readonly Finding[],
+  isAlone: boolean,
+): StoredEntry[] {
+  const asked = new Map(findings.map(({ row }) => [row.id, row]))
+  const isMeant = (row: StoredRow) => {
+    // As it was before it was asked for: it may only have seemed to wait.
+    const before = asked.get(row.id)
+    // A household gets its number with an archive that waits without a change.
+    if (before && before.data === before.serverData) return true
+    return isAlone && (before ?? row).uploadStatus === '已上传'
+  }
+  return entries.filter(
+    ({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData) || isMeant(row),
+  )
+}
 
 function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
   // Without the identifier that the server gave it, a known record would become a second one there.
@@ -50,12 +66,12 @@ function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry
   }
 }
 
-/** `unclear` says why some rows have to wait. */
 export function prepare(
   kind: UploadKind,
   entries: readonly StoredEntry[],
-  unclear: ReadonlyMap<RowId, string>,
+  findings: readonly Finding[],
 ): { records: SentRecord[]; held: FailedRow[] } {
+  const unclear = new Map(findings.map(({ row, reason }) => [row.id, reason]))
   const reasons = new Map(entries.map((entry) => [entry.row, whyHeld(entry) ?? unclear.get(entry.row.id)]))
   const sound = entries.filter(({ row }) => !reasons.get(row))
   if (kind.onePerResident)

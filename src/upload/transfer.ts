@@ -1,12 +1,12 @@
 /** Sends records, as many at a time as a request may hold, and writes each answer back before the next request. */
 import { type Failure, mayBeDone } from '@/api/request'
-import { isBlank } from '@/common/values'
+import { isBlank, text } from '@/common/values'
+import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { forServer, fromServer } from '@/records/server-names'
-import type { StoredRecord } from '@/records/stored'
-import { settleDoubts } from '@/sync/unanswered'
-import { rememberAttempts } from './answers/ask-first'
+import { isPicture, type StoredRecord } from '@/records/stored'
+import { type Attempt, expectAnswers, settleDoubts } from '@/sync/unanswered'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,
@@ -65,6 +65,25 @@ async function send(
   const { noResults } = { ...usualWords, ...kind.words }
   const why = results.map(extractUploadFailMsg).find(Boolean)
   return { ...refusal, message: refusal.message || why || msg || noResults }
+}
+
+/** They are in doubt until the server has answered. Answers how to forget that they were sent. */
+async function rememberAttempts(
+  name: UploadKindName,
+  { fields = [] }: UploadKind,
+  records: readonly SentRecord[],
+): Promise<() => Promise<void>> {
+  const { table }: RecordKind = recordKinds[name]
+  if (!table || !businessTables[table].keepsServerData) return async () => {}
+  const server = text(platform.storage.get('sysWebUrl'))
+  const attempts = records.map(({ id, row: { certNumId, followupDate, divisionId }, form }): Attempt => {
+    const sent = Object.entries({ certNumId, followupDate, ...form }).filter(([, value]) => !isPicture(value))
+    return {
+      ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) },
+      ...{ server, divisionId: text(divisionId) },
+    }
+  })
+  return expectAnswers(table, attempts)
 }
 
 /** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */

@@ -34,15 +34,16 @@ async function send(name: UploadKindName, ids: readonly RowId[], options: Upload
   const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
   const store = storeOf(name)
   await reachServer(kind)
-  const { held: unclear, known, meant } = await askFirst(name, kind, ids, options)
+  const findings = await askFirst(name, kind, ids, options)
   const asked = await store.read(ids, kind)
-  const entries = leaveOutSent(asked, meant)
-  const { records, held } = prepare(kind, entries, unclear)
+  const entries = leaveOutSent(asked, findings, ids.length === 1)
+  const { records, held } = prepare(kind, entries, findings)
   // The reason of a refusal stays until the next answer; any other one no longer holds.
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
   const leftOut = asked.length - entries.length
+  const known = findings.filter(({ why, found, reason }) => why === 'new' && found && !reason).length
   return { kind, records, held, leftOut, known, done: await transfer(name, kind, records, options) }
 }
 
