@@ -41,12 +41,15 @@ export const isShownBy =
 /**
  * Why a row isn't sent before the next synchronisation, which ties it to the server's record. Who asks a second time
  * decides: a synchronisation shows only one's own villages.
+ *
+ * Rows on devices hold these texts and are told by them, so a new wording doesn't know the rows that have the old one.
  */
 export const UNTIL_SYNCHRONISED = {
   unclear: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据（在登录页）再上传',
   another: '上次上传没有收到答复，服务器上当天已有另一条记录，请先同步数据（在登录页），核对后再上传',
   renumbered: '身份证号更正后尚未同步，服务器上的这条记录可能另有更正，请先同步数据（在登录页）再上传',
   unasked: '没有问到服务器上是否已有这位居民的档案，请稍后再上传',
+  unnumbered: '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传',
   missed: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请核对后再上传',
 }
 

@@ -7,11 +7,9 @@ import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
-
-const NOT_NUMBERED = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
+import { UNTIL_SYNCHRONISED } from './unanswered'
 
 /** Uploaded archives of people whose only household was made here and has no number, and which the server has in no other. */
 const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
@@ -40,8 +38,8 @@ export async function expectNumbers(): Promise<{ id: number }[]> {
   const rows = await sqlModel<{ id: number; data: string }>(UNNUMBERED)
   const heads = rows.filter(({ data }) => readRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
-    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?, ${REVERT_MARK} = -? WHERE id ${IN_LIST}`,
-    [NOT_NUMBERED, Date.now(), heads.map(({ id }) => id)],
+    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ? WHERE id ${IN_LIST}`,
+    [UNTIL_SYNCHRONISED.unnumbered, heads.map(({ id }) => id)],
   )
   return heads
 }

@@ -39,13 +39,11 @@ export function leaveOutSent(
   findings: readonly Finding[],
   isAlone: boolean,
 ): StoredEntry[] {
-  const asked = new Map(findings.map(({ row }) => [row.id, row]))
+  const asked = new Map(findings.map((finding) => [finding.row.id, finding]))
   const isMeant = (row: StoredRow) => {
-    // As it was before it was asked for: it may only have seemed to wait.
-    const before = asked.get(row.id)
-    // A household gets its number with an archive that waits without a change.
-    if (before && before.data === before.serverData) return true
-    return isAlone && (before ?? row).uploadStatus === '已上传'
+    const finding = asked.get(row.id)
+    // One that waited before it was asked for only seemed to.
+    return finding?.why === 'unnumbered' || (isAlone && (finding?.row ?? row).uploadStatus === '已上传')
   }
   return entries.filter(
     ({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData) || isMeant(row),

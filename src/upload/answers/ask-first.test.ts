@@ -324,6 +324,9 @@ it('brings a household the number that its head lacks since a colleague took the
   const [theirs] = await sample.records<StoredRecord>('archive', text(son!.certNumId))
   await sendElsewhere({ ...theirs, company: '县第一小学' })
   expect(archive).toMatchObject({ uploadStatus: '未上传', reason: expect.stringContaining('没有编号') })
+  lost = ['suifang']
+  expect((await uploadKind('profile', [archive])).message).toContain('没有编号')
+  lost = []
   await uploadKind('profile', [archive])
   expect((await findModel('familyFile', 'id = 1'))[0]!.houseNum).not.toBe('')
   const now = await sample.records('archive', text(son!.certNumId))

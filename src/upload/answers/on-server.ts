@@ -27,6 +27,8 @@ const DOUBTS = {
   renumbered: UNTIL_SYNCHRONISED.renumbered,
   /** A synchronisation didn't find it. */
   missed: UNTIL_SYNCHRONISED.missed,
+  /** It goes up again for the number of its household, and a colleague may have corrected it. */
+  unnumbered: UNTIL_SYNCHRONISED.unnumbered,
   /** Here it is new, but the resident may come from a colleague's village. */
   new: undefined,
 } as const
@@ -65,20 +67,21 @@ async function findDoubts(
 ): Promise<Doubt[][]> {
   const { table, hasRevertMark } = entry
   const isRecognised = ifUnanswered === 'send-again'
-  const isRenumbered = `reason = '${UNTIL_SYNCHRONISED.renumbered}'`
+  const isToldByReason = `reason IN ('${DOUBTS.renumbered}', '${DOUBTS.unnumbered}')`
   const isMissed = hasRevertMark ? wasMissed : 'false'
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(
     `SELECT *, ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isMissed} AS isMissed, ${isNew} AS isNew FROM ${table} AS one
-     WHERE id ${IN_LIST} AND (${isRenumbered} OR ${isMissed} OR ${isNew} OR id ${IN_LIST})
+     WHERE id ${IN_LIST} AND (${isToldByReason} OR ${isMissed} OR ${isNew} OR id ${IN_LIST})
        AND ${notDeletedCondition()}`,
     [ids, attempts.map(({ id }) => id)],
   )
   const doubtsAbout = ({ isMissed, isNew, ...row }: StoredRow): Doubt[] => {
     if (!isNameless(row)) {
-      if (row.reason === UNTIL_SYNCHRONISED.renumbered) return [{ why: 'renumbered', row }]
-      return isMissed ? [{ why: 'missed', row }] : []
+      if (row.reason === DOUBTS.renumbered) return [{ why: 'renumbered', row }]
+      if (isMissed) return [{ why: 'missed', row }]
+      return row.reason === DOUBTS.unnumbered ? [{ why: 'unnumbered', row }] : []
     }
     const sent = attempts.filter(({ id }) => id === row.id)
     if (sent.length) return sent.map((attempt) => ({ why: 'unanswered', row, attempt }))
