@@ -1,10 +1,15 @@
 import { beforeEach, expect, it } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
 import { addModel, connect, findModel, initTable } from '../connection'
+import { FORM_LOST } from '../recovery'
 import { restoreWronglyRevertedRowsToUploaded } from './repair'
 
 const revertedAt = 1_700_000_000_000
-const reverted = { uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: revertedAt }
+const reverted = {
+  uploadStatus: '未上传',
+  reason: '请核对后再上传',
+  syncOrphanRevertedToNotUploadedAt: revertedAt,
+}
 
 beforeEach(async () => {
   installTestPlatform()
@@ -24,7 +29,7 @@ it.each([
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
   const restored = await findModel(
     'profile',
-    "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt < 0",
+    "uploadStatus = '已上传' AND syncOrphanRevertedToNotUploadedAt < 0 AND reason = ''",
   )
   expect(restored).toHaveLength(isRestored ? 1 : 0)
 })
@@ -35,4 +40,10 @@ it('restores all households, which have no time of their last change', async () 
     Array.from({ length: 900 }, () => reverted),
   )
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual({ familyFile: 900 })
+})
+
+it('leaves the reason of a row that must not be sent as it is', async () => {
+  await addModel('profile', { ...reverted, reason: FORM_LOST })
+  await restoreWronglyRevertedRowsToUploaded()
+  expect(await findModel('profile', 'reason = ?', [FORM_LOST])).toHaveLength(1)
 })

@@ -1,5 +1,6 @@
 import { untilShort } from '../batches'
 import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
+import { FORM_LOST, PICTURES_LOST } from '../recovery/lost-rows'
 import { notDeletedCondition } from '../soft-delete'
 import { isOnlyTurnedBack, REVERT_MARK } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -10,11 +11,14 @@ async function restoreTable(entry: BusinessTable): Promise<number> {
   const { table } = entry
   const rounds = untilShort(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK} = -${REVERT_MARK} WHERE id IN (
+      `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK} = -${REVERT_MARK},
+         reason = iif(reason IN (?, ?), reason, '')
+       WHERE id IN (
         SELECT id FROM ${table}
         WHERE ${isOnlyTurnedBack(entry)} AND ${notDeletedCondition()}
         LIMIT ${ROWS_PER_ROUND}
       )`,
+      [FORM_LOST, PICTURES_LOST],
     ),
   )
   let restored = 0

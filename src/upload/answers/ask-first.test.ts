@@ -99,6 +99,33 @@ it.each([
   expect(await rowOf('profile', resident.certNumId)).toMatchObject({ uploadStatus: '已上传', divisionId })
 })
 
+it.each([
+  ['has got another ID number there', '110101196003153139'],
+  ['is shown to that colleague alone', undefined],
+])('sends nobody back from a colleague who %s, unless the doctor says so', async (_what, number) => {
+  const resident = await residentOf(0)
+  const { divisionId } = await residentOf(1)
+  await sync(own, '2')
+  const certNumId = number ?? text(resident.certNumId)
+  await sendElsewhere({ ...resident, certNumId, divisionId, company: '县第一小学' })
+  if (!number) await sample.disturb({ path: 'suifang', answer: 'reply', body: { code: 200, data: null } })
+  await sync(own, '2')
+
+  const [other] = await findModel<{ id: number }>('profile', "uploadStatus = '已上传'")
+  const questions = async (...others: { id: number }[]) => {
+    device.feedback.questions.length = 0
+    const row = await rowOf('profile', resident.certNumId)
+    for (const _ of ['one evening', 'the next'])
+      expect((await uploadKind('profile', [row, ...others])).fail).toBe(1)
+    return device.feedback.questions.length
+  }
+  expect(await questions(other!)).toBe(0)
+  expect(await questions()).toBe(2)
+  await edit('profile', await rowOf('profile', resident.certNumId), { contactName: '李梅' })
+  expect(await questions(other!)).toBe(2)
+  expect(await sample.records('archive', certNumId)).toMatchObject([{ divisionId, company: '县第一小学' }])
+})
+
 it('fills what a new archive leaves empty with what the server has of the resident', async () => {
   const { certNumId, residentName, nation, phoneNum } = await residentOf(1)
   const archive = { certNumId, residentName, phoneNum: '1390000' }

@@ -2,7 +2,7 @@
  * The server replaces whole records. What it may hold otherwise than this device knows is asked for before it is sent,
  * and joined.
  */
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -29,6 +29,13 @@ async function join(
   else if ((await findSharing(entry, type, named)).length) return UNTIL_SYNCHRONISED.another
   await mergeAskedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
 }
+
+/**
+ * Whether the doctor has something new to send. For other records the question would return each evening, until all of
+ * them go over what colleagues have corrected.
+ */
+const isEdited = ({ why, row }: Finding) =>
+  why !== 'unnumbered' && !row.isTurnedBack && (row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 
 /** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
 function insists(waiting: readonly Finding[]): Promise<boolean> {
@@ -65,7 +72,7 @@ export async function askFirst(
   // What a synchronisation missed, the doctor has read after that.
   const isTold = ({ why, row, reason }: Finding) =>
     reason && (reason === row.reason || (why === 'missed' && typeof kind.ifUnanswered !== 'object'))
-  const told = findings.filter(isTold)
+  const told = findings.filter((finding) => isTold(finding) && (isEdited(finding) || ids.length === 1))
   if (told.length && !silent && (await insists(told)))
     for (const finding of told) {
       await join(entry, kind, type, finding)

@@ -112,8 +112,10 @@ async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
 /** A visit that a synchronisation missed went along with its resident, or the server has lost it. */
 function followResident({ row }: Doubt, shown: Shown): Answer {
   const archive = shown('profile', 'basicInfoVO')
+  // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
+  if (!archive) return { reason: DOUBTS.missed }
   // All that the server has of this village was shown.
-  if (!archive || text(archive.divisionId) === text(row.divisionId)) return {}
+  if (text(archive.divisionId) === text(row.divisionId)) return {}
   const { divisionId, divisionName } = archive
   const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
   if (isUnsure) return { reason: DOUBTS.missed }
@@ -146,7 +148,10 @@ async function lookFor(
   if (!latest) return followResident(doubt, shown)
   const { name, byDay } = latest
   const found = shown(kind, name)
-  if (!found) return byDay && why === 'renumbered' ? { reason: DOUBTS[why] } : {}
+  if (!found) {
+    const isUnsure = why === 'renumbered' ? byDay : why === 'missed' && !shown('profile', 'basicInfoVO')
+    return isUnsure ? { reason: DOUBTS[why] } : {}
+  }
   const visit = byDay && compareVisits(doubt, known.followupDate ?? row.followupDate, found, shown)
   if (visit) return visit
   if (attempt && (!found.id || !isSentAs(attempt, found)))
