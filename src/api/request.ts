@@ -82,9 +82,7 @@ export async function request<Result = unknown>(
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
   const accepts = options.accepts ?? (({ code }) => code === 200)
   const address = `${baseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
-  const tell: NonNullable<RequestOptions['tell']> = silent
-    ? () => {}
-    : (options.tell ?? ((text) => $toast(text)))
+  const tell = options.tell ?? (silent ? () => {} : (text: string) => $toast(text))
   let answer: HttpReply
   try {
     answer = await platform.http.request({

@@ -15,6 +15,7 @@ import { restoreSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
 import { expectCorrections } from '@/sync/unanswered'
 import { expectNumbers } from '@/sync/unnumbered'
+import type { Rule } from '../../../sample/faults'
 import { useSample } from '../../../sample/testing'
 import { installDeviceAt } from '../testing'
 import { type UploadKindName, uploadKind } from '../upload'
@@ -163,8 +164,11 @@ it.each([
     { id: '1734567890123456789', certNumId: '330106197011231231', company: '学校' },
   ],
   ['an empty one', { id: null, certNumId: null }],
+  ['a refusal', undefined],
 ])('takes nothing over from a server that answers with %s', async (_what, basicInfoVO) => {
-  const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
+  const body = basicInfoVO
+    ? { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
+    : { code: 500, msg: '查无此人' }
   await sample.disturb({ path: 'suifang', answer: 'reply', body })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
@@ -175,8 +179,12 @@ it.each([
   expect(kept).not.toHaveProperty('company')
 })
 
-it('lets a doctor decide about a new archive where the question never gets through', async () => {
-  await sample.disturb({ path: 'suifang', answer: 'drop' })
+it.each<[string, Partial<Rule>]>([
+  ['never gets through', { answer: 'drop' }],
+  ['is answered by a busy server', { answer: 'status', status: 503 }],
+  ['is answered with a page', { answer: 'rubbish' }],
+])('lets a doctor decide about a new archive where the question %s', async (_what, rule) => {
+  await sample.disturb({ path: 'suifang', answer: 'drop', ...rule })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
   const row = await rowOf('profile', archive.certNumId)

@@ -1,5 +1,7 @@
 /** What the server holds of the records that may stand there otherwise than this device knows. */
 import { pullSuifangData } from '@/api/endpoints'
+import type { Failure } from '@/api/request'
+import { isNetworkError } from '@/common/errors'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/values'
@@ -93,9 +95,13 @@ async function findDoubts(
 /** What the server shows of a resident: of each kind of records the latest, by its name there. */
 type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
 
-/** Nothing when the server doesn't say it clearly. */
+/** Nothing when the server says no: some have no other word for a resident they don't know. */
 async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
-  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true })
+  const tell = (why: string, failure: Failure) => {
+    // Such an answer comes from whatever stands in front of a server that is down or too busy.
+    if (failure === 'unclear') throw new Error(why)
+  }
+  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true, tell })
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return undefined
   const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
@@ -189,7 +195,7 @@ export async function findOnServer(
       if (canAsk && getsThrough) return await lookFor(name, latest, doubt, ask)
     } catch (error) {
       if (error instanceof NotSentError) throw error
-      getsThrough = false
+      if (isNetworkError(error)) getsThrough = false
     }
     return { reason: DOUBTS[doubt.why] ?? UNTIL_SYNCHRONISED.unasked }
   }
