@@ -76,19 +76,25 @@ it.each<Case>([
       history: [
         { historyName: '0202', historyHave: '无', value: [], definiteDate: '' },
         { historyName: '0203', historyHave: '无', value: [] },
+        { historyName: '0204', historyHave: '无', value: [] },
       ],
     },
     server: {
       history: [
         { id: 1, historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2020-01' },
         { id: 2, historyName: '0203', historyHave: '有', value: ['有'] },
+        { id: 3, historyName: '0204', historyHave: '有', value: ['有'] },
       ],
     },
-    earlier: [{ history: [{ id: 2, historyName: '0203', historyHave: '有', value: ['有'] }] }],
+    earlier: [
+      { history: [{ id: 2, historyName: '0203', historyHave: '有', value: ['有'] }] },
+      { history: [{ historyName: '0204', historyHave: '无', value: [] }] },
+    ],
     joined: {
       history: [
         { id: 1, historyName: '0202', historyHave: '有', value: ['有'], definiteDate: '2020-01' },
         { id: 2, historyName: '0203', historyHave: '无', value: [] },
+        { id: 3, historyName: '0204', historyHave: '有', value: ['有'] },
       ],
     },
   },

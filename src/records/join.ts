@@ -86,7 +86,8 @@ function joinRows(
   const kept = own.flatMap((row): StoredRecord[] => {
     const before = ownBefore.map((pairs) => pairs.get(row))
     const their = theirs.get(row)
-    if (their) return [isUnanswered(row) && !before.some(Boolean) ? their : joinRecords(row, their, before)]
+    const isUntouched = [row, ...before].every((one) => !one || isUnanswered(one))
+    if (their) return [isUntouched ? their : joinRecords(row, their, before)]
     const isRemovedThere = isUnchanged(row, before[0])
     return isRemovedThere ? [] : [row]
   })
