@@ -7,6 +7,7 @@ import { journal, logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
@@ -190,8 +191,10 @@ export const mergeAskedRecords = (entry: SyncedTable, asked: readonly Asked[]): 
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
     const known = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
-    const decisions = records.map((record, i) => {
+    const decisions = records.map((record, i): Decision => {
       const row = known.find(({ id }) => id === ids[i])
+      // Deleted while the server was asked.
+      if (!row && ids[i]) return { outcome: 'unchanged' }
       // Whoever is asked for a person may leave out what it calls the record.
       const isNameless = isBlank(record.itemId) && !isBlank(row?.itemId)
       const { itemId, data } = isNameless ? identify({ id: 0, data: record.data }, row?.itemId) : record
@@ -200,7 +203,7 @@ export const mergeAskedRecords = (entry: SyncedTable, asked: readonly Asked[]): 
     await write(tx, entry, decisions)
     const written = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
     return tx.sqlModel<MergedRow>(
-      `SELECT id, data, ${isUnsent(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST}`,
+      `SELECT id, data, ${isUnsent(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
       [written],
     )
   })

@@ -28,13 +28,17 @@ const sample = useSample()
 let device: Awaited<ReturnType<typeof installDeviceAt>>
 /** Parts of addresses from which no answer comes. */
 let lost: string[]
+/** What the doctor does while the server is asked about a resident. */
+let meanwhile: (() => Promise<unknown>) | undefined
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   lost = []
+  meanwhile = undefined
   device = await installDeviceAt({ ...sample, account: own }, async (address, answer) => {
     const text = await answer()
+    if (address.includes('suifang')) await meanwhile?.()
     if (lost.some((part) => address.includes(part))) return '<html>'
     return text
   })
@@ -177,6 +181,15 @@ it.each([
   const [kept] = await sample.records('archive', archive.certNumId)
   expect(kept).toMatchObject(archive)
   expect(kept).not.toHaveProperty('company')
+})
+
+it('leaves an archive deleted that the doctor deletes while the server is asked', async () => {
+  const { certNumId, residentName } = await residentOf(1)
+  const archive = { certNumId: text(certNumId), residentName: text(residentName) }
+  await addModel('profile', { id: 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
+  meanwhile = () => editRow('profile', 1, { is_deleted: 1 })
+  await uploadKind('profile', [{ id: 1 }])
+  expect(await findModel('profile', 'true')).toMatchObject([{ id: 1, is_deleted: 1 }])
 })
 
 it.each<[string, Partial<Rule>]>([
