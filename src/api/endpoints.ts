@@ -6,7 +6,7 @@ import { getLoginInfo } from '@/config/cache'
 import { type ApiReply, type RequestOptions, request } from './request'
 
 type Fields = Readonly<Record<string, unknown>>
-type Options = Pick<RequestOptions, 'silent' | 'tell' | 'accepts' | 'returnFullResponse'>
+type Options = Pick<RequestOptions, 'silent' | 'tell' | 'accepts' | 'returnFullResponse' | 'timeout'>
 
 export type ServerCall = <Data = unknown>(fields: Fields, options?: Options) => Promise<Data | undefined>
 

@@ -32,6 +32,8 @@ export interface RequestOptions {
   data?: Readonly<Record<string, unknown>> | readonly unknown[]
   /** JSON is the content type when left out. */
   header?: Record<string, string>
+  /** Milliseconds; the application's usual limit when left out. */
+  timeout?: number
   /** Shows nothing, and fails when there was no reply. */
   silent?: boolean
   /** Takes the text of a failure, which is a toast otherwise. */
@@ -90,6 +92,7 @@ export async function request<Result = unknown>(
       method,
       headers: header,
       body: method === 'GET' ? undefined : (data ?? {}),
+      timeout: options.timeout,
     })
   } catch (error) {
     if (silent) throw error

@@ -65,6 +65,8 @@ export interface UploadOptions {
   kind?: Partial<UploadKind>
   /** Without it the device's version counts. */
   ask?: AskAboutConflicts
+  /** Told when the server is asked what it holds of the records, and when that is over. */
+  onAsking?: (isAsking: boolean) => void
   /** Called after each request with the number of records that are done. */
   onProgress?: (done: number) => void
 }

@@ -6,6 +6,7 @@ import { finishLongWork } from '@/guards/at-work'
 import { NotSentError, platform } from '@/platform'
 import { inTurn } from '@/sync/in-turn'
 import { askFirst } from './answers/ask-first'
+import { ANSWER_TIMEOUT_MS } from './answers/on-server'
 import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
 import { keepFailures } from './failures'
 import { type UploadKindName, uploadOf } from './kinds'
@@ -17,15 +18,13 @@ import { usualWords } from './words'
 
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 
-const REACH_TIMEOUT_MS = 20_000
-
 /**
  * A record that could not leave the device is not in doubt later, so this is found out first. Any answer will do: what
  * is asked for leads elsewhere on some servers.
  */
 async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
   const url = baseAddress(server)
-  await platform.http.request({ url, timeout: REACH_TIMEOUT_MS }).catch((error) => {
+  await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
     if (error instanceof NotSentError || isNetworkError(error)) throw error
   })
 }

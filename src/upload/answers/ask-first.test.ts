@@ -183,6 +183,19 @@ it.each([
   expect(kept).not.toHaveProperty('company')
 })
 
+it('names few of the many whom a question is about', async () => {
+  await sample.disturb({ path: 'suifang', answer: 'drop' })
+  const rows = ['甲', '乙', '丙', '丁', '戊', '己'].map((residentName, id) => {
+    const archive = { residentName, certNumId: `33010619520308001${id}` }
+    return { id: id + 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) }
+  })
+  await addModel('profile', rows)
+  for (const _ of ['told', 'asked']) await uploadKind('profile', rows)
+  expect(device.feedback.questions).toMatchObject([
+    { content: expect.stringContaining('甲、乙、丙、丁、戊 等 6 人：没有问到') },
+  ])
+})
+
 it('leaves an archive deleted that the doctor deletes while the server is asked', async () => {
   const { certNumId, residentName } = await residentOf(1)
   const archive = { certNumId: text(certNumId), residentName: text(residentName) }

@@ -2,7 +2,7 @@
  * The server replaces whole records. What it may hold otherwise than this device knows is asked for before it is sent,
  * and joined.
  */
-import { isBlank, text } from '@/common/values'
+import { isBlank } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
@@ -14,6 +14,7 @@ import { settleDoubts, UNTIL_SYNCHRONISED } from '@/sync/unanswered'
 import { findSharing, releaseIdentifiers } from '../stores/table-rows'
 import type { RowId, UploadKind, UploadOptions } from '../types'
 import { type Finding, findOnServer } from './on-server'
+import { toFailedRecord } from './outcome'
 
 /** Answers why the row has to wait all the same. */
 async function join(
@@ -37,14 +38,20 @@ async function join(
 const isEdited = ({ why, row }: Finding) =>
   why !== 'unnumbered' && !row.isTurnedBack && (row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 
+const MOST_NAMED = 5
+
+const nameSome = (names: readonly string[]) =>
+  names.slice(0, MOST_NAMED).join('、') + (names.length > MOST_NAMED ? ` 等 ${names.length} 人` : '')
+
 /** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
 function insists(waiting: readonly Finding[]): Promise<boolean> {
-  const names = new Map<string, Set<string>>()
+  const people = new Map<string, Map<string, string>>()
   for (const { row, reason = '' } of waiting) {
-    names.set(reason, (names.get(reason) ?? new Set()).add(text(row.residentName || row.headResidentName)))
+    const { certNumId, residentName } = toFailedRecord({ row, reason })
+    people.set(reason, (people.get(reason) ?? new Map()).set(certNumId || residentName, residentName))
   }
   const content = [
-    ...[...names].map(([reason, whose]) => `${[...whose].join('、')}：${reason}。`),
+    ...[...people].map(([reason, whose]) => `${nameSome([...whose.values()])}：${reason}。`),
     '仍要上传的话，服务器上可能出现重复的记录，或丢失同事的更正。',
   ].join('\n')
   return platform.feedback.ask({
@@ -61,19 +68,19 @@ export async function askFirst(
   name: RecordKindName,
   kind: UploadKind,
   ids: readonly RowId[],
-  { silent }: UploadOptions,
+  options: UploadOptions,
 ): Promise<Finding[]> {
   const { table, type }: RecordKind = recordKinds[name]
   const entry = table && businessTables[table]
   if (!entry?.keepsServerData) return []
-  const findings = await findOnServer(entry, name, kind, ids)
+  const findings = await findOnServer(entry, name, kind, ids, options)
   for (const finding of findings) finding.reason ??= await join(entry, kind, type, finding)
 
   // What a synchronisation missed, the doctor has read after that.
   const isTold = ({ why, row, reason }: Finding) =>
     reason && (reason === row.reason || (why === 'missed' && typeof kind.ifUnanswered !== 'object'))
   const told = findings.filter((finding) => isTold(finding) && (isEdited(finding) || ids.length === 1))
-  if (told.length && !silent && (await insists(told)))
+  if (told.length && !options.silent && (await insists(told)))
     for (const finding of told) {
       await join(entry, kind, type, finding)
       finding.reason = undefined

@@ -17,9 +17,12 @@ import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { type Attempt, isSentAs, UNTIL_SYNCHRONISED, unansweredAttempts } from '@/sync/unanswered'
-import type { LatestRecord, RowId, StoredRow, UploadKind } from '../types'
+import type { LatestRecord, RowId, StoredRow, UploadKind, UploadOptions } from '../types'
 
 const REQUESTS_AT_ONCE = 5
+
+/** The doctor waits for it. */
+export const ANSWER_TIMEOUT_MS = 20_000
 
 /** Why a record is asked for, and why it waits where the server can't tell; without a reason it is sent. */
 const DOUBTS = {
@@ -101,7 +104,8 @@ async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
     // Such an answer comes from whatever stands in front of a server that is down or too busy.
     if (failure === 'unclear') throw new Error(why)
   }
-  const parts = await pullSuifangData({ certNumIds: [certNumId] }, { silent: true, tell })
+  const options = { silent: true, tell, timeout: ANSWER_TIMEOUT_MS }
+  const parts = await pullSuifangData({ certNumIds: [certNumId] }, options)
   // Null is a server that has nothing of the resident.
   if (parts !== null && !Array.isArray(parts)) return undefined
   const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
@@ -175,6 +179,7 @@ export async function findOnServer(
   name: RecordKindName,
   kind: UploadKind,
   ids: readonly RowId[],
+  { onAsking }: UploadOptions,
 ): Promise<Finding[]> {
   const latest = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered : undefined
   /** Who has moved has left many visits. */
@@ -200,7 +205,9 @@ export async function findOnServer(
     return { reason: DOUBTS[doubt.why] ?? UNTIL_SYNCHRONISED.unasked }
   }
   const findings: Finding[] = []
-  for await (const batch of inBatches(await findDoubts(entry, kind, ids), REQUESTS_AT_ONCE)) {
+  const doubtful = await findDoubts(entry, kind, ids)
+  if (doubtful.length) onAsking?.(true)
+  for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {
     const found = batch.map(async (doubts) => {
       const all = await Promise.all(doubts.map(look))
       const sure = all.find(({ found, reason }) => found && !reason) ?? all.find(({ reason }) => reason)
@@ -209,5 +216,6 @@ export async function findOnServer(
     })
     findings.push(...(await Promise.all(found)))
   }
+  onAsking?.(false)
   return findings
 }

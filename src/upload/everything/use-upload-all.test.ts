@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { watch } from 'vue'
 import { addModel, editModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { useSample } from '../../../sample/testing'
@@ -84,10 +85,15 @@ it('says that the server had an archive of a resident already', async () => {
   const { certNumId, residentName } = known!
   const data = JSON.stringify({ certNumId, residentName, phoneNum: '139' })
   await store('profile', String(certNumId), { residentName, data })
-  const { search, uploadAll } = useUploadAll()
+  const { search, uploadAll, checking } = useUploadAll()
   await search()
+  const shown: string[] = []
+  watch(checking, (name) => shown.push(name), { flush: 'sync' })
   await uploadAll()
   expect(device.feedback.toasts).toEqual(['1位居民在服务器上已有档案，已与本机的合并'])
+  expect(shown).toEqual(['个人档案', ''])
+  const questions = device.requests.filter(({ url }) => url.includes('suifang'))
+  expect(questions.map(({ timeout }) => timeout)).toEqual([20_000, 20_000])
 })
 
 it('ends with a kind that the server does not take, and keeps what was counted before', async () => {

@@ -3,6 +3,7 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { platform } from '@/platform'
+import { recordKinds } from '@/records/kinds'
 import { uploadOf } from '../kinds'
 import type { Inputter } from '../types'
 import { uploadKind } from '../upload'
@@ -27,6 +28,8 @@ export function useUploadAll() {
   const loading = ref(false)
   /** Nothing is shown before the first run. */
   const current = ref<number>()
+  /** Of which kind the server is asked what it holds. */
+  const checking = ref('')
   /** What waits in other lists. */
   const elsewhere = shallowRef<Awaited<ReturnType<typeof findElsewhere>>>([])
   const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
@@ -61,6 +64,9 @@ export function useUploadAll() {
       inputter,
       replacesInputter: true,
       deviceId: false,
+      onAsking(isAsking) {
+        checking.value = isAsking ? recordKinds[kind].name : ''
+      },
       kind: (await uploadOf(kind)).amongAll,
       onProgress,
     })
@@ -100,6 +106,7 @@ export function useUploadAll() {
       $toast(translateError(error))
     } finally {
       loading.value = false
+      checking.value = ''
       platform.events.emit('refresh', { refresh: true })
     }
   }
@@ -110,6 +117,7 @@ export function useUploadAll() {
     uploadAllType,
     loading,
     current,
+    checking,
     isNoData,
     elsewhere,
     search,
