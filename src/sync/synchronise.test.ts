@@ -211,14 +211,18 @@ it.each([30, 100])('ends where the server begins again behind a last page of %i'
 })
 
 it.each([
-  ['what the server has given up', 2, 1],
-  ['nothing of a colleague’s village, from which somebody has moved and brought a visit along', 1, 0],
+  ['what the server has given up', [0, 2], 1],
+  ['nothing of a colleague’s village, from which somebody has moved and brought a visit along', [0, 1], 0],
+  ['nothing from before the visits of this year, which are all that the server lists', [1, 3], 0],
 ])('turns back %s', async (_what, shown, turnedBack) => {
-  const records = ['7', '8', '9'].map((id) => ({ id, certNumId: id, divisionId: 'g1' }))
+  const records = ['2026-12-30', '2027-01-04', '2027-01-05'].map((followupDate) => ({
+    ...{ id: followupDate, certNumId: followupDate, divisionId: 'g1' },
+    followupDate,
+  }))
   await reply('sys/commonFollowUpData', { records })
   await run({ dataType: ['6'] })
   await sample.reset()
-  await reply('sys/commonFollowUpData', { records: records.slice(0, shown) })
+  await reply('sys/commonFollowUpData', { records: records.slice(...shown) })
   await run({ dataType: ['6'] })
   const waiting = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
   expect(waiting).toHaveLength(turnedBack)

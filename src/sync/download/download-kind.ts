@@ -172,7 +172,8 @@ export async function downloadKind(
     $toast(`同步${subject}出错了!${progress.text}`)
     return result
   }
-  const missing = await countMissing(entry, seen.ids, covers)
+  const covered = covers && seen.withoutEarlier(covers)
+  const missing = await countMissing(entry, seen.ids, covered)
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
@@ -182,9 +183,9 @@ export async function downloadKind(
       settled.map(({ id }) => id),
     )
   }
-  if (covers && !wasInterrupted) {
+  if (covered && !wasInterrupted) {
     // Mostly everything is there, and no row has to be looked at again.
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, missing.size ? covers : 'false')
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, missing.size ? covered : 'false')
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'

@@ -31,6 +31,8 @@ it('turns back the uploaded rows that a download should have brought', async () 
     { ...uploaded, itemId: null, type: 1 },
     // A colleague's villages don't come.
     { ...uploaded, itemId: '6', type: 1, divisionId: '2' },
+    // Nor does what is to leave them.
+    { ...uploaded, itemId: '7', type: 1, serverData: '{"divisionId":"2"}' },
   ])
   expect(await turnBack()).toBe(0)
   expect(await turnBack(ids[1]!)).toBe(1)

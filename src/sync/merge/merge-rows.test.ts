@@ -219,15 +219,17 @@ it.each([
   { to: headCertNum, followed: headCertNum },
   { to: others.certNumId, followed: resident },
   { to: '3301061952****0016', followed: resident },
+  // The server has given the identifier to somebody else.
+  { to: headCertNum, residentName: '赵大明', followed: resident },
 ])(
   'gives what waits for its upload the number that a colleague has corrected to $to, if it can be theirs',
-  async ({ to, followed }) => {
+  async ({ to, residentName = own.residentName, followed }) => {
     await merge('profile', { id: '1', ...own }, { id: '2', ...others })
     await merge('followUp', { ...visit, certNumId: resident })
     await store('followUp', { ...own, followupDate: '2026-05-03' }, notSent)
     // Whose number it really is has no archive.
     await store('followUp', { ...own, residentName: '王小宝', followupDate: '2026-05-04' }, notSent)
-    await merge('profile', { id: '1', ...own, certNumId: to })
+    await merge('profile', { id: '1', residentName, certNumId: to })
     expect(await read('followUp')).toMatchObject([
       { certNumId: resident, uploadStatus: '已上传' },
       { certNumId: followed, ...notSent, data: { certNumId: followed } },
@@ -257,17 +259,28 @@ it('reads the days of unchanged records again when the time zone of the device w
   expect(await read('followUp')).toMatchObject([{ followupDate: Date.parse('2026-05-01T00:00:00+08:00') }])
 })
 
-it('tells a household with a new identifier from a second one of its head when the download is over', async () => {
+const colleagues = { divisionId: 'g2' }
+
+it.each([
+  ['a household with a new identifier', {}, ['9']],
+  ['a second one of its head, in a colleague’s village,', colleagues, ['8', '9']],
+  [
+    'a second one that is to move along with its head',
+    { ...notSent, serverData: JSON.stringify(colleagues) },
+    ['8', '9'],
+  ],
+])('knows %s when the download is over', async (_what, columns, expected) => {
   const { entry } = kindOf('familyFile')
-  await store('familyFile', { id: '8', headCertNum })
+  const home = { headCertNum, divisionId: 'g1' }
+  await store('familyFile', { ...home, id: '8', remark: '养狗' }, columns)
   const seen = watchRecords(entry)
-  const page = [toRow('familyFile', { id: '9', headCertNum })]
+  const page = [toRow('familyFile', { ...home, id: '9' })]
   seen.add(page)
   const { open } = await mergeSyncRows(entry, page, seen.isGone)
   expect(open).toMatchObject(page)
   seen.end(true)
   await mergeSyncRows(entry, open, seen.isGone)
-  expect(await read('familyFile')).toMatchObject([{ itemId: '9' }])
+  expect(await read('familyFile')).toMatchObject(expected.map((itemId) => ({ itemId })))
 })
 
 const people = [{ residentName: '王秀英' }, { residentName: '李强' }]

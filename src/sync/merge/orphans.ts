@@ -6,6 +6,7 @@ import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { UNTIL_SYNCHRONISED } from '../unanswered'
+import { GRID_OF_SERVER } from './seen'
 import type { SyncedTable } from './types'
 
 /** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
@@ -27,7 +28,7 @@ export async function countMissing(
   condition = 'true',
 ): Promise<Map<string, number>> {
   const rows = await sqlModel<{ grid: string; count: number }>(
-    `SELECT ifnull(divisionId, '') AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
+    `SELECT ${GRID_OF_SERVER} AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
     [[...ids]],
   )
   return new Map(rows.map(({ grid, count }) => [grid, count]))
@@ -46,7 +47,7 @@ export async function revertSyncedOrphansToNotUploaded(
   if (!ids.size) return 0
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const isMissed = `${isNotShown(condition)} AND ifnull(divisionId, '') ${IN_LIST}`
+  const isMissed = `${isNotShown(condition)} AND ${GRID_OF_SERVER} ${IN_LIST}`
   const shown = [[...ids], [...grids.keys()]]
   try {
     const { renumbered } = UNTIL_SYNCHRONISED

@@ -1,5 +1,6 @@
 /** What a download has shown of the server's records. */
 import { isBlank, text } from '@/common/values'
+import { readRecord } from '@/records/stored'
 import { isOfAnother, keysOf } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
@@ -7,7 +8,16 @@ import type { ServerRow, SyncedTable } from './types'
  * Whether the server has given up a record; nothing while nobody can tell. It shows each doctor their own villages, so
  * only what belongs to a grid that came can be missing.
  */
-export type IsGone = (row: { itemId?: unknown; divisionId?: unknown }) => boolean | undefined
+export type IsGone = (row: Columns) => boolean | undefined
+
+type Columns = Readonly<Partial<Record<'itemId' | 'divisionId' | 'serverData', unknown>>>
+
+/** Where the server has it. A grid that was typed here reaches the server only with the next upload. */
+const gridOf = ({ divisionId, serverData }: Columns) =>
+  text(readRecord(serverData)?.divisionId) || text(divisionId)
+
+/** The same of a row, in SQL. */
+export const GRID_OF_SERVER = `coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '')`
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()
@@ -16,11 +26,13 @@ export function watchRecords(entry: SyncedTable) {
   /** Whose the record with a key is. */
   const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
   const keyOf = (record: ServerRow) => keysOf(entry, record)[0]!.key
+  const { day = '' } = entry.linkKey ?? {}
+  let oldest = Number.POSITIVE_INFINITY
   let isOver = false
   let isComplete = false
-  const isGone: IsGone = ({ itemId, divisionId }) => {
-    if (ids.has(String(itemId))) return false
-    return isOver ? isComplete && grids.has(text(divisionId)) : undefined
+  const isGone: IsGone = (row) => {
+    if (ids.has(String(row.itemId))) return false
+    return isOver ? isComplete && grids.has(gridOf(row)) : undefined
   }
   return {
     /** The server's identifiers. */
@@ -37,9 +49,13 @@ export function watchRecords(entry: SyncedTable) {
         if (!isBlank(record.itemId)) ids.add(String(record.itemId))
         const grid = text(record.divisionId)
         grids.set(grid, (grids.get(grid) ?? 0) + 1)
+        oldest = Math.min(oldest, Number(record[day]) || oldest)
       }
       return residents.size > known
     },
+    /** Some servers list only the latest visits, and say nothing about those from before the oldest that came. */
+    withoutEarlier: (condition: string): string =>
+      Number.isFinite(oldest) ? `${condition} AND ${day} >= ${oldest}` : condition,
     /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
     isMixedUp: (record: ServerRow): boolean => isOfAnother(residents.get(keyOf(record)) ?? {}, record),
     /**
