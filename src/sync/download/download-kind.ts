@@ -10,7 +10,7 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
-import { watchRecords } from '../merge/seen'
+import { findHandedOver, watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
@@ -185,7 +185,9 @@ export async function downloadKind(
   }
   if (covered && !wasInterrupted) {
     // Mostly everything is there, and no row has to be looked at again.
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, seen, missing.size ? covered : 'false')
+    const handedOver = findHandedOver(entry.table, server.account, seen.grids.keys())
+    const condition = missing.size ? covered : 'false'
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, { ...seen, handedOver }, condition)
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'

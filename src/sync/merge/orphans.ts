@@ -13,6 +13,8 @@ import type { SyncedTable } from './types'
 export interface Shown {
   ids: ReadonlySet<string>
   grids: ReadonlyMap<string, unknown>
+  /** Grids that a colleague looks after by now. */
+  handedOver?: readonly string[]
 }
 
 const isShown = `CAST(itemId AS TEXT) ${IN_LIST}`
@@ -36,34 +38,37 @@ export async function countMissing(
 
 /**
  * Turns them back to "未上传", with a mark that says why, and answers how many they were. Rows that wait for their upload
- * get a mark, too, and lose it once they are shown. The condition leaves out rows of which the download brings none.
+ * get a mark, too, and so does all that a colleague may have corrected since a grid was handed over. They lose it once
+ * they are shown. The condition leaves out rows of which the download brings none.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,
-  { ids, grids }: Shown,
+  { ids, grids, handedOver = [] }: Shown,
   condition = 'true',
 ): Promise<number> {
-  // A server that returned nothing has more likely failed than lost everything.
-  if (!ids.size) return 0
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const isMissed = `${isNotShown(condition)} AND ${GRID_OF_SERVER} ${IN_LIST}`
-  const shown = [[...ids], [...grids.keys()]]
+  const isIn = `${GRID_OF_SERVER} ${IN_LIST}`
+  const isMissed = `${isNotShown(condition)} AND ${isIn}`
+  const known = [...ids]
+  // A server that returned nothing has more likely failed than lost everything.
+  const shown = known.length ? [...grids.keys()] : []
   try {
     const { renumbered } = UNTIL_SYNCHRONISED
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${REVERT_MARK} = NULL, reason = iif(reason = ?, '', reason)
        WHERE (${REVERT_MARK} < 0 OR reason = ?) AND ${isShown}`,
-      [renumbered, renumbered, [...ids]],
+      [renumbered, renumbered, known],
     )
     await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${REVERT_MARK} = -? WHERE uploadStatus != '已上传' AND ifnull(${REVERT_MARK}, 0) = 0 AND ${isMissed}`,
-      [Date.now(), ...shown],
+      `UPDATE ${table} SET ${REVERT_MARK} = -?
+       WHERE ifnull(${REVERT_MARK}, 0) = 0 AND ${isMissed} AND (uploadStatus != '已上传' OR ${isIn})`,
+      [Date.now(), known, [...shown, ...handedOver], handedOver],
     )
     return await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK} = ${moment}
        WHERE uploadStatus = '已上传' AND ${isMissed}`,
-      [Date.now(), ...shown],
+      [Date.now(), known, shown],
     )
   } catch (error) {
     console.warn(`[同步回退] ${table} 回退失败`, error)

@@ -1,5 +1,6 @@
 /** What a download has shown of the server's records. */
 import { isBlank, text } from '@/common/values'
+import { platform } from '@/platform'
 import { readRecord } from '@/records/stored'
 import { isOfAnother, keysOf } from './keys'
 import type { ServerRow, SyncedTable } from './types'
@@ -18,6 +19,15 @@ const gridOf = ({ divisionId, serverData }: Columns) =>
 
 /** The same of a row, in SQL. */
 export const GRID_OF_SERVER = `coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '')`
+
+/** Grids change hands. Answers those that came to this doctor the last time, and to nobody on this device since. */
+export function findHandedOver(table: string, account: string, grids: Iterable<string>): string[] {
+  const key = `doctorsOfGrids_${table}`
+  const shown = Object.fromEntries([...grids].map((grid) => [grid, account]))
+  const doctors = { ...(platform.storage.get(key) as typeof shown | undefined), ...shown }
+  platform.storage.set(key, doctors)
+  return Object.keys(doctors).filter((grid) => doctors[grid] === account && !(grid in shown))
+}
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()

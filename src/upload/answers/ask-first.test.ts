@@ -287,6 +287,27 @@ it.each([
   },
 )
 
+it('leaves what a colleague has corrected in a village that was handed over, and asks for nothing else', async () => {
+  const resident = await residentOf(0)
+  const upload = async (contactName: string) => {
+    device.requests.length = 0
+    await edit('profile', await rowOf('profile', resident.certNumId), { contactName })
+    await uploadKind('profile', [await rowOf('profile', resident.certNumId)])
+    return device.requests.filter(({ url }) => url.includes('suifang')).length
+  }
+  await sync(own, '2')
+  await sync(colleague, '2')
+  expect(await upload('李强')).toBe(0)
+
+  await sendElsewhere({ ...resident, company: '县第一小学' })
+  // Of a doctor's only village nothing comes any more.
+  await sample.disturb({ path: 'baseInfoData', answer: 'reply', body: { code: 200, data: [] } })
+  await sync(own, '2')
+  expect(await upload('李梅')).toBe(1)
+  const now = await sample.records('archive', text(resident.certNumId))
+  expect(now).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
+})
+
 it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
   const resident = await residentOf(0)
   const { certNumId, residentName, divisionId } = resident
