@@ -101,6 +101,17 @@ it('lays nothing of an unchanged archive over the household that only the server
   expect(readRecord(row!.data)).toEqual(family)
 })
 
+it('knows the household that the server opened for a new head before their number was corrected', async () => {
+  await followArchive(archive, [])
+  const former = { certNumId: '110119197003150158', infoNum: 'N7' }
+  const family = { houseNum: 'H1', headCertNum: former.certNumId, familyMemberList: [former] }
+  const answer = { result: { data: { family, infoNum: 'N7' } }, sent: { id: 1, form: archive } }
+  await archiveUpload.finish!([answer as unknown as Answer], {})
+  expect(await findModel('familyFile')).toMatchObject([
+    { houseNum: 'H1', headCertNum: LI.certNumId, uploadStatus: '未上传' },
+  ])
+})
+
 it('names each step that failed and still takes the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await addModel('familyFile', { id: 1 })

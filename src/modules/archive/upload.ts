@@ -1,6 +1,6 @@
 import { uploadProfile } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord, recordsOf, text } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
@@ -79,6 +79,17 @@ async function numberMember(tx: Tx, { certNumId, residentName }: StoredRecord, i
   }
 }
 
+/** The household may still have its head under a number that was corrected since. The server's own one stays. */
+const isHeadOf = ({ headCertNum, familyMemberList }: StoredRecord, certNumId: unknown, infoNum: unknown) =>
+  isBlank(headCertNum) ||
+  isSameIdNumber(headCertNum, certNumId) ||
+  recordsOf(familyMemberList).some(
+    (member) =>
+      !isBlank(infoNum) &&
+      text(member.infoNum) === text(infoNum) &&
+      isSameIdNumber(member.certNumId, headCertNum),
+  )
+
 /** One after the other: two residents of a household bring the same one. */
 async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
   for (const { result, sent } of answers) {
@@ -89,8 +100,8 @@ async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
       // It may have been corrected since the archive was sent.
       const [now = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [sent.id])
       if (infoNum) await runInTransaction((tx) => numberMember(tx, { ...sent.form, ...now }, infoNum))
-      const head = family.headCertNum || certNumId
-      if (family.houseNum) await takeHousehold(isSameIdNumber(head, certNumId) ? now.certNumId : head, family)
+      const head = isHeadOf(family, certNumId, infoNum) ? now.certNumId : family.headCertNum
+      if (family.houseNum) await takeHousehold(head, family)
     } catch (error) {
       console.error('家庭档案保存失败', error)
     }
