@@ -126,15 +126,23 @@ export function keepHousehold(archive: StoredRecord, before: StoredRecord): Prom
     // Two people were filed under one number, and it may be the other one's household.
     if (another) return undefined
     const find = (condition: string) =>
-      tx.sqlModel<{ id: number; data: string }>(
-        `SELECT id, data FROM familyFile WHERE ${condition} AND ${notDeletedCondition()} LIMIT 1`,
+      tx.sqlModel<{ id: number; data: string; headResidentName: string }>(
+        `SELECT id, data, headResidentName FROM familyFile WHERE ${condition} AND ${notDeletedCondition()} LIMIT 1`,
         [certNumId],
       )
     const [file] = await find(IS_HEAD)
-    if (file) await updateHousehold(tx, file, archive, before)
+    if (file) {
+      await updateHousehold(tx, file, archive, before)
+      return undefined
+    }
+    const [former] = await find(IS_MEMBER)
     // The household may have got another head, of which the archive knows nothing.
-    if (file || (wasHead && (await find(IS_MEMBER)).length)) return undefined
+    if (former && wasHead) return undefined
     await addHousehold(tx, archive, wasHead ? before : undefined)
-    return '已新建家庭档案'
+    // The server numbers none for somebody whom it has in another one.
+    const hasToLeave = former && getSetOptions().houseNumCheck !== false
+    return hasToLeave
+      ? `已新建家庭档案。该居民仍是${former.headResidentName || '另一'}家的成员，请先在那份家庭档案中删除该成员并上传，否则新的不能编号和上传`
+      : '已新建家庭档案'
   })
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { today } from '@/common/dates'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, connect, editRow, findModel, initTable, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
@@ -87,9 +88,21 @@ it('changes the household only in what was changed in the archive, and opens non
 
   await editRow('familyFile', 1, { headCertNum: '110119197003150158' })
   expect(await followArchive(archive, [], archive)).toEqual({ done: [], failed: [] })
-  const before = { ...archive, householderRel: 'n' }
-  expect((await followArchive(archive, [], before)).done).toEqual(['已新建家庭档案'])
 })
+
+it.each([
+  [true, /仍是王秀英家的成员/],
+  [false, /^已新建家庭档案$/],
+])(
+  'says that a new head has to leave the former household, if its number counts: %s',
+  async (houseNumCheck, told) => {
+    setCachedConfig('setOptions', { houseNumCheck })
+    const data = JSON.stringify({ familyMemberList: [LI] })
+    await addModel('familyFile', { headCertNum: '110119197003150158', headResidentName: '王秀英', data })
+    const { done } = await followArchive(archive, [], { ...archive, householderRel: 'n' })
+    expect(done).toEqual([expect.stringMatching(told)])
+  },
+)
 
 it('lays nothing of an unchanged archive over the household that only the server has', async () => {
   expect((await followArchive(archive, [], archive)).done).toEqual(['已新建家庭档案'])
