@@ -15,6 +15,7 @@ import {
   firstPage,
   keepData,
   loadPagesAhead,
+  questionClock,
   quietLogs,
   readSystemInfo,
   recordLaunch,
@@ -60,6 +61,7 @@ const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 
 await readSystemInfo()
 await platform.navigation.relaunch(firstPage())
+questionClock()
 watchVisibility()
 ignoreLateHalves()
 serveKeyboard()

@@ -61,3 +61,12 @@ test('says which address to use where the browser would keep no data', async ({ 
   await expect(page.getByRole('alert')).toContainText('请用 https 开头的地址打开应用')
   await browser.close()
 })
+
+test('says that the day on the device has long passed, and goes on', async ({ page }) => {
+  await page.clock.setFixedTime(new Date('1970-01-02T08:00'))
+  await openApp(page)
+  const notice = page.getByRole('dialog').filter({ hasText: '现在显示的是1970年1月2日' })
+  await notice.getByRole('button', { name: '知道了' }).tap()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await expect(page.getByRole('button', { name: '登录' })).toBeEnabled()
+})

@@ -1,3 +1,4 @@
+import { formatDate } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { waitWhile } from '@/common/waiting'
 import { getLeakProbeFlags } from '@/guards/leaks/flags'
@@ -51,6 +52,21 @@ export function recordLaunch(now = Date.now()): void {
 export async function keepData(): Promise<void> {
   if (await platform.storage.persist()) return
   fileLogger.keep('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
+}
+
+/**
+ * A device whose battery was empty may stand at a day long past, and a visit takes the place of the one that was made on
+ * its day. Before this version was made, it can't be today.
+ */
+export function questionClock(): void {
+  const now = new Date()
+  if (formatDate(now, 'YYYYmmdd') >= String(platform.runtime.versionCode).slice(0, 8)) return
+  void platform.feedback.ask({
+    title: '设备的日期不对',
+    content: `现在显示的是${formatDate(now, 'YYYY年m月d日')}。请先在设备的系统设置中校正日期和时间，否则新的随访会记到这一天，并可能替换这一天原有的随访。`,
+    confirm: '知道了',
+    cancel: false,
+  })
 }
 
 /** Where the doctor begins. */
