@@ -1,7 +1,8 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
+import { addMonths } from '@/common/dates'
 import { installTestPlatform } from '@/platform/testing'
-import type { FormRecord } from './types'
+import type { FormRecord, FormTable, Rule } from './types'
 import { useForm } from './use-form'
 import { type Origin, type Person, useResidentChange } from './use-resident-change'
 
@@ -94,4 +95,48 @@ it('gives a resident nothing of the one who was named just before and is still b
   answers[LI.certNumId]!({ height: '150' })
   await vi.waitFor(() => answers[WANG.certNumId]!({ height: '175' }))
   expect([await settled, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
+})
+
+it.each<[what: string, origin: Origin, before: object, chosen: object, answers: string[], dates: string[]]>([
+  ['that nobody was named in is dated today', 'typed', {}, {}, [], ['2027-01-02', '2027-04-02']],
+  [
+    'keeps the day that the doctor has chosen',
+    'typed',
+    {},
+    { visitDay: '2026-12-30' },
+    [],
+    ['2026-12-30', ''],
+  ],
+  ['keeps its day once it was saved', 'stored', {}, {}, [], ['2026-12-31', '']],
+  [
+    'keeps the day of the resident whom it was begun for',
+    'typed',
+    LI,
+    { height: '170' },
+    ['same'],
+    ['2026-12-31', ''],
+  ],
+])('a page from the year before %s', async (_, origin, before, chosen, answers, dates) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 31, 17) })
+  onTestFinished(() => void vi.useRealTimers())
+  installTestPlatform().feedback.answers = answers
+  const next: Rule = (form, day) => form.fill({ nextDay: addMonths(String(day), 3) })
+  const table: FormTable = {
+    cards: [{ title: '', fields: [{ kind: 'date', label: '', key: 'visitDay', on: { change: next } }] }],
+  }
+  const record = {
+    residentName: '',
+    certNumId: '',
+    ...before,
+    visitDay: '2026-12-31',
+    nextDay: '',
+    height: '',
+  }
+  const form = useForm({ table, record, settings: () => ({}) })
+  const change = effectScope().run(() => useResidentChange(form, { name: '随访', beginFor: async () => {} }))!
+  change.remember(origin)
+  vi.setSystemTime(new Date(2027, 0, 2, 8))
+  form.fill({ ...WANG, ...chosen })
+  expect(await change.settleResident()).toBe(true)
+  expect([form.record.visitDay, form.record.nextDay]).toEqual(dates)
 })

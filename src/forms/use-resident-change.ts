@@ -3,6 +3,7 @@
  * the doctor says so.
  */
 import { watch } from 'vue'
+import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
@@ -12,7 +13,7 @@ import { findArchive } from '@/records/archive'
 import { changesOf } from '@/records/versions'
 import { doubtAbout } from '@/widgets/whose-number'
 import { fromArchive } from './natures'
-import type { Form, FormRecord } from './types'
+import { type Form, type FormRecord, fieldWith } from './types'
 
 export type Person = {
   residentName: string
@@ -98,15 +99,32 @@ export function useResidentChange(
   let owner: FormRecord = {}
   let begun: FormRecord = {}
   let origin: Origin = 'typed'
+  let day = today()
 
   /** Once a record was opened or saved. */
   function remember(from: Origin): void {
     owner = person()
     begun = content()
     origin = from
+    day = today()
   }
 
   const edited = () => changesOf(begun, content())
+
+  /** A page can stand open for days before its resident comes. Then it is dated today, unless the doctor has chosen a day. */
+  function dateToday(): void {
+    const [now, before] = [today(), content()]
+    if (origin === 'stored' || day === now) return
+    for (const [key, value] of Object.entries(begun)) {
+      if (value !== day || form.record[key] !== day) continue
+      form.fill({ [key]: now })
+      fieldWith(form.table, key)?.field.on?.change?.(form, now, day)
+    }
+    const dated = changesOf(before, content())
+    begun = { ...begun, ...dated }
+    day = now
+    learned?.(dated)
+  }
 
   /** Answers whether there was one. */
   async function goOnWithOwn(named: Person): Promise<boolean> {
@@ -138,6 +156,7 @@ export function useResidentChange(
   async function settle(): Promise<boolean> {
     const [before, named] = [personIn(owner), personIn(form.record)]
     if (needsNumber && !named.certNumId) return true
+    if (!before.residentName && !before.certNumId) dateToday()
     if (!before.certNumId) {
       if (await goOnWithOwn(named)) return false
       if (!(await describe(named))) return true
@@ -153,6 +172,7 @@ export function useResidentChange(
         form.state.isChosen = true
       }
       if (answer === 'new') {
+        dateToday()
         await beginFor(now)
         // It takes the place of what was said when the number was typed.
         const told = [`已换成${now.residentName || now.certNumId}的${name}`, doubtAbout(now.certNumId)]
