@@ -9,7 +9,7 @@ import { HOME } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
-import { type Credentials, digestOf, toListedPassword } from './credentials'
+import { type Credentials, digestOf, toListedPassword, withHint } from './credentials'
 import { accounts } from './known-accounts'
 
 const LOGIN_DAYS = 3
@@ -41,7 +41,7 @@ export async function logIn(credentials: Credentials): Promise<void> {
   const digest = digestOf(credentials)
   const password = toListedPassword(digest)
   const user = users.findLast((one) => one.account === account && one.password === password)
-  if (!user) return $toast('用户名或密码错误')
+  if (!user) return $toast(withHint('用户名或密码错误'))
 
   $toast('登录成功')
   keepLogin(account, digest, user)

@@ -32,6 +32,12 @@ it.each([
   ['success whatever the status', { status: 500, data: success }, [1], []],
   ['nothing to give', { status: 200, data: { code: 200 } }, null, []],
   ['a refusal', { status: 200, data: { code: 500, msg: '已终止管理' } }, undefined, ['已终止管理']],
+  [
+    'a password that has changed',
+    { status: 200, data: { code: 401, msg: '用户名或密码错误' } },
+    undefined,
+    ['用户名或密码错误\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录'],
+  ],
   ['a code that is a text', { status: 200, data: { code: '200', msg: '操作成功' } }, undefined, ['请求失败']],
   ['a page instead of JSON', { status: 200, data: '<html>' }, undefined, ['请求失败']],
   [

@@ -6,6 +6,7 @@ import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { type HttpReply, NotSentError, platform } from '@/platform'
+import { withHint } from './credentials'
 
 export interface ApiReply<Data = unknown> {
   /** 200 is success. */
@@ -72,7 +73,7 @@ const isRefusal = ({ code }: Partial<ApiReply>, status: number) =>
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {
   // With a text for a code the words speak of a success that isn't understood.
-  if (msg && String(code) !== '200') return translateError(msg)
+  if (msg && String(code) !== '200') return withHint(translateError(msg))
   const statusCode = [Number(code), status].find((one) => one >= 400)
   return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
 }

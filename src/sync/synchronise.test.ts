@@ -346,7 +346,7 @@ it('logs in without a network by the list of the last synchronisation', async ()
   await login()
   expect(device.feedback.toasts.filter((text) => /登录|密码/.test(text))).toEqual([
     '请先同步用户数据再进行登录',
-    '用户名或密码错误',
+    '用户名或密码错误\n如果改过密码，请在登录页同步“系统数据”，再用新密码登录',
     '登录成功',
   ])
 })
