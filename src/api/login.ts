@@ -3,11 +3,13 @@ import dayjs from 'dayjs'
 import { getStorageSyncFormat } from '@/common/storage'
 import { $toast } from '@/common/toast'
 import { recordsOf } from '@/common/values'
+import { getLoginInfo } from '@/config/cache'
 import type { UserInfo } from '@/config/types'
 import { journal } from '@/database/journal'
 import { HOME } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
+import { forgetChoices } from '@/store/choices'
 import { useUserStore } from '@/store/user'
 import { type Credentials, digestOf, toListedPassword, withHint } from './credentials'
 import { accounts } from './known-accounts'
@@ -22,6 +24,7 @@ interface ListedUser extends UserInfo {
 export const readUsers = (): ListedUser[] => recordsOf(getStorageSyncFormat('userInfoList'))
 
 function keepLogin(account: string, passwordMd5: string, user: ListedUser): void {
+  if (account !== getLoginInfo().account) forgetChoices()
   accounts.add({ account, passwordMd5, name: user.doctorInfo?.name ?? '' })
   useUserStore().setToken({
     token: `offline:${account}`,

@@ -2,6 +2,7 @@
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
 import type { HandedOver } from '@/navigation/shared-state'
+import type { ChoiceKey } from '@/store/choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 
@@ -113,7 +114,7 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** With nothing chosen. */
   filters: Chosen
   /** Where they are kept for the next time. */
-  filterStorageKey?: string
+  filterStorageKey?: ChoiceKey
   controls: readonly FilterControl<Exclude<keyof Chosen & string, AtTheTop>>[]
   /** The button that takes the filters away doesn't say how many there are. */
   plainReset?: true

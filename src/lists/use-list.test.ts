@@ -14,7 +14,7 @@ const filters = { searchText: '', divisionId: '', status: '0', dueRange: [] as s
 const config: ListConfig<Row, typeof filters> = {
   pageCode: '',
   filters,
-  filterStorageKey: 'filters',
+  filterStorageKey: 'some_filters',
   controls: [
     { control: 'choice', field: 'status', options: [] },
     { control: 'quarter', field: 'due', label: '', counted: { tableName: '' } },
@@ -63,7 +63,7 @@ it('keeps the rows and says so when a query fails', async () => {
 
 it('opens with the filters of its last query, and the grid that another list has chosen', async () => {
   await useList(config).btnSearch({ status: '未上传', dueRange: ['2026-01-01', '2026-01-31'], checked: true })
-  await useList({ ...config, filterStorageKey: 'others' }).btnSearch({ divisionId: '02' })
+  await useList({ ...config, filterStorageKey: 'other_filters' }).btnSearch({ divisionId: '02' })
   const list = useList(config)
   expect(list.formData.value).toMatchObject({ status: '未上传', checked: true, divisionId: '02' })
   expect(list.activeFilterCount.value).toBe(2)

@@ -4,8 +4,9 @@ import { isDoctorGone, teamWithNumber } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
+import type { ChoiceKey } from '@/store/choices'
 
-const TEAM_KEY = 'lastSelectedSigningTeam'
+const TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceKey
 export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
 
 const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}

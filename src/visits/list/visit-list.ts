@@ -8,6 +8,7 @@ import type { ListConfig } from '@/lists/types'
 import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
+import type { ChoiceKey } from '@/store/choices'
 import { type UploadKindName, uploadKind } from '@/upload/upload'
 import { otherKinds } from '../choose-other-kind'
 import KindTabs from '../KindTabs.vue'
@@ -21,7 +22,7 @@ import VisitStatusCell from './VisitStatusCell.vue'
 interface VisitList {
   name: VisitName & UploadKindName
   /** Left out for a list that always opens without filters. */
-  filterStorageKey?: string
+  filterStorageKey?: ChoiceKey
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** Which visits the server takes: those in which nothing is missing, or also others. */

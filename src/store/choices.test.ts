@@ -1,0 +1,36 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it } from 'vitest'
+import { digestOf, toListedPassword } from '@/api/credentials'
+import { logIn } from '@/api/login'
+import { connect, initTable } from '@/database/connection'
+import { loadCache, saveCache, saveGrid } from '@/lists/kept-filters'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { usualDoctor } from '@/widgets/usual-doctor'
+
+it('begins with what the doctor has chosen last, and with nothing that another one has', async () => {
+  installTestPlatform()
+  setActivePinia(createPinia())
+  await connect()
+  await initTable('system_config')
+  const login = (account: string) => ({ account, password: '1', passwordMd5: '' })
+  const users = ['李国栋', '陈秀兰'].map((name) => ({
+    account: name,
+    password: toListedPassword(digestOf(login(name))),
+    doctorInfo: { name },
+  }))
+  platform.storage.set('userInfoList', JSON.stringify(users))
+
+  await logIn(login('李国栋'))
+  saveGrid('43')
+  saveCache({ uploadStatus: '未上传' }, 'highblood_follow_filters')
+  platform.storage.set('kvotcmAssesDocInfo', { name: '王伟', doctorNo: '7' })
+  const chosen = () => ({
+    ...loadCache({ uploadStatus: '0', divisionId: '' }, 'highblood_follow_filters'),
+    doctor: usualDoctor('kvotcmAssesDocInfo').name,
+  })
+  await logIn(login('李国栋'))
+  expect(chosen()).toEqual({ uploadStatus: '未上传', divisionId: '43', doctor: '王伟' })
+  await logIn(login('陈秀兰'))
+  expect(chosen()).toEqual({ uploadStatus: '0', divisionId: '', doctor: '陈秀兰' })
+})
