@@ -35,12 +35,14 @@ import { HOME, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
+import { emptyIfAsked } from './sync/empty-device'
 import { serveKeyboard } from './widgets/keyboard'
 
 explainFailedStart()
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
 await waitForTheDevice()
 await installBrowserPlatform()
+await emptyIfAsked()
 replaceStoredPasswords()
 
 quietLogs()

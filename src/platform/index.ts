@@ -89,6 +89,8 @@ export interface FilesService {
   append(path: string, text: string): Promise<void>
   move(from: string, to: string): Promise<void>
   remove(path: string): Promise<void>
+  /** In all folders. */
+  removeAll(): Promise<void>
   /** Offers the file to the person as a download; resolves with the name it got. */
   offerDownload(path: string, name: string): Promise<string>
 }

@@ -116,6 +116,7 @@ function memoryFiles(files: Map<string, string>): FilesService {
       files.delete(from)
     },
     remove: async (path) => void files.delete(path),
+    removeAll: async () => files.clear(),
     async offerDownload(path, name) {
       read(path)
       return name

@@ -10,50 +10,51 @@ import { platform } from '@/platform'
 
 const { profile, familyFile, followUp, commonFollowUp } = businessTables
 
-const tables = [
-  { name: '个人档案', entry: profile },
-  { name: '家庭档案', entry: familyFile },
-  { name: '随访', entry: followUp },
-  { name: '一般人群随访', entry: commonFollowUp },
-]
+const tables: readonly BusinessTable[] = [profile, familyFile, followUp, commonFollowUp]
 
 /** "个人档案 3 条", nothing when all were sent. */
-async function describeUnsent(name: string, entry: BusinessTable): Promise<string> {
-  const { table } = entry
+export async function describeUnsent(name: string, count: () => number | Promise<number>): Promise<string> {
   try {
-    const [row] = await sqlModel<{ unsent: number }>(
-      `SELECT count(*) AS unsent FROM ${table} WHERE ${isUnsent(entry)} AND ${notDeletedCondition()}`,
-    )
-    return row?.unsent ? `${name} ${row.unsent} 条` : ''
+    const unsent = await count()
+    return unsent ? `${name} ${unsent} 条` : ''
   } catch (error) {
-    console.warn(`读取 ${table} 失败`, error)
+    console.warn(`读取${name}失败`, error)
     return `${name}（无法读取）`
   }
 }
 
+export async function countRows(table: string, condition = 'true'): Promise<number> {
+  const [row] = await sqlModel<{ count: number }>(
+    `SELECT count(*) AS count FROM ${table} WHERE ${condition} AND ${notDeletedCondition()}`,
+  )
+  return row?.count ?? 0
+}
+
+export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<string>[] =>
+  entries.map((entry) => describeUnsent(entry.label, () => countRows(entry.table, isUnsent(entry))))
+
 /** Says what would be lost for good; everything else comes back with the next synchronisation. */
-async function describeLoss(): Promise<string> {
-  const unsent = await Promise.all(tables.map(({ name, entry }) => describeUnsent(name, entry)))
-  const lost = unsent.filter(Boolean).join('，')
+export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {
+  const lost = (await Promise.all(unsent)).filter(Boolean).join('，')
   return lost ? `以下记录有内容没有上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
 }
 
 export async function dropAllModel(): Promise<void> {
   // A database that didn't open is no reason to stop here.
   await waitForSqliteReady().catch(() => {})
-  const loss = await describeLoss()
+  const loss = await describeLoss(describeUnsentRows(tables))
   const confirmed = await platform.feedback.ask({
     title: '操作',
     content: `删除表，重新建表\n\n${loss}`,
     confirm: '确认',
   })
   if (!confirmed) return
-  for (const { name, entry } of tables) {
+  for (const { table, label } of tables) {
     try {
-      await rebuildTable(entry.table)
+      await rebuildTable(table)
     } catch (error) {
-      console.error(`重新建表失败: ${entry.table}`, error)
-      $toast(`${name}重新建表失败，原有记录没有改动`)
+      console.error(`重新建表失败: ${table}`, error)
+      $toast(`${label}重新建表失败，原有记录没有改动`)
     }
   }
 }

@@ -6,6 +6,9 @@ import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
+/** The kind of data that isn't about residents. */
+export const REFERENCE_DATA = '1'
+
 export interface SyncForm extends ServerChoice {
   /** Codes of the kinds of data. */
   dataType: string[]

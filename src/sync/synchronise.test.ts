@@ -20,6 +20,9 @@ const FOLLOW_UPS = 'app/down/sys/followUpData'
 
 vi.setConfig({ testTimeout: 60_000 })
 
+/** Another address of the same server. */
+const OFFICE = 'http://office.example'
+
 const sample = useSample()
 let device: ReturnType<typeof installTestPlatform>
 /** Requests, whose own time limit must not pass with the pauses. */
@@ -29,7 +32,8 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
-  device = installTestPlatform(async ({ url, method, body }) => {
+  device = installTestPlatform(async ({ url: asked, method, body }) => {
+    const url = asked.replace(OFFICE, sample.url)
     // A connection that is kept may be closed by the server just when it is used again.
     const headers = { connection: 'close' }
     underWay++
@@ -333,6 +337,28 @@ it('names the records with something that was never sent before it empties the t
   await dropAllModel()
   expect(await count('profile')).toBe(0)
   expect(await indexes()).toEqual(before)
+})
+
+it('asks once whose records another address has, and then sends to where they come from', async () => {
+  await run({ dataType: ['1', '2'] })
+  const before = platform.storage.get('syncInfo')
+  const asked = () => device.feedback.questions.splice(0).length
+  const visits = async (changes: Partial<SyncForm>) => {
+    await run({ dataType: ['4'], ...changes })
+    return count('followUp')
+  }
+  expect(await visits({ posturl: OFFICE, password: 'x' })).toBe(0)
+  expect(asked()).toBe(0)
+  expect(await visits({ posturl: OFFICE })).toBe(0)
+  expect(asked()).toBe(1)
+  expect([getSysWebUrl(), platform.storage.get('syncInfo')]).toEqual([sample.url, before])
+
+  device.feedback.answers.push('same')
+  expect(await visits({ posturl: OFFICE })).toBeGreaterThan(0)
+  expect([asked(), getSysWebUrl()]).toEqual([1, OFFICE])
+  await visits({})
+  await visits({ posturl: `${OFFICE.toUpperCase()}:80/` })
+  expect(asked()).toBe(0)
 })
 
 it('logs in without a network by the list of the last synchronisation', async () => {

@@ -9,13 +9,13 @@ import { downloadKind } from './download/download-kind'
 import { downloadKinds } from './download/kinds'
 import { inTurn, isSomeoneElsesTurn } from './in-turn'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
+import { whyNothingMayCome } from './other-residents'
 import { startKind, startStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
-import { type SyncForm, storeSyncForm } from './sync-form'
+import { REFERENCE_DATA, type SyncForm, storeSyncForm } from './sync-form'
 import { expectNumbers } from './unnumbered'
 
-const REFERENCE_DATA = '1'
 /** Archives and households. */
 const ABOUT_HOUSEHOLDS = ['2', '3']
 /** Long enough to read what came of it. */
@@ -60,12 +60,18 @@ async function downloadRecords(
 export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () => undefined): Promise<void> {
   if (syncProgress.running) return
   syncProgress.running = true
-  clearTimeout(closing)
-  storeSyncForm(form)
   const server = toServer(form)
-  const withReference = form.dataType.includes(REFERENCE_DATA)
-  syncProgress.reference = withReference ? referenceRequests.map(({ title }) => startStep(title)) : []
   try {
+    const refusal = await whyNothingMayCome(server, form)
+    if (refusal) {
+      syncProgress.reference = [{ title: '全部数据', state: 'failed', text: refusal }]
+      syncProgress.records = []
+      return
+    }
+    clearTimeout(closing)
+    storeSyncForm(form)
+    const withReference = form.dataType.includes(REFERENCE_DATA)
+    syncProgress.reference = withReference ? referenceRequests.map(({ title }) => startStep(title)) : []
     await Promise.all([
       withReference && fetchReference(server, syncProgress.reference),
       downloadRecords(server, form.dataType, ask),

@@ -12,6 +12,17 @@ async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> 
   }
 }
 
+async function removeFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+  await emptyFile(folder, name)
+  await folder.removeEntry(name)
+}
+
+async function removeFiles(folder: FileSystemDirectoryHandle): Promise<void> {
+  const entries = await Array.fromAsync(folder.values())
+  for (const entry of entries)
+    await (entry.kind === 'directory' ? removeFiles(entry) : removeFile(folder, entry.name))
+}
+
 const service: Omit<FilesService, 'offerDownload'> = {
   async list(path) {
     const files: FileEntry[] = []
@@ -32,9 +43,9 @@ const service: Omit<FilesService, 'offerDownload'> = {
   remove: async (path) =>
     unlessMissing(async () => {
       const { folder, name } = await locate(path)
-      await emptyFile(folder, name)
-      await folder.removeEntry(name)
+      await removeFile(folder, name)
     }),
+  removeAll: () => unlessMissing(async () => removeFiles(await findFolder(''))),
 }
 
 answerCalls(service)

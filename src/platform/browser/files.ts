@@ -32,6 +32,7 @@ export function createFiles(): FilesService {
     append: (path, text) => call('append', path, text),
     move: (from, to) => call('move', from, to),
     remove: (path) => call('remove', path),
+    removeAll: () => call('removeAll'),
     offerDownload,
   }
 }

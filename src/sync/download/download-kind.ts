@@ -13,6 +13,7 @@ import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans
 import { findHandedOver, watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
+import { noteRecordsFrom } from '../sources'
 import { isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
 import { withArchives } from './archives'
 import type { DownloadKind } from './kinds'
@@ -108,6 +109,7 @@ export async function downloadKind(
     const rows = pages.flat()
     try {
       const merged = await mergeSyncRows(entry, rows, seen.isGone)
+      if (rows.length) noteRecordsFrom(server)
       progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
       result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
       open.push(...merged.open)

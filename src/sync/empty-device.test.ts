@@ -1,0 +1,27 @@
+import { expect, it, vi } from 'vitest'
+import { addModel, close, sqlModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { platform } from '@/platform'
+import { installTestPlatform } from '@/platform/testing'
+import { emptyAndRestart, emptyIfAsked, takeEmptied } from './empty-device'
+
+it('leaves nothing of the former residents, also when the application was closed in the middle', async () => {
+  const { documents } = installTestPlatform()
+  await prepareDatabase()
+  await addModel('profile', { residentName: '王秀英' })
+  await close()
+  documents.set('applog/journal-2026-05-01.log', '王秀英')
+  for (const key of ['syncInfo', 'interrupted:1', 'gxyMindListSent']) platform.storage.set(key, '王秀英')
+
+  await emptyIfAsked()
+  expect(documents.size).toBe(1)
+  emptyAndRestart()
+  vi.spyOn(platform.files, 'removeAll').mockRejectedValueOnce(new Error('closed'))
+  await expect(emptyIfAsked()).rejects.toThrow('closed')
+  expect(takeEmptied()).toBe(false)
+  await emptyIfAsked()
+  expect([...documents, ...platform.storage.keys()]).toEqual(['syncInfo'])
+  expect([takeEmptied(), takeEmptied()]).toEqual([true, false])
+  await prepareDatabase()
+  expect(await sqlModel('SELECT * FROM profile')).toEqual([])
+})

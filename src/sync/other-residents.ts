@@ -1,0 +1,87 @@
+/**
+ * Whoever changes to another server finds the same residents there, or others: after a training with made-up ones, or on
+ * a tablet that has gone to another institution. Nothing of those before may reach the new server then.
+ */
+import { explainFailure, explainRefusal, type Server } from '@/api/server'
+import { businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
+import { examEntries } from '@/database/exam-entries'
+import { readSpecialArchives } from '@/database/special-archives'
+import { platform } from '@/platform'
+import { type RecordKind, recordKinds } from '@/records/kinds'
+import { emptyAndRestart } from './empty-device'
+import { countRows, describeLoss, describeUnsent, describeUnsentRows } from './empty-tables'
+import { inTurn } from './in-turn'
+import { referenceRequests } from './reference/requests'
+import { addSource, isSource } from './sources'
+import { REFERENCE_DATA, type SyncForm, storeSyncForm } from './sync-form'
+
+const tables = Object.values(businessTables)
+
+/** What waits in lists in storage, and the follow-ups that no server takes. */
+const describeOthers = (): Promise<string>[] => [
+  describeUnsent(recordKinds.dietary.name, () => countRows('tcm_dietary_followup')),
+  ...Object.values<RecordKind>(recordKinds).map(({ name, storedAs, examsIn }) =>
+    describeUnsent(name, () => {
+      if (storedAs) return readSpecialArchives(storedAs).length
+      return examsIn ? examEntries(examsIn).filter(({ statusName }) => statusName !== '已上传').length : 0
+    }),
+  ),
+]
+
+/** Also deleted ones, which somebody may bring back. */
+async function hasRecords(): Promise<boolean> {
+  const isFilled = tables.map(({ table }) => `EXISTS (SELECT 1 FROM ${table})`).join(' OR ')
+  const [found] = await sqlModel<{ isFilled: number }>(`SELECT ${isFilled} AS isFilled`)
+  return Boolean(found?.isFilled) || (await Promise.all(describeOthers())).some(Boolean)
+}
+
+/**
+ * Where no record of this device came from, the doctor says whose the server has. Answers why nothing may be fetched. An
+ * address that was mistyped changes nothing: its server has to know the account first.
+ */
+export async function whyNothingMayCome(server: Server, form: SyncForm): Promise<string | undefined> {
+  if (isSource(server.posturl)) return undefined
+  try {
+    if (!(await hasRecords())) return undefined
+    const { path, timeout } = referenceRequests[0]!
+    const answer = await server.call(path, { timeout })
+    if (!answer.ok) return explainRefusal(answer)
+  } catch (error) {
+    return explainFailure(error)
+  }
+  const whose = await platform.feedback.decide<'same' | 'others'>({
+    title: '这个服务器上是哪些居民？',
+    content: `本机的记录不是从 ${server.posturl} 同步的`,
+    options: [
+      { answer: 'same', label: '还是本机的居民', tip: '服务器只是换了地址，本机记录保留' },
+      {
+        answer: 'others',
+        label: '是另外的居民',
+        tip: '如培训后正式使用，先清空本机的全部记录',
+        tone: 'warning',
+      },
+    ],
+    cancel: '先不同步，登录后先上传',
+  })
+  if (whose === 'same') return void addSource(server.posturl)
+  if (whose === 'others' && (await mayEmpty())) beginAnew(form)
+  return '没有同步，本机记录没有改动'
+}
+
+async function mayEmpty(): Promise<boolean> {
+  // An upload may still be under way.
+  const loss = await inTurn(() => describeLoss([...describeUnsentRows(tables), ...describeOthers()]))
+  return platform.feedback.ask({
+    title: '清空本机的全部记录',
+    content: `${loss}\n没有保存的填写也会删除。`,
+    confirm: '清空并同步',
+    destroys: true,
+  })
+}
+
+function beginAnew(form: SyncForm): void {
+  storeSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA, ...form.dataType])] })
+  platform.feedback.wait('正在清空…')
+  emptyAndRestart()
+}
