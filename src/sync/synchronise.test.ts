@@ -15,6 +15,7 @@ import { dropAllModel } from './empty-tables'
 import { syncProgress } from './progress'
 import { restoreSyncForm, type SyncForm } from './sync-form'
 import { synchronise } from './synchronise'
+import { expectAnswers, unansweredRows } from './unanswered'
 
 const FOLLOW_UPS = 'app/down/sys/followUpData'
 
@@ -342,6 +343,9 @@ it('names the records with something that was never sent before it empties the t
 it('asks once whose records another address has, and then sends to where they come from', async () => {
   await run({ dataType: ['1', '2'] })
   const before = platform.storage.get('syncInfo')
+  const [resident] = await sqlModel('SELECT divisionId FROM profile')
+  const divisionId = String(resident!.divisionId)
+  await expectAnswers('followUp', [{ id: 1, sent: {}, fields: [], server: sample.url, divisionId }])
   const asked = () => device.feedback.questions.splice(0).length
   const visits = async (changes: Partial<SyncForm>) => {
     await run({ dataType: ['4'], ...changes })
@@ -356,6 +360,7 @@ it('asks once whose records another address has, and then sends to where they co
   device.feedback.answers.push('same')
   expect(await visits({ posturl: OFFICE })).toBeGreaterThan(0)
   expect([asked(), getSysWebUrl()]).toEqual([1, OFFICE])
+  expect(unansweredRows('followUp')).toEqual([])
   await visits({})
   await visits({ posturl: `${OFFICE.toUpperCase()}:80/` })
   expect(asked()).toBe(0)

@@ -1,4 +1,5 @@
 /** Records that the server may hold otherwise than this device knows, like those for which it never answered. */
+import type { Server } from '@/api/server'
 import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { findBusinessTable } from '@/database/business-tables'
@@ -13,6 +14,7 @@ import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { downloadKinds } from './download/kinds'
 import { isWhatWasSent } from './likeness'
+import { isSource } from './sources'
 
 export interface Attempt {
   /** The row's. */
@@ -32,11 +34,17 @@ export interface Attempt {
 export const isSentAs = ({ sent, fields }: Attempt, found: StoredRecord): boolean =>
   isWhatWasSent(Object.fromEntries(fields.map((field) => [field, sent[field]])), found)
 
-/** Whether a download of all records of these grids from this server must have shown the record, if it arrived. */
+/**
+ * Whether a download of all records of these grids from this server must have shown the record, if it arrived. Records go
+ * to the system server, under whichever of its addresses.
+ */
 export const isShownBy =
-  (address: string, grids: ReadonlyMap<string, unknown>) =>
-  ({ server, divisionId }: Attempt): boolean =>
-    server === undefined || (server === address && grids.has(text(divisionId)))
+  ({ posturl, addressKey }: Server, grids: ReadonlyMap<string, unknown>) =>
+  ({ server, divisionId }: Attempt): boolean => {
+    if (server === undefined) return true
+    const isSameServer = server === posturl || (addressKey === 'sysWebUrl' && isSource(server))
+    return isSameServer && grids.has(text(divisionId))
+  }
 
 /**
  * Why a row isn't sent before the next synchronisation, which ties it to the server's record. Who asks a second time

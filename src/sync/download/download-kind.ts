@@ -179,7 +179,7 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
-    const settled = unanswered.filter(isShownBy(server.posturl, seen.grids))
+    const settled = unanswered.filter(isShownBy(server, seen.grids))
     await settleDoubts(
       entry.table,
       settled.map(({ id }) => id),
