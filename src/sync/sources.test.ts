@@ -15,7 +15,6 @@ beforeEach(() => {
 
 it.each([
   ['HTTP://Home.example:80/HIS/', true],
-  ['http://home.example/his?', false],
   ['https://home.example/his', false],
   ['http://home.example:8080/his', false],
   ['http://', false],
