@@ -40,7 +40,10 @@ export async function deletedVisitOfDay(
   return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
 }
 
-/** Stores a visit that begins without a page. `drugs` is the name of their list, `columns` are not as the record has them. */
+/**
+ * Stores a visit that begins without a page. `drugs` is the name of their list; `columns` are those that don't follow from
+ * the record.
+ */
 export async function addVisit(
   tx: Tx,
   { type, drugs }: { type: number; drugs: string },

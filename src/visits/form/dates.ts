@@ -26,7 +26,7 @@ export const usualNextDate = (followupDate: unknown) => addMonths(text(followupD
 
 /** Whether nobody is due after this visit. An outcome that the form doesn't show decides nothing. */
 export const isLast = ({ record, shownKeys }: Form): boolean =>
-  record.visitEffect === NO_LONGER_LOOKED_AFTER && shownKeys().includes('visitEffect')
+  String(record.visitEffect) === NO_LONGER_LOOKED_AFTER && shownKeys().includes('visitEffect')
 
 const needsAdditional = (form: Form) =>
   !isLast(form) && form.settings().isAutoAddVisit && form.record.followupClass === NOT_SATISFACTORY
