@@ -1,7 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
-import { bluetooth, emulateDevice } from './support/bluetooth'
-import { openList } from './support/lists'
+import { bluetooth, emulateDevice, openToMeasure } from './support/bluetooth'
 import { field, rowOf, top } from './support/page'
 import { recordsOn } from './support/sample'
 
@@ -36,7 +35,7 @@ test('patients are asked between their regular visits, several times a day if ne
   sample,
 }) => {
   test.slow()
-  await openList(page, '慢阻肺随访')
+  await openToMeasure(page, '慢阻肺随访')
   await top(page).getByRole('radio', { name: '主动随访' }).tap()
   await expect(page).toHaveTitle(/^慢阻肺主动随访列表/)
 
