@@ -62,8 +62,8 @@ export async function revertSyncedOrphansToNotUploaded(
     )
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${REVERT_MARK} = -?
-       WHERE ifnull(${REVERT_MARK}, 0) = 0 AND ${isMissed} AND (uploadStatus != '已上传' OR ${isIn})`,
-      [Date.now(), known, [...shown, ...handedOver], handedOver],
+       WHERE ifnull(${REVERT_MARK}, 0) = 0 AND (uploadStatus != '已上传' OR ${isIn}) AND ${isMissed}`,
+      [Date.now(), handedOver, known, [...shown, ...handedOver]],
     )
     return await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK} = ${moment}
