@@ -226,11 +226,15 @@ it.each([
   }))
   await reply('sys/commonFollowUpData', { records })
   await run({ dataType: ['6'] })
+  const sent = { certNumId: '5', followupDate: '2026-12-31' }
+  await expectAnswers('commonFollowUp', [{ id: 5, sent, fields: [], server: sample.url, divisionId: 'g1' }])
   await sample.reset()
   await reply('sys/commonFollowUpData', { records: records.slice(...shown) })
   await run({ dataType: ['6'] })
   const waiting = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
   expect(waiting).toHaveLength(turnedBack)
+  // Whether one has arrived that nobody answered is known in the same cases.
+  expect(unansweredRows('commonFollowUp')).toEqual(turnedBack ? [] : [5])
 })
 
 it('fetches the pages that are added while it runs', async () => {

@@ -179,7 +179,9 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
-    const settled = unanswered.filter(isShownBy(server, seen.grids))
+    const settled = unanswered
+      .filter(isShownBy(server, seen.grids))
+      .filter(({ sent }) => !seen.isEarlier(sent))
     await settleDoubts(
       entry.table,
       settled.map(({ id }) => id),

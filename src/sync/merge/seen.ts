@@ -1,7 +1,8 @@
 /** What a download has shown of the server's records. */
+import { readTime } from '@/common/dates'
 import { isBlank, text } from '@/common/values'
 import { platform } from '@/platform'
-import { readRecord } from '@/records/stored'
+import { readRecord, type StoredRecord } from '@/records/stored'
 import { isOfAnother, keysOf } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
@@ -66,6 +67,8 @@ export function watchRecords(entry: SyncedTable) {
     /** Some servers list only the latest visits, and say nothing about those from before the oldest that came. */
     withoutEarlier: (condition: string): string =>
       Number.isFinite(oldest) ? `${condition} AND ${day} >= ${oldest}` : condition,
+    /** The same of a record that was sent. */
+    isEarlier: (sent: StoredRecord): boolean => (readTime(sent[day], 'utc') ?? oldest) < oldest,
     /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
     isMixedUp: (record: ServerRow): boolean => isOfAnother(residents.get(keyOf(record)) ?? {}, record),
     /**
