@@ -8,8 +8,9 @@ import { translateCodes } from '@/forms/codes'
 import { type Convert, type MapRow, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { newMedicationRows } from './form/medication/copied-rows'
+import { doctorName } from './history-import/place'
 
-const SAME_KEYS = [
+const SAME_KEYS: readonly MapRow[] = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -29,6 +30,7 @@ const SAME_KEYS = [
   'refHosp',
   'flupDoc',
   'flupDocId',
+  ['flupDocId', 'flupDoc', doctorName],
   'specPopClass',
 ]
 

@@ -111,7 +111,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       false,
       {
         ...TODAY,
-        ...{ systolicPress: '', weight: '70', photo: '' },
+        ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
       },
     ],
@@ -178,7 +178,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
         }),
       },
       false,
-      { ...TODAY, ...ZHANG, flupDocId: 'D3', visitEffect: '', noVisitReason: '' },
+      { ...TODAY, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
     ],
   ])('begins with %s', async (_what, query, isEditing, record) => {
     const visit = await open(query)

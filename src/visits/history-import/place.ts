@@ -28,11 +28,9 @@ export const codes = (key: string, options: Place['options']): Place => ({ keys:
 /** The form shows one key, the server reads another. */
 export const shownAs = (shown: string, key: string): Place => ({ keys: [shown, key] })
 
+/** Some visits have only the number, beside which the name of another doctor must not stay. */
+export const doctorName: Convert = (number, source) =>
+  source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === number)?.name || ''
+
 /** The number says who it is, the name goes along. */
-export const doctor: Place = {
-  keys: ['flupDocId'],
-  beside: {
-    flupDoc: (number, source) =>
-      source.flupDoc || getDoctorList().find(({ doctorNo }) => doctorNo === number)?.name || '',
-  },
-}
+export const doctor: Place = { keys: ['flupDocId'], beside: { flupDoc: doctorName } }

@@ -71,11 +71,13 @@ export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, 
   )
   const { record, origins } = carryOver(form, Object.fromEntries(known), earlier.day, day)
   const emptied = Object.keys(earlier.record).map((key) => [key, blank[key] ?? ''])
+  // One doctor's name never stands beside the number of another.
+  const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {
     record: {
       ...blank,
       ...Object.fromEntries(emptied),
-      ...makerOf(around),
+      ...(!hasDoctor && makerOf(around)),
       ...datesOf(kind, around, day),
       ...withNewRows(record),
       ...unitOf(kind, around),
