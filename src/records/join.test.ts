@@ -122,6 +122,24 @@ it.each<Case>([
     },
   },
   {
+    what: 'a new contract isn’t the last one, though the same person has signed both',
+    own: {
+      contracts: [
+        { id: 0, infoNum: 'A', certNumId: '1', signaTime: '2026-05-01 00:00:00' },
+        { id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00' },
+      ],
+    },
+    server: {
+      contracts: [{ id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00', no: 'J1' }],
+    },
+    joined: {
+      contracts: [
+        { id: 0, infoNum: 'A', certNumId: '1', signaTime: '2026-05-01 00:00:00' },
+        { id: 1, infoNum: 'A', certNumId: '1', signaTime: '2025-05-01 00:00:00', no: 'J1' },
+      ],
+    },
+  },
+  {
     what: 'that a save has marked all rows is no change of theirs',
     own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {

@@ -23,7 +23,8 @@ const NAMES = [
   ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
   'familyMember',
 ]
-const IDENTIFIERS = ['id', 'medicineId', 'no', 'infoNum']
+/** One person may sign several contracts, which only their time tells apart until the server has numbered them. */
+const IDENTIFIERS = ['id', 'medicineId', 'no', 'signaTime', 'infoNum']
 
 /** Of these a record knows whose it is, or a household which one it is. */
 const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
