@@ -64,6 +64,8 @@ it.each([
   [{ code: 504, msg: 'Gateway Timeout' }, 'unclear'],
   ['<html>', 'unclear'],
   ['<html>', 'refused', 413],
+  ['<html>', 'busy', 429],
+  [{ code: 503, msg: '系统繁忙' }, 'busy'],
 ])('knows after %j whether the server may have done it', async (data, expected, status = 200) => {
   answer = { status, data }
   const tell = vi.fn()

@@ -17,10 +17,10 @@ export interface ApiReply<Data = unknown> {
 }
 
 /**
- * Why there is no result: the server said no, it can't have seen the request, or nobody knows whether it did what it
- * was asked, because nothing came back or nothing that can be understood.
+ * Why there is no result: the server said no, it was too busy to look at the request, it can't have seen it, or nobody
+ * knows whether it did what it was asked, because nothing came back or nothing that can be understood.
  */
-export type Failure = 'refused' | 'not-sent' | 'no-answer' | 'unclear'
+export type Failure = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
 
 /** Whether the server may have done it all the same. */
 export const mayBeDone = (failure: Failure): boolean => failure === 'no-answer' || failure === 'unclear'
@@ -67,9 +67,13 @@ function toQuery(data: RequestOptions['data'] = {}): string {
 /** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
 const SAY_NOTHING = ['200', '0', '408', '502', '504']
 
-/** Whether the server has said no. What stands in front of it answers with a status alone. */
-const isRefusal = ({ code }: Partial<ApiReply>, status: number) =>
-  code === undefined ? status >= 400 && status < 500 && status !== 408 : !SAY_NOTHING.includes(String(code))
+/** What stands in front of the server answers with a status alone. After a 503 nobody knows how far the server had come. */
+function whyNot({ code }: Partial<ApiReply>, status: number): Failure {
+  if (code === undefined ? status === 429 : ['429', '503'].includes(String(code))) return 'busy'
+  const isRefused =
+    code === undefined ? status >= 400 && status < 500 && status !== 408 : !SAY_NOTHING.includes(String(code))
+  return isRefused ? 'refused' : 'unclear'
+}
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {
   // With a text for a code the words speak of a success that isn't understood.
@@ -104,5 +108,5 @@ export async function request<Result = unknown>(
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
   if (accepts(reply)) return (returnFullResponse ? reply : (reply.data ?? null)) as Result
   console.error('请求失败', url, reply.msg)
-  tell(explain(reply, status), isRefusal(reply, status) ? 'refused' : 'unclear')
+  tell(explain(reply, status), whyNot(reply, status))
 }

@@ -163,10 +163,6 @@ it('fills what a new archive leaves empty with what the server has of the reside
 })
 
 it.each([
-  [
-    'another resident’s archive',
-    { id: '1734567890123456789', certNumId: '330106197011231231', company: '学校' },
-  ],
   ['an empty one', { id: null, certNumId: null }],
   ['a refusal', undefined],
 ])('takes nothing over from a server that answers with %s', async (_what, basicInfoVO) => {
@@ -209,6 +205,14 @@ it.each<[string, Partial<Rule>]>([
   ['never gets through', { answer: 'drop' }],
   ['is answered by a busy server', { answer: 'status', status: 503 }],
   ['is answered with a page', { answer: 'rubbish' }],
+  ['is one of too many', { answer: 'status', status: 429 }],
+  [
+    'is answered with another resident’s archive',
+    {
+      answer: 'reply',
+      body: { code: 200, data: [{ body: { type: 1, basicInfoVO: { certNumId: '330106197011231231' } } }] },
+    },
+  ],
 ])('lets a doctor decide about a new archive where the question %s', async (_what, rule) => {
   await sample.disturb({ path: 'suifang', answer: 'drop', ...rule })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }

@@ -101,18 +101,19 @@ type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
 /** Nothing when the server says no: some have no other word for a resident they don't know. */
 async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
   const tell = (why: string, failure: Failure) => {
-    // Such an answer comes from whatever stands in front of a server that is down or too busy.
-    if (failure === 'unclear') throw new Error(why)
+    // Anything else comes from a server that is down or too busy, or from what stands in front of it.
+    if (failure !== 'refused') throw new Error(why)
   }
   const options = { silent: true, tell, timeout: ANSWER_TIMEOUT_MS }
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, options)
-  // Null is a server that has nothing of the resident.
-  if (parts !== null && !Array.isArray(parts)) return undefined
+  if (parts === undefined) return undefined
   const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
   // What is about another resident tells nothing about this one, nor what it leaves out.
   const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
     !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
-  if (bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother))) return undefined
+  const isUnclear = parts !== null && !Array.isArray(parts)
+  if (isUnclear || bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother)))
+    throw new Error('服务器答复的不是这位居民的记录')
   return (kind, name) => {
     const received = bodies.map((body) => body[name]).find(saysSomething)
     return received && fromServer(kind, received)
