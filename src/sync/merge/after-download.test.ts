@@ -33,14 +33,15 @@ it('turns back the uploaded rows that a download should have brought', async () 
     { ...uploaded, itemId: '6', type: 1, divisionId: '2' },
     // Nor does what is to leave them.
     { ...uploaded, itemId: '7', type: 1, serverData: '{"divisionId":"2"}' },
+    { ...uploaded, itemId: '8', type: 1, serverData: '{"divisionId":1}' },
   ])
   expect(await turnBack()).toBe(0)
-  expect(await turnBack(ids[1]!)).toBe(1)
+  expect(await turnBack(ids[1]!)).toBe(2)
   const rows = await sqlModel(
     'SELECT itemId, syncOrphanRevertedToNotUploadedAt > 0 AS isMarked FROM followUp WHERE uploadStatus = ?',
     ['未上传'],
   )
-  expect(rows).toEqual([{ itemId: ids[0], isMarked: 1 }])
+  expect(rows).toEqual([ids[0], 8].map((itemId) => ({ itemId, isMarked: 1 })))
 })
 
 it('removes copies of uploaded records', async () => {

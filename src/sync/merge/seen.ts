@@ -18,8 +18,8 @@ type Columns = Readonly<Partial<Record<'itemId' | 'divisionId' | 'serverData', u
 const gridOf = ({ divisionId, serverData }: Columns) =>
   text(readRecord(serverData)?.divisionId) || text(divisionId)
 
-/** The same of a row, in SQL. */
-export const GRID_OF_SERVER = `coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '')`
+/** The same of a row, in SQL. Some servers send it as a number. */
+export const GRID_OF_SERVER = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
 /** Grids change hands. Answers those that came to this doctor the last time, and to nobody on this device since. */
 export function findHandedOver(table: string, account: string, grids: Iterable<string>): string[] {
