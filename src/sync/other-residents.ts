@@ -3,6 +3,7 @@
  * a tablet that has gone to another institution. Nothing of those before may reach the new server then.
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
+import { recordsOf } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { examEntries } from '@/database/exam-entries'
@@ -47,6 +48,8 @@ export async function whyNothingMayCome(server: Server, form: SyncForm): Promise
     const { path, timeout } = referenceRequests[0]!
     const answer = await server.call(path, { timeout })
     if (!answer.ok) return explainRefusal(answer)
+    // On an emptied device nobody could log in without them.
+    if (!recordsOf(answer.data).length) return '服务器没有返回登录用户，请核对服务器地址'
   } catch (error) {
     return explainFailure(error)
   }

@@ -356,6 +356,9 @@ it('asks once whose records another address has, and then sends to where they co
     return count('followUp')
   }
   expect(await visits({ posturl: OFFICE, password: 'x' })).toBe(0)
+  await reply('user/list', null)
+  expect(await visits({ posturl: OFFICE })).toBe(0)
+  await sample.reset()
   expect(asked()).toBe(0)
   expect(await visits({ posturl: OFFICE })).toBe(0)
   expect(asked()).toBe(1)
