@@ -168,9 +168,13 @@ it('takes for unchanged what an answer leaves out', () => {
     remark: '独居',
     members: [{ certNumId: 'A' }, { certNumId: 'B' }],
     contracts: [{ signaTime: '2026-05-01' }],
+    lines: [{ id: '8', residentName: '王芳' }],
   }
   const named = { certNumId: 'B', infoNum: 'N2' }
-  const answer = { id: '7', phone: null, members: [named, { ...named }], contracts: [] }
+  const answer = {
+    ...{ id: '7', phone: null, members: [named, { ...named }], contracts: [] },
+    lines: [{ id: 0, residentName: '王芳' }],
+  }
   expect(completeAnswer(answer, sent)).toEqual({
     ...sent,
     id: '7',

@@ -158,8 +158,12 @@ function completeValue(answered: unknown, sent: unknown): unknown {
   ]
 }
 
-/** What a server answers says nothing about what it leaves out, be it a value or a row. */
+/** What a server answers says nothing about what it leaves out, be it a value, a row or, by a 0, an identifier. */
 export const completeAnswer = (answer: StoredRecord, sent: StoredRecord): StoredRecord => ({
   ...sent,
-  ...Object.fromEntries(Object.entries(answer).map(([key, value]) => [key, completeValue(value, sent[key])])),
+  ...Object.fromEntries(
+    Object.entries(answer)
+      .filter(([key, value]) => isNamed(value) || !KEPT_BY_SERVER.has(key) || !isNamed(sent[key]))
+      .map(([key, value]) => [key, completeValue(value, sent[key])]),
+  ),
 })
