@@ -116,6 +116,13 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
     ...{ contractor: LI.residentName, certNumId: LI.certNumId, infoNum: LI.infoNum },
     ...{ partybName: '', contractDocId: 'D2' },
   })
+
+  // The last one names the son beside the numbers of whoever has signed before him.
+  const byAnother = { ...ended, contractor: WANG.residentName }
+  const alone = { ...household(byAnother), familyMemberList: [LI, WANG] }
+  expect(newContract(alone, noArchives)).toMatchObject({
+    ...{ contractor: WANG.residentName, certNumId: WANG.certNumId, infoNum: WANG.infoNum },
+  })
 })
 
 it('corrects the contract that was opened, though a synchronisation has moved and numbered it since', () => {

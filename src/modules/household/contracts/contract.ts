@@ -1,5 +1,6 @@
 /** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
 import { readDay, today } from '@/common/dates'
+import { isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
 import { likeLast } from '@/contracts/next-contract'
@@ -8,7 +9,6 @@ import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
-import { texts } from '@/records/blank'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -96,13 +96,25 @@ export const endsInLaterYear = (end: unknown): boolean => {
 }
 
 /** Whoever has died or moved out since neither signs for the household nor confirms anything, unless named anew. */
-function withoutLeavers(last: StoredRecord, { headResidentName, familyMemberList }: Household): StoredRecord {
-  const people = [headResidentName, ...familyMemberList.map(({ residentName }) => residentName)].map(nameKey)
-  const hasLeft = (name: unknown) => !people.includes(nameKey(name))
+function withoutLeavers(
+  last: StoredRecord,
+  { headResidentName, headCertNum, familyMemberList }: Household,
+): StoredRecord {
+  const people: FamilyMember[] = [
+    ...familyMemberList,
+    { residentName: headResidentName, certNumId: headCertNum },
+  ]
+  const called = (name: unknown) =>
+    people.filter(({ residentName }) => nameKey(residentName) === nameKey(name))
+  const namesakes = called(last.contractor)
+  // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
+  const signer = namesakes.find(({ certNumId }) => isSameIdNumber(certNumId, last.certNumId)) ?? namesakes[0]
   return {
     ...last,
-    ...(hasLeft(last.contractor) && texts('contractor', 'certNumId', 'infoNum')),
-    ...(hasLeft(last.partybName) && texts('partybName')),
+    contractor: signer ? last.contractor : '',
+    certNumId: text(signer?.certNumId),
+    infoNum: text(signer?.infoNum),
+    ...(!called(last.partybName).length && { partybName: '' }),
   }
 }
 
