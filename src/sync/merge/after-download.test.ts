@@ -122,11 +122,13 @@ it('takes only the edits of a household that the server gave up over to the othe
     },
     {
       ...{ id: 2, uploadStatus: '未上传', itemId: '9', headCertNum: 'A' },
+      syncOrphanRevertedToNotUploadedAt: -1,
       ...{ serverData: household('王', theirs), data: household('王', { ...theirs, remark: '3' }) },
     },
   ])
   expect(await prepareSyncDedupe(familyFile, ({ itemId }) => itemId === '9')).toEqual([])
-  const [kept] = await sqlModel('SELECT id, itemId, data FROM familyFile WHERE is_deleted IS NOT 1')
-  expect(kept).toMatchObject({ id: 2, itemId: '8' })
+  const [kept] = await sqlModel('SELECT * FROM familyFile WHERE is_deleted IS NOT 1')
+  // The server has just shown it, so that its upload needn't wait.
+  expect(kept).toMatchObject({ id: 2, itemId: '8', syncOrphanRevertedToNotUploadedAt: null })
   expect(JSON.parse(String(kept!.data))).toMatchObject({ fuelType: '1', remark: '3' })
 })

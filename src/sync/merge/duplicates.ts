@@ -5,7 +5,7 @@ import { isBlank } from '@/common/values'
 import { isGiven } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isOnlyTurnedBack, isUnsent } from '@/database/unsent'
+import { isOnlyTurnedBack, isUnsent, REVERT_MARK } from '@/database/unsent'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
 import { joinRecords } from '@/records/join'
@@ -61,6 +61,8 @@ function joinHouseholds(row: HouseholdRow, known: HouseholdRow) {
     reason: isSent ? '' : row.reason,
     serverData: isSent ? null : known.data,
     digest: isSent ? known.digest : null,
+    // The download missed it under its former identifier only.
+    [REVERT_MARK]: null,
   }
 }
 
