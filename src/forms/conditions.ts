@@ -43,7 +43,7 @@ export function holds(condition: Condition | undefined, context: ConditionContex
 }
 
 /** The keys of the answers on which it depends. */
-function answersIn(condition: Condition): string[] {
+export function answersIn(condition: Condition): string[] {
   if ('not' in condition) return answersIn(condition.not)
   if ('all' in condition) return condition.all.flatMap(answersIn)
   if ('any' in condition) return condition.any.flatMap(answersIn)

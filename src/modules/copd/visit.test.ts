@@ -75,3 +75,13 @@ it('takes back in the afternoon what was described in the morning', () => {
     ...{ hxyyblfy: '1', hxyyblfy_other: '', adSymptoms: '10', adSymptomsOther: '痛风' },
   })
 })
+
+it('keeps what is typed beside an answer that came along, whatever another visit of that day has answered', () => {
+  const last = { hxyyblfy: '9', hxyyblfy_other: '皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
+  const form = useForm({ table: copdVisit.form, record: last, settings: () => ({}) })
+  form.fill({ hxyyblfy_other: '全身皮疹', adSymptomsOther: '痛风发作' })
+  const morning = { hxyyblfy: '1', adSymptoms: '1,10' }
+  expect(addToVisit(copdVisit, form, { record: last, origins: {} }, morning)).toMatchObject({
+    ...{ hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '1,10', adSymptomsOther: '痛风发作' },
+  })
+})

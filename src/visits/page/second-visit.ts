@@ -1,7 +1,7 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
-import { asAnswered } from '@/forms/conditions'
+import { answersIn, asAnswered } from '@/forms/conditions'
 import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
@@ -36,6 +36,13 @@ function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
   return [...keys, ...keys.flatMap((key) => dayKeyOf(table, key) ?? [])]
 }
 
+/** The answers that ask for a text which was typed here, where those of the stored visit would hide it. */
+function answersBeside(form: Form, entered: readonly string[], stored: FormRecord): string[] {
+  const given = entered.filter((key) => !isEmptyFor.required(form.record[key]))
+  const conditions = given.flatMap((key) => fieldWith(form.table, key)?.field.show ?? [])
+  return conditions.filter((show) => !form.holds(show, stored)).flatMap(answersIn)
+}
+
 /** What the second visit has to say of that day: what was entered in its form, with what belongs to that. */
 function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const { record } = form
@@ -45,7 +52,11 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
     nextFlupDate: plannedDate(form),
   }
   const entered = Object.keys(enteredIn(form, opened)).filter((key) => record[key] !== dates[key])
-  const keys = new Set([...entered, ...measuredBeside(form, entered)])
+  const keys = new Set([
+    ...entered,
+    ...measuredBeside(form, entered),
+    ...answersBeside(form, entered, stored),
+  ])
   // The doctor saw the class beside the values that it judges.
   if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
   const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
