@@ -4,9 +4,10 @@
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { recordsOf } from '@/common/values'
-import { businessTables } from '@/database/business-tables'
+import { businessTables, findBusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { examEntries } from '@/database/exam-entries'
+import { collectDataOps } from '@/database/recovery'
 import { readSpecialArchives } from '@/database/special-archives'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
@@ -30,11 +31,12 @@ const describeOthers = (): Promise<string>[] => [
   ),
 ]
 
-/** Also deleted ones, which somebody may bring back. */
+/** Also deleted ones, and those of emptied tables: the journal would bring them back. */
 async function hasRecords(): Promise<boolean> {
   const isFilled = tables.map(({ table }) => `EXISTS (SELECT 1 FROM ${table})`).join(' OR ')
   const [found] = await sqlModel<{ isFilled: number }>(`SELECT ${isFilled} AS isFilled`)
-  return Boolean(found?.isFilled) || (await Promise.all(describeOthers())).some(Boolean)
+  if (found?.isFilled || (await Promise.all(describeOthers())).some(Boolean)) return true
+  return (await collectDataOps()).some(({ table }) => findBusinessTable(table))
 }
 
 /**
@@ -55,7 +57,7 @@ export async function whyNothingMayCome(server: Server, form: SyncForm): Promise
   }
   const whose = await platform.feedback.decide<'same' | 'others'>({
     title: '这个服务器上是哪些居民？',
-    content: `本机的记录不是从 ${server.posturl} 同步的`,
+    content: `本机已有记录，现在要从 ${server.posturl} 同步`,
     options: [
       { answer: 'same', label: '还是本机的居民', tip: '服务器只是换了地址，本机记录保留' },
       {

@@ -373,6 +373,16 @@ it('asks once whose records another address has, and then sends to where they co
   expect(asked()).toBe(0)
 })
 
+it('also asks when the tables were emptied, but the journal would bring their records back', async () => {
+  await run({ dataType: ['1'] })
+  await addModel('profile', { certNumId: '439921196403194804', residentName: '王秀英', data: '{"a":1}' })
+  device.feedback.answers.push(true)
+  await dropAllModel()
+  await run({ dataType: ['2'], posturl: OFFICE })
+  expect(device.feedback.questions.at(-1)?.title).toBe('这个服务器上是哪些居民？')
+  expect(await count('profile')).toBe(0)
+})
+
 it('logs in without a network by the list of the last synchronisation', async () => {
   const { account, password } = sample
   const login = (changes = {}) => logIn({ account, password, passwordMd5: '', ...changes })
