@@ -3,6 +3,7 @@ import type { Server } from '@/api/server'
 import { getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { addSource, isSource, keepSources, noteRecordsFrom } from './sources'
+import { restoreSyncForm, storeSyncForm } from './sync-form'
 
 const HOME = 'http://home.example/his'
 const from = (posturl: string) => noteRecordsFrom({ posturl, addressKey: 'sysWebUrl' } as Server)
@@ -34,6 +35,13 @@ it('sends records to the address that they came from last, but for one that some
   from(HOME)
   expect(getSysWebUrl()).toBe('http://gateway.example')
   expect(isSource('http://gateway.example')).toBe(false)
+})
+
+it('isn’t sure of an address for uploads that was typed before there was a list', () => {
+  storeSyncForm({ ...restoreSyncForm(), posturl: HOME })
+  expect(isSource(HOME)).toBe(true)
+  setCachedConfig('sysWebUrl', 'http://real.example')
+  expect(isSource('http://real.example')).toBe(false)
 })
 
 it('forgets the addresses of before when the first records come from another', () => {

@@ -1,8 +1,9 @@
 /** The addresses of the servers that this device's records are from. Several may lead to the same one. */
-import type { Server } from '@/api/server'
+import { NO_ADDRESS, type Server } from '@/api/server'
 import { text } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
+import { restoreSyncForm } from './sync-form'
 
 const KEY = 'recordSources'
 
@@ -21,7 +22,11 @@ export const keepSources = (): void => keep(sources())
 /** Also where there is none yet, and so no record. */
 export function isSource(address: string): boolean {
   const known = sources()
-  return !known.length || known.includes(toKey(address))
+  if (!known.length) return true
+  // Before there was this list, somebody may have typed an address for uploads from which no record has come.
+  const { posturl } = restoreSyncForm()
+  const isDoubtful = !platform.storage.get(KEY) && posturl !== NO_ADDRESS && !known.includes(toKey(posturl))
+  return !isDoubtful && known.includes(toKey(address))
 }
 
 export const addSource = (address: string): void => keep([...sources(), toKey(address)])
