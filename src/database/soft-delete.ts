@@ -2,7 +2,7 @@
 import { latestMoment } from '@/common/row-id'
 import { recordSoftDeleteAudit } from './audit/operations'
 import type { BusinessTableName } from './business-tables'
-import { editModel } from './connection'
+import { editModel, sqlModel } from './connection'
 import type { Tx, Values } from './operations'
 
 /** Why rows were deleted and whose they were; kept with them and in the audit log. */
@@ -14,6 +14,14 @@ export interface DeletionNote {
 
 /** The condition that every reader of business rows adds. The column makes a number of a text that holds one. */
 export const notDeletedCondition = (alias = ''): string => `(${alias && `${alias}.`}is_deleted IS NOT 1)`
+
+/** Those that nobody has deleted. */
+export async function countRows(table: string, condition = 'true'): Promise<number> {
+  const [found] = await sqlModel<{ count: number }>(
+    `SELECT count(*) AS count FROM ${table} WHERE ${condition} AND ${notDeletedCondition()}`,
+  )
+  return found?.count ?? 0
+}
 
 /** Answers how many rows met the condition. Inside a transaction it works with the operations of that transaction. */
 export function softDeleteModel(

@@ -1,10 +1,9 @@
 /** The way out when the records on a device are past repair: empty tables, to be filled by a synchronisation. */
 import { $toast } from '@/common/toast'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
-import { sqlModel } from '@/database/connection'
 import { waitForSqliteReady } from '@/database/ready'
 import { rebuildTable } from '@/database/rebuild-table'
-import { notDeletedCondition } from '@/database/soft-delete'
+import { countRows } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
 import { platform } from '@/platform'
 
@@ -21,13 +20,6 @@ export async function describeUnsent(name: string, count: () => number | Promise
     console.warn(`读取${name}失败`, error)
     return `${name}（无法读取）`
   }
-}
-
-export async function countRows(table: string, condition = 'true'): Promise<number> {
-  const [row] = await sqlModel<{ count: number }>(
-    `SELECT count(*) AS count FROM ${table} WHERE ${condition} AND ${notDeletedCondition()}`,
-  )
-  return row?.count ?? 0
 }
 
 export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<string>[] =>

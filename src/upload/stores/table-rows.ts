@@ -7,7 +7,7 @@ import { findModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
-import { notDeletedCondition } from '@/database/soft-delete'
+import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
 import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
@@ -17,7 +17,6 @@ import { isSame } from '@/records/versions'
 import { isOfAnother } from '@/sync/merge/keys'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { Answer, FailedRow, RecordStore, StoredRow, UploadKind } from '../types'
-import { countRows } from './count-rows'
 
 /** The screen answers between two chunks. */
 const CHUNK_SIZE = 25

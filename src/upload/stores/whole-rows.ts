@@ -5,12 +5,11 @@ import type { BusinessTable } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
-import { notDeletedCondition } from '@/database/soft-delete'
+import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
 import type { RecordStore, StoredRow } from '../types'
-import { countRows } from './count-rows'
 
 export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
