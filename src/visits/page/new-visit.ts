@@ -29,14 +29,14 @@ const hiddenFields = ({ form }: VisitKind, { settings }: Surroundings) =>
 export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings): FormRecord =>
   notesUnit ? { visitUnit: text(signBookData.hosNameCode) } : {}
 
-export function datesOf(kind: VisitKind, around: Surroundings, followupDate = today()): FormRecord {
+function datesOf(kind: VisitKind, around: Surroundings, followupDate = today()): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
   const dates = { followupDate, nextFlupDate: usualNextDate(followupDate) }
   if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
   return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : followupDate }
 }
 
-export function makerOf({ userInfo }: Surroundings): FormRecord {
+function makerOf({ userInfo }: Surroundings): FormRecord {
   const { name, doctorNo } = userInfo.doctorInfo ?? {}
   return { flupDoc: text(name), flupDocId: text(doctorNo) }
 }
@@ -54,7 +54,7 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
-/** Not every form shows them, and where none does nobody would see that they are of an earlier day. */
+/** Where the form doesn't show them, nobody would see that they are of an earlier day. */
 const MEASUREMENTS = ['rate', 'waistline']
 
 /** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */

@@ -11,7 +11,7 @@ import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit } from './convert-visit'
-import { copyOf, datesOf, firstVisit, makerOf, type Surroundings, unitOf } from './new-visit'
+import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { joinVisit, listsOf } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
@@ -86,14 +86,11 @@ const create: Opening = async (kind, query, around) => {
   const template = chosen ?? (kind.copiesLatest && (await latestOf(kind, query)))
   if (template) return copy(kind, template, around)
   if (kind.unscheduled) return blank(kind, query, around)
+  // Where nobody has looked for earlier visits, there may be some.
+  const isFirst = Boolean(query.id || (kind.copiesLatest && query.certNumId))
+  if (kind.beginsNewcomers) return { ...(await blank(kind, query, around)), isFirst }
   const { record, origins } = await newcomer(kind, query)
-  const begun = kind.beginsNewcomers && { ...makerOf(around), ...datesOf(kind, around) }
-  return {
-    record: { ...kind.blank, ...unitOf(kind, around), ...record, ...begun },
-    origins,
-    // Where nobody has looked for earlier visits, there may be some.
-    isFirst: Boolean(query.id || (kind.copiesLatest && query.certNumId)),
-  }
+  return { record: { ...kind.blank, ...unitOf(kind, around), ...record }, origins, isFirst }
 }
 
 /** For a resident who was named on the page, in place of another one. */
