@@ -67,12 +67,14 @@ function toQuery(data: RequestOptions['data'] = {}): string {
 /** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
 const SAY_NOTHING = ['200', '0', '408', '502', '504']
 
-/** What stands in front of the server answers with a status alone. After a 503 nobody knows how far the server had come. */
 function whyNot({ code }: Partial<ApiReply>, status: number): Failure {
-  if (code === undefined ? status === 429 : ['429', '503'].includes(String(code))) return 'busy'
-  const isRefused =
-    code === undefined ? status >= 400 && status < 500 && status !== 408 : !SAY_NOTHING.includes(String(code))
-  return isRefused ? 'refused' : 'unclear'
+  if (code !== undefined) {
+    if (['429', '503'].includes(String(code))) return 'busy'
+    return SAY_NOTHING.includes(String(code)) ? 'unclear' : 'refused'
+  }
+  // What stands in front of the server answers with a status alone. After a 503 nobody knows how far the server had come.
+  if (status === 429) return 'busy'
+  return status >= 400 && status < 500 && status !== 408 ? 'refused' : 'unclear'
 }
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {

@@ -122,7 +122,8 @@ export function findTimes(
   const isQuiet = now - Math.max(askedAt, lastAt) > HANDING_OVER_MS
   const isRepeated = wasTold(told)
   const delay = now - clock
-  const uncertainty = ON_ITS_WAY_MS + (clock % MINUTE ? 0 : MINUTE)
+  const tellsSeconds = clock % MINUTE !== 0
+  const uncertainty = ON_ITS_WAY_MS + (tellsSeconds ? 0 : MINUTE)
   const earlier = readEvidence(deviceId)
   const standsStill = earlier.some((reading) => reading.clock === clock)
   const soonest = Math.min(...earlier.map((reading) => reading.delay))
@@ -141,9 +142,9 @@ export function findTimes(
   const measuredAt = Math.abs(now - time) < YEAR ? Math.min(time, now) : 0
   if (error === undefined || !measuredAt) return { measuredAt, startedAt: 0 }
   // How long it was on its way is in the error of a clock that tells seconds, unless the device waits to be asked.
-  const isExact = clock % MINUTE !== 0 && !isNumbered
+  const isExact = tellsSeconds && !isNumbered
   if (!isRepeated) return { measuredAt, startedAt: measuredAt - takes - (isExact ? 0 : uncertainty) }
-  // Within one minute of such a clock, the next resident's equal value looks the same.
-  const mayBeAnother = clock % MINUTE === 0 && now - measuredAt <= uncertainty
+  // Within one minute of a clock that tells none, the next resident's equal value looks the same.
+  const mayBeAnother = !tellsSeconds && now - measuredAt <= uncertainty
   return mayBeAnother ? { measuredAt, startedAt: 0 } : undefined
 }

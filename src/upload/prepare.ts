@@ -42,7 +42,7 @@ export function leaveOutSent(
   const asked = new Map(findings.map((finding) => [finding.row.id, finding]))
   const isMeant = (row: StoredRow) => {
     const finding = asked.get(row.id)
-    // One that waited before it was asked for only seemed to.
+    // What waited only until the server was asked has nothing new.
     return finding?.why === 'unnumbered' || (isAlone && (finding?.row ?? row).uploadStatus === '已上传')
   }
   return entries.filter(
