@@ -8,7 +8,8 @@ import type { BusinessTable } from './business-tables'
 export const REVERT_MARK = 'syncOrphanRevertedToNotUploadedAt'
 
 /** Whether a synchronisation missed a row, edited or not. */
-export const wasMissed = `CAST(ifnull(${REVERT_MARK}, 0) AS INTEGER) != 0`
+export const wasMissed = ({ hasRevertMark }: BusinessTable): string =>
+  hasRevertMark ? `CAST(ifnull(${REVERT_MARK}, 0) AS INTEGER) != 0` : 'false'
 
 /** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
 export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: BusinessTable): string {

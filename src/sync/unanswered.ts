@@ -112,13 +112,13 @@ export async function settleDoubts(table: string, ids: readonly number[]): Promi
  */
 export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<void> {
   for (const { entry, covers } of downloadKinds) {
-    const { table, headKey, hasRevertMark } = entry
+    const { table, headKey } = entry
     if (table === 'profile') continue
     // Whoever mistyped it and has put it right since has changed nothing.
     await tx.execSql(
       `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
        WHERE ${headKey ? IS_MEMBER : ofResident()} AND uploadStatus = '未上传' AND data = serverData
-         AND NOT ${hasRevertMark ? wasMissed : 'false'} AND id NOT ${IN_LIST}`,
+         AND NOT ${wasMissed(entry)} AND id NOT ${IN_LIST}`,
       [certNumId, unansweredRows(table)],
     )
     if (!covers) continue

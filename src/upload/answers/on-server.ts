@@ -70,10 +70,10 @@ async function findDoubts(
   { ifUnanswered, onePerResident }: UploadKind,
   ids: readonly RowId[],
 ): Promise<Doubt[][]> {
-  const { table, hasRevertMark } = entry
+  const { table } = entry
   const isRecognised = ifUnanswered === 'send-again'
   const isToldByReason = `reason IN ('${DOUBTS.renumbered}', '${DOUBTS.unnumbered}')`
-  const isMissed = hasRevertMark ? wasMissed : 'false'
+  const isMissed = wasMissed(entry)
   const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
   const attempts = isRecognised ? [] : unansweredAttempts(table)
   const rows = await sqlModel<StoredRow>(
