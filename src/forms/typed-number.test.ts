@@ -14,6 +14,7 @@ it.each([
   // Not 12, and not 120 over 80 in one box.
   ['1-2', '', '', LETTERS],
   ['10至', '10', '10至', LETTERS],
+  ['10 2', '10 ', '10 ', LETTERS],
   ['120/80', '118', '118', LETTERS],
   ['0871-65', '0871-654', '0871-65', LETTERS],
 ])('takes %j, typed after %j, for %j', (typed, before, text, warning) => {

@@ -21,7 +21,7 @@ const withUsualSigns = (typed: string) =>
   typed
     .normalize('NFKC')
     .replace(/[,、。]/g, '.')
-    .replace(/\s/g, '')
+    .trimStart()
     .replace(/\.{2,}/g, '.')
 
 function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {
