@@ -31,3 +31,8 @@ it.each([
 ])('keeps of %j what an amount of alcohol can be', (typed, text, warning) => {
   expect(readTypedNumber(typed, '', { decimals: 1, maximum: 999.9 })).toEqual({ text, warning })
 })
+
+it('puts the groups of a telephone number together', () => {
+  for (const typed of ['138 0013 8000', '138-0013-8000', '１３８００１３８０００'])
+    expect(readTypedNumber(typed, '', { grouped: true })).toEqual({ text: '13800138000' })
+})

@@ -3,6 +3,8 @@
 export interface NumberLimits {
   /** Takes digits alone. */
   whole?: boolean
+  /** The number of a telephone, say, which people write with blanks and dashes. */
+  grouped?: boolean
   /** Decimals that are kept. */
   decimals?: number
   /** Stands in for anything larger. */
@@ -35,8 +37,8 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
 
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
-  const { whole, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = withUsualSigns(typed)
+  const { whole, grouped, decimals, maximum = Number.POSITIVE_INFINITY } = limits
+  const text = withUsualSigns(grouped ? typed.replace(/[\s\p{Dash}]/gu, '') : typed)
   // A sign behind the number stays until the box is left: without it the next digit would join the number.
   const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
   if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }

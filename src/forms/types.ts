@@ -73,6 +73,8 @@ export interface NumberField<K extends string = string> extends FieldBase<K> {
   kind: 'number'
   key: K
   unit?: string
+  /** The number of a telephone, say, which people write with blanks and dashes. */
+  grouped?: true
   /** A text that can take the place of the number, with a button of its own: "不适用". */
   instead?: string
 }

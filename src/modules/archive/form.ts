@@ -130,7 +130,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
       { kind: 'text', label: '本人电话', key: 'phoneNum' },
       { kind: 'text', label: '工作单位', key: 'company' },
       { kind: 'text', label: '联系人姓名', key: 'contactName' },
-      { kind: 'number', label: '联系人电话', key: 'contactTel' },
+      { kind: 'number', label: '联系人电话', key: 'contactTel', grouped: true },
       { kind: 'slot', label: '户籍地址', name: 'permanentAddress', key: 'permanentAdd' },
       {
         kind: 'text',

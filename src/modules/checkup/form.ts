@@ -18,7 +18,13 @@ export const checkupForm: FormTable<CheckupKey> = {
       tab: HEADER,
       fields: [
         ...residentBoxes,
-        { kind: 'number', label: '体检编号', key: 'barcodeNum', enable: { not: { state: 'editing' } } },
+        {
+          kind: 'number',
+          label: '体检编号',
+          key: 'barcodeNum',
+          grouped: true,
+          enable: { not: { state: 'editing' } },
+        },
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'comData.comCheck.assesDocId' },
       ],
     },
