@@ -5,17 +5,24 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { emptyAndRestart, emptyIfAsked, takeEmptied } from './empty-device'
 
-it('leaves nothing of the former residents, also when the application was closed in the middle', async () => {
+const LOG = 'applog/journal-2026-05-01.log'
+
+it('leaves nothing of the former residents, also when it was interrupted, but all when the page stayed', async () => {
   const { documents } = installTestPlatform()
   await prepareDatabase()
   await addModel('profile', { residentName: '王秀英' })
   await close()
-  documents.set('applog/journal-2026-05-01.log', '王秀英')
+  documents.set(LOG, '王秀英')
   for (const key of ['syncInfo', 'interrupted:1', 'gxyMindListSent']) platform.storage.set(key, '王秀英')
 
+  vi.useFakeTimers()
+  const staying = emptyAndRestart()
+  await vi.runAllTimersAsync()
+  await staying
   await emptyIfAsked()
-  expect(documents.size).toBe(1)
-  emptyAndRestart()
+  expect(documents.has(LOG)).toBe(true)
+  void emptyAndRestart()
+  vi.useRealTimers()
   vi.spyOn(platform.files, 'removeAll').mockRejectedValueOnce(new Error('closed'))
   await expect(emptyIfAsked()).rejects.toThrow('closed')
   expect(takeEmptied()).toBe(false)

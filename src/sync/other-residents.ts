@@ -4,6 +4,7 @@
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { recordsOf } from '@/common/values'
+import { waitWhile } from '@/common/waiting'
 import { businessTables, findBusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { examEntries } from '@/database/exam-entries'
@@ -71,7 +72,7 @@ export async function whyNothingMayCome(server: Server, form: SyncForm): Promise
     cancel: '先不同步，登录后先上传',
   })
   if (whose === 'same') return void addSource(server.posturl)
-  if (whose === 'others' && (await mayEmpty())) beginAnew(form)
+  if (whose === 'others' && (await mayEmpty())) await beginAnew(form)
   return '没有同步，本机记录没有改动'
 }
 
@@ -86,8 +87,7 @@ async function mayEmpty(): Promise<boolean> {
   })
 }
 
-function beginAnew(form: SyncForm): void {
+function beginAnew(form: SyncForm): Promise<void> {
   storeSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA, ...form.dataType])] })
-  platform.feedback.wait('正在清空…')
-  emptyAndRestart()
+  return waitWhile('正在清空…', emptyAndRestart)
 }
