@@ -21,14 +21,25 @@ const gridOf = ({ divisionId, serverData }: Columns) =>
 /** The same of a row, in SQL. Some servers send it as a number. */
 export const GRID_OF_SERVER = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
-/** Grids change hands. Answers those that came to this doctor the last time, and to nobody on this device since. */
+/** To whom a grid came last on this device, and whether it was left out for them since. */
+type Doctors = Record<string, { account: string; isOver?: boolean }>
+
+const keyOfDoctors = (table: string) => `doctorsOfGrids_${table}`
+const doctorsOf = (table: string) => ({
+  ...(platform.storage.get(keyOfDoctors(table)) as Doctors | undefined),
+})
+
+/** Grids change hands. Answers those that came to this doctor before, and to nobody on this device since. */
 export function findHandedOver(table: string, account: string, grids: Iterable<string>): string[] {
-  const key = `doctorsOfGrids_${table}`
-  const shown = Object.fromEntries([...grids].map((grid) => [grid, account]))
-  const doctors = { ...(platform.storage.get(key) as typeof shown | undefined), ...shown }
-  platform.storage.set(key, doctors)
-  return Object.keys(doctors).filter((grid) => doctors[grid] === account && !(grid in shown))
+  const doctors = doctorsOf(table)
+  const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
+  for (const grid of own) doctors[grid] = { account, isOver: true }
+  for (const grid of grids) doctors[grid] = { account }
+  platform.storage.set(keyOfDoctors(table), doctors)
+  return own.filter((grid) => doctors[grid]!.isOver)
 }
+
+export const isHandedOver = (table: string, grid: string): boolean => !!doctorsOf(table)[grid]?.isOver
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()

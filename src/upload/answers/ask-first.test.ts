@@ -312,6 +312,23 @@ it('leaves what a colleague has corrected in a village that was handed over, and
   expect(now).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
 })
 
+it('asks before an earlier visit goes over a colleague’s correction in a village that was handed over', async () => {
+  const [visit] = (await sample.records<StoredRecord>('general')).filter((one) => villageOf(one) === 0)
+  const find = async () => {
+    const [row] = await findModel('commonFollowUp', 'itemId = ?', [text(visit!.id)])
+    return row as StoredRecord & { id: number; data: string }
+  }
+  await sync(own, '6')
+  await sendElsewhere({ ...visit, height: '171' }, 'general')
+  await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body: { code: 200, data: {} } })
+  await sync(own, '6')
+  await edit('commonFollowUp', await find(), { mentalState: '2' })
+  expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 1 })
+  expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
+  const now = await sample.records<StoredRecord>('general', text(visit!.certNumId))
+  expect(now.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
+})
+
 it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
   const resident = await residentOf(0)
   const { certNumId, residentName, divisionId } = resident

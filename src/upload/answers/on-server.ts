@@ -16,6 +16,7 @@ import type { RecordKindName } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
+import { isHandedOver } from '@/sync/merge/seen'
 import { type Attempt, isSentAs, UNTIL_SYNCHRONISED, unansweredAttempts } from '@/sync/unanswered'
 import type { LatestRecord, RowId, StoredRow, UploadKind, UploadOptions } from '../types'
 
@@ -43,6 +44,8 @@ interface Doubt {
   row: StoredRow
   /** What was sent. */
   attempt?: Attempt
+  /** Nothing of its village comes to this device any more. */
+  isHandedOver?: boolean
 }
 
 /** Neither a record nor a reason when the server has none. */
@@ -85,7 +88,7 @@ async function findDoubts(
   const doubtsAbout = ({ isMissed, isNew, ...row }: StoredRow): Doubt[] => {
     if (!isNameless(row)) {
       if (row.reason === DOUBTS.renumbered) return [{ why: 'renumbered', row }]
-      if (isMissed) return [{ why: 'missed', row }]
+      if (isMissed) return [{ why: 'missed', row, isHandedOver: isHandedOver(table, text(row.divisionId)) }]
       return row.reason === DOUBTS.unnumbered ? [{ why: 'unnumbered', row }] : []
     }
     const sent = attempts.filter(({ id }) => id === row.id)
@@ -121,12 +124,12 @@ async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
 }
 
 /** A visit that a synchronisation missed went along with its resident, or the server has lost it. */
-function followResident({ row }: Doubt, shown: Shown): Answer {
+function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
   const archive = shown('profile', 'basicInfoVO')
   // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
   if (!archive) return { reason: DOUBTS.missed }
-  // All that the server has of this village was shown.
-  if (text(archive.divisionId) === text(row.divisionId)) return {}
+  // All that the server has of this village was shown, unless it was handed over.
+  if (text(archive.divisionId) === text(row.divisionId)) return isHandedOver ? { reason: DOUBTS.missed } : {}
   const { divisionId, divisionName } = archive
   const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
   if (isUnsure) return { reason: DOUBTS.missed }
