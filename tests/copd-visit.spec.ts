@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
-import { bluetooth, emulateDevice } from './support/bluetooth'
-import { changeList, openList } from './support/lists'
+import { bluetooth, emulateDevice, openToMeasure } from './support/bluetooth'
+import { changeList } from './support/lists'
 import { field, idNumberIn, save, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
@@ -23,8 +23,7 @@ test('a resident’s first visit is made from another one, with the lungs before
   sample,
 }) => {
   test.slow()
-  await page.clock.install()
-  await openList(page, '高血压随访')
+  await openToMeasure(page, '高血压随访')
   const spirometer = await emulateDevice(page, 'HXJ-B1', { [SERVICE]: { [VALUES]: [] } })
   const row = top(page).getByRole('row').filter({ hasText: '阻' }).first()
   const certNumId = await idNumberIn(row)
@@ -93,8 +92,7 @@ test('a resident’s first visit is made from another one, with the lungs before
 })
 
 test('a breath that began before the next resident was named fills nobody’s form', async ({ page }) => {
-  await page.clock.install()
-  await openList(page, '高血压随访')
+  await openToMeasure(page, '高血压随访')
   const spirometer = await emulateDevice(page, 'HXJ-B1', { [SERVICE]: { [VALUES]: [] } })
   const residents = await Promise.all([1, 4].map((row) => idNumberIn(top(page).getByRole('row').nth(row))))
   await changeList(page, '慢阻肺随访')

@@ -2,7 +2,6 @@ import type { Page } from '@playwright/test'
 import { formatTime } from '../src/common/dates'
 import { expect, openApp, test } from './support/app'
 import { bluetooth, emulateDevice, openToMeasure } from './support/bluetooth'
-import { openList } from './support/lists'
 import { field, idNumberIn, toast, top } from './support/page'
 
 test.use(bluetooth)
@@ -92,8 +91,7 @@ test('a monitor that was bound in the header fills the open visit, and comes bac
 test('a measurement that is still running when the next resident’s visit is opened stands beside the field there', async ({
   page,
 }) => {
-  await page.clock.install()
-  await openList(page, '高血压随访')
+  await openToMeasure(page, '高血压随访')
   const next = await idNumberIn(top(page).getByRole('row').nth(4))
   const monitor = await emulateDevice(page, 'YE666', { [PRESSURE]: { [MEASUREMENT]: [] } })
   const measured = (systolic: number) => [4, systolic, 0, 110, 0, 130, 0, 71, 0]
@@ -123,8 +121,7 @@ test('a measurement that is still running when the next resident’s visit is op
 test('what a device had stored stands beside its field, and what it measures while the form is open fills it', async ({
   page,
 }) => {
-  await page.clock.install()
-  await openList(page, '糖尿病随访')
+  await openToMeasure(page, '糖尿病随访')
   const SERVICE = '00001808-0000-1000-8000-00805f9b34fb'
   const VALUES = '00002a18-0000-1000-8000-00805f9b34fb'
   const QUESTIONS = '00002a52-0000-1000-8000-00805f9b34fb'

@@ -3,6 +3,8 @@ import { platform } from '@/platform'
 import { findBoundRow } from './bind-list'
 import { kinds } from './kinds'
 import type { ConnectableType } from './types'
+// It has to know when the application was opened, long before the first page that takes readings.
+import './use-readings'
 
 const entries = Object.entries(kinds) as [ConnectableType, (typeof kinds)[ConnectableType]][]
 
