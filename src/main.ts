@@ -35,7 +35,7 @@ import { HOME, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
-import { emptyIfAsked } from './sync/empty-device'
+import { emptyIfAsked } from './sync/another-server/empty-device'
 import { serveKeyboard } from './widgets/keyboard'
 
 explainFailedStart()

@@ -12,9 +12,9 @@ import { IS_MEMBER } from '@/records/household'
 import type { RecordKindName } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
+import { isSource } from './another-server/sources'
 import { downloadKinds } from './download/kinds'
 import { isWhatWasSent } from './likeness'
-import { isSource } from './sources'
 
 export interface Attempt {
   /** The row's. */

@@ -13,12 +13,12 @@ import { countRows } from '@/database/soft-delete'
 import { readSpecialArchives } from '@/database/special-archives'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
+import { describeLoss, describeUnsent, describeUnsentRows } from '../empty-tables'
+import { inTurn } from '../in-turn'
+import { referenceRequests } from '../reference/requests'
+import { REFERENCE_DATA, type SyncForm, storeSyncForm } from '../sync-form'
 import { emptyAndRestart } from './empty-device'
-import { describeLoss, describeUnsent, describeUnsentRows } from './empty-tables'
-import { inTurn } from './in-turn'
-import { referenceRequests } from './reference/requests'
 import { addSource, isSource } from './sources'
-import { REFERENCE_DATA, type SyncForm, storeSyncForm } from './sync-form'
 
 const tables = Object.values(businessTables)
 

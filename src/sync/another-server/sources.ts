@@ -3,7 +3,7 @@ import { NO_ADDRESS, type Server } from '@/api/server'
 import { text } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
-import { restoreSyncForm } from './sync-form'
+import { restoreSyncForm } from '../sync-form'
 
 const KEY = 'recordSources'
 

@@ -2,8 +2,8 @@ import { beforeEach, expect, it } from 'vitest'
 import type { Server } from '@/api/server'
 import { getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
+import { restoreSyncForm, storeSyncForm } from '../sync-form'
 import { addSource, isSource, keepSources, noteRecordsFrom } from './sources'
-import { restoreSyncForm, storeSyncForm } from './sync-form'
 
 const HOME = 'http://home.example/his'
 const from = (posturl: string) => noteRecordsFrom({ posturl, addressKey: 'sysWebUrl' } as Server)
