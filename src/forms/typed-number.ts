@@ -18,12 +18,15 @@ interface TypedNumber {
 
 const NOT_A_NUMBER = '这里只能填数字'
 
-/** The point and the digits have other keys on other keyboards, and a key may be hit twice. */
+/**
+ * The point and the digits have other keys on other keyboards, and a key may be hit twice. Whoever writes "142/88" is in
+ * the second box already when the stroke comes.
+ */
 const withUsualSigns = (typed: string) =>
   typed
     .normalize('NFKC')
     .replace(/[,、。]/g, '.')
-    .trimStart()
+    .replace(/^[\s/]+/, '')
     .replace(/\.{2,}/g, '.')
 
 function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {
