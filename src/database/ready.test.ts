@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
+import { UNTIL_SYNCHRONISED } from '@/sync/unanswered'
 import { addModel, connect, findModel, initTable, sqlModel } from './connection'
 import { migrations } from './migrations/list'
 import { compareVersions, getMigrationVersion } from './migrations/versions'
@@ -218,6 +219,41 @@ it('calls rows uploaded again that were reverted and not edited since', async ()
     ['未上传', 10],
     ['未上传', 10],
     ['已上传', null],
+  ])
+})
+
+it('prepares what the version before has left to be uploaded', async () => {
+  await oldDatabase('1.1.12')
+  await initTable('familyFile')
+  await initTable('profile')
+  const lines = (id: number | string) => [{ id, contractorId: id, infoNum: '1734567890123456789' }, null]
+  const sentContract = {
+    id: '1734567890123456780',
+    no: 'JT1',
+    contractItemList: lines('1734567890123456781'),
+  }
+  const renewed = { id: 0, modStat: '2', contractItemList: lines('1734567890123456781') }
+  await addModel('familyFile', [
+    {
+      id: 1,
+      ...unsent,
+      data: JSON.stringify({ remark: '', contractFormList: [renewed, null, sentContract] }),
+    },
+    { id: 2, ...unsent, data: 'unreadable' },
+  ])
+  const mark = 'syncOrphanRevertedToNotUploadedAt'
+  const reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
+  await addModel('profile', { id: 1, ...unsent, reason, [mark]: -10 })
+  await prepareDatabase()
+
+  const [household, unreadable] = await findModel('familyFile')
+  expect(JSON.parse(String(household!.data))).toEqual({
+    remark: '',
+    contractFormList: [{ ...renewed, contractItemList: lines(0) }, null, sentContract],
+  })
+  expect(unreadable!.data).toBe('unreadable')
+  expect(await findModel('profile')).toMatchObject([
+    { ...unsent, reason: UNTIL_SYNCHRONISED.unnumbered, [mark]: null },
   ])
 })
 

@@ -100,6 +100,9 @@ const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): Step[]
 
 const revertMark = 'syncOrphanRevertedToNotUploadedAt'
 
+/** Of a household's contracts, those that were signed here and never uploaded. */
+const isNewContract = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
+
 export const migrations: readonly Migration[] = [
   {
     version: '1.0.1',
@@ -428,6 +431,32 @@ export const migrations: readonly Migration[] = [
         pushDatas: 'examDateTamp DESC, id DESC, is_deleted, statusName, residentName, certNumId',
         chineseMedicine: 'appId, is_deleted, statusName, examDateTamp, residentName, certNumId',
       }),
+    ],
+  },
+  {
+    version: '1.1.13',
+    description: '未上传的续签不再带有上一份签约中各成员的标识；等待家庭编号的个人档案有单独的原因',
+    steps: [
+      {
+        update: familyFile.table,
+        needs: ['data'],
+        // A server that stores the lines by these would take them away from the contract that was copied.
+        set: `data = json_set(data, '$.contractFormList', json((
+          SELECT json_group_array(json(iif(${isNewContract}, json_set(value, '$.contractItemList', json((
+            SELECT json_group_array(json(json_set(line.value, '$.id', 0, '$.contractorId', 0)))
+            FROM json_each(contract.value, '$.contractItemList') AS line
+          ))), data -> fullkey)))
+          FROM json_each(data, '$.contractFormList') AS contract
+        )))`,
+        where: `json_valid(data) AND EXISTS (SELECT 1 FROM json_each(data, '$.contractFormList') WHERE ${isNewContract})`,
+      },
+      {
+        update: profile.table,
+        needs: ['reason', revertMark],
+        // They counted as missed by a synchronisation, and of those only what was edited is sent.
+        set: `reason = '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传', ${revertMark} = NULL`,
+        where: "reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'",
+      },
     ],
   },
 ]
