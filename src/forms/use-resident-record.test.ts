@@ -141,6 +141,17 @@ it('stores no text that an answer hides, and keeps it in the form until then', a
   expect(guard.hasUnsavedChanges()).toBe(false)
 })
 
+it.each([
+  ['keeps in a stored record', false, '哮喘'],
+  ['repeats in no new record', true, ''],
+])('%s a text that an answer hid from the start', async (_, isNew, other) => {
+  const { form, row, guard, saveFormData } = await openPage({ disease: '无', other: '哮喘' }, { isNew })
+  expect(guard.hasUnsavedChanges()).toBe(false)
+  form.fill({ name: '李秀英' })
+  await saveFormData()
+  expect(row.record).toEqual({ name: '李秀英', disease: '无', other })
+})
+
 it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {
   const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, { isNew: true })
   form.set(residentBoxes[1]!, 'certNumId', 'B', 'input')

@@ -83,9 +83,10 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   })
   const open = useOpenRecord(opening, page.captureSnapshot, goOn)
 
-  /** What a save stores of the form. */
+  /** What a save stores of the form. A new record doesn't repeat what an answer hid in the one that it began with. */
   function said(): FormRecord {
-    return asAnswered(form, open.opened.value?.shown ?? {}, written().record)
+    const { id, shown = {} } = open.opened.value ?? {}
+    return asAnswered(form, id === undefined ? {} : shown, written().record)
   }
 
   function unsaved(): Unsaved | undefined {
