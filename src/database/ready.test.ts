@@ -226,13 +226,17 @@ it('prepares what the version before has left to be uploaded', async () => {
   await oldDatabase('1.1.12')
   await initTable('familyFile')
   await initTable('profile')
+  await initTable('personSign')
+  const ends = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
+  const end = (code: string) => Object.fromEntries(ends.map((key) => [key, code]))
   const lines = (id: number | string) => [{ id, contractorId: id, infoNum: '1734567890123456789' }, null]
   const sentContract = {
+    ...end('1'),
     id: '1734567890123456780',
     no: 'JT1',
     contractItemList: lines('1734567890123456781'),
   }
-  const renewed = { id: 0, modStat: '2', contractItemList: lines('1734567890123456781') }
+  const renewed = { id: 0, ...end('1'), contractItemList: lines('1734567890123456781') }
   await addModel('familyFile', [
     {
       id: 1,
@@ -241,6 +245,11 @@ it('prepares what the version before has left to be uploaded', async () => {
     },
     { id: 2, ...unsent, data: 'unreadable' },
   ])
+  const personal = ['', '1734567890123456780'].map((id) => ({ id, signingStatus: '3', ...end('1') }))
+  await addModel(
+    'personSign',
+    personal.map((contract, i) => ({ id: i + 1, certNumId: `${i}`, data: JSON.stringify(contract) })),
+  )
   const mark = 'syncOrphanRevertedToNotUploadedAt'
   const reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
   await addModel('profile', { id: 1, ...unsent, reason, [mark]: -10 })
@@ -249,9 +258,14 @@ it('prepares what the version before has left to be uploaded', async () => {
   const [household, unreadable] = await findModel('familyFile')
   expect(JSON.parse(String(household!.data))).toEqual({
     remark: '',
-    contractFormList: [{ ...renewed, contractItemList: lines(0) }, null, sentContract],
+    contractFormList: [{ ...renewed, ...end(''), contractItemList: lines(0) }, null, sentContract],
   })
   expect(unreadable!.data).toBe('unreadable')
+  const contracts = await findModel('personSign')
+  expect(contracts.map(({ data }) => JSON.parse(String(data)))).toEqual([
+    { id: '', signingStatus: '', ...end('') },
+    personal[1],
+  ])
   expect(await findModel('profile')).toMatchObject([
     { ...unsent, reason: UNTIL_SYNCHRONISED.unnumbered, [mark]: null },
   ])

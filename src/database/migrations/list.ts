@@ -103,6 +103,11 @@ const revertMark = 'syncOrphanRevertedToNotUploadedAt'
 /** Of a household's contracts, those that were signed here and never uploaded. */
 const isNewContract = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
 
+/** Only servers end contracts: one that was never uploaded has this from the contract that it was copied from. */
+const noEnd = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
+  .map((key) => `'$.${key}', ''`)
+  .join()
+
 export const migrations: readonly Migration[] = [
   {
     version: '1.0.1',
@@ -435,20 +440,26 @@ export const migrations: readonly Migration[] = [
   },
   {
     version: '1.1.13',
-    description: '未上传的续签不再带有上一份签约中各成员的标识；等待家庭编号的个人档案有单独的原因',
+    description: '未上传的续签不再带有上一份签约的成员标识和解约信息；等待家庭编号的个人档案有单独的原因',
     steps: [
       {
         update: familyFile.table,
         needs: ['data'],
         // A server that stores the lines by these would take them away from the contract that was copied.
         set: `data = json_set(data, '$.contractFormList', json((
-          SELECT json_group_array(json(iif(${isNewContract}, json_set(value, '$.contractItemList', json((
+          SELECT json_group_array(json(iif(${isNewContract}, json_set(value, ${noEnd}, '$.contractItemList', json((
             SELECT json_group_array(json(json_set(line.value, '$.id', 0, '$.contractorId', 0)))
             FROM json_each(contract.value, '$.contractItemList') AS line
           ))), data -> fullkey)))
           FROM json_each(data, '$.contractFormList') AS contract
         )))`,
         where: `json_valid(data) AND EXISTS (SELECT 1 FROM json_each(data, '$.contractFormList') WHERE ${isNewContract})`,
+      },
+      {
+        update: personSign.table,
+        needs: ['data'],
+        set: `data = json_set(data, ${noEnd}, '$.signingStatus', '')`,
+        where: `json_valid(data) AND NOT ${isGiven("data ->> '$.id'")} AND data ->> 'isTerminContract' != ''`,
       },
       {
         update: profile.table,
