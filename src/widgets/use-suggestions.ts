@@ -30,7 +30,7 @@ export function useSuggestions<T>(
 
   function search(text: string, delay = 0) {
     clearTimeout(timer)
-    isSearching.value = typeof source() === 'function'
+    isSearching.value = true
     // An answer that comes during the pause belongs to an earlier text, too.
     const asked = ++latest
     if (delay) timer = setTimeout(find, delay, text, asked)
