@@ -11,6 +11,7 @@ import { ofResident, ofResidents } from '@/database/residents'
 import type { ColumnOf } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
+import { GRID_OF_SERVER } from '../merge/seen'
 import type { DownloadKind } from './kinds'
 import type { ServerRecord, ToRow } from './to-rows'
 
@@ -33,11 +34,15 @@ type Archive = Record<FromArchive, string> & { certNumId: string; isAlive: 0 | 1
 /** Of several archives with one ID number the resident's own counts, then the latest. */
 const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
+/** A download is taken to cover the grids of its records, so a move that wasn't sent yet doesn't count. */
+const selected = (column: FromArchive) =>
+  column === 'divisionId' ? `${GRID_OF_SERVER} AS ${column}` : column
+
 async function findArchives(records: readonly ServerRecord[]) {
   const archives = new Map<string, Archive[]>()
   try {
     const rows = await sqlModel<Archive>(
-      `SELECT certNumId, ${ALL.join()}, ${notDeletedCondition()} AS isAlive
+      `SELECT certNumId, ${ALL.map(selected).join()}, ${notDeletedCondition()} AS isAlive
        FROM profile WHERE ${ofResidents()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
