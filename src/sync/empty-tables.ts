@@ -28,7 +28,9 @@ export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<s
 /** Says what would be lost for good; everything else comes back with the next synchronisation. */
 export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {
   const lost = (await Promise.all(unsent)).filter(Boolean).join('，')
-  return lost ? `以下记录有内容没有上传，删除后无法恢复：\n${lost}` : '本机记录都已上传，重新同步即可恢复。'
+  return lost
+    ? `以下记录有内容没有上传，删除后无法恢复：\n${lost}`
+    : '本机记录都已上传，从原来的服务器重新同步即可恢复。'
 }
 
 export async function dropAllModel(): Promise<void> {
