@@ -75,14 +75,15 @@ export const withHead = (
   })
 
 /**
- * Whoever comes back to a household may have been its head before. The one whom it names is the head, unless that is
- * none of its people.
+ * Two versions of a household may each have a head of their own. The one whom it names is the head, unless that is none
+ * of its people.
  */
 export function withOneHead(household: StoredRecord): StoredRecord {
   const members = recordsOf<FamilyMember>(household.familyMemberList)
+  const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD)
   const head = text(household.headCertNum)
   const isKnown = members.some(({ certNumId }) => isSameIdNumber(certNumId, head))
-  return isKnown ? { ...household, familyMemberList: withHead(members, head) } : household
+  return heads.length > 1 && isKnown ? { ...household, familyMemberList: withHead(members, head) } : household
 }
 
 /** Marks households, members and contracts for the server when a device has changed them. */

@@ -1,7 +1,7 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
-import { isBlank, recordsOf, text } from '@/common/values'
-import { type FamilyMember, HEAD_OF_HOUSEHOLD, withHead } from '@/records/household'
+import { isBlank } from '@/common/values'
+import { withOneHead } from '@/records/household'
 import { joinRecords } from '@/records/join'
 import { withCurrentNames } from '@/records/people'
 import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
@@ -86,12 +86,8 @@ function join(
   )
   const theirs = addPreservedFields(table, server, known ?? {})
   const earlier = known && headKey ? withoutLostMembers(known, server) : known
-  const joined = joinRecords(own, theirs, [earlier, ...attempts])
-  // The one whom the server still has for the head has become a member here, or the other way round.
-  const members = recordsOf<FamilyMember>(joined.familyMemberList)
-  const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD)
-  if (headKey && heads.length > 1 && joined.headCertNum)
-    joined.familyMemberList = withHead(members, text(joined.headCertNum))
+  const both = joinRecords(own, theirs, [earlier, ...attempts])
+  const joined = headKey ? withOneHead(both) : both
   if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
   // Neither of them counts what the other one adds.
   if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
