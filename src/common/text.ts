@@ -38,6 +38,10 @@ export const hasName = (text: string, name: string): boolean => plain(text).incl
 /** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
 export const nameKey = (name: unknown): string => plain(String(name ?? '').trim())
 
+/** "张三、李四 等 7 人": all of them could push the buttons off the screen. */
+export const nameSome = (names: readonly string[], most: number): string =>
+  names.slice(0, most).join('、') + (names.length > most ? ` 等 ${names.length} 人` : '')
+
 /** The record in a JSON text, or the record itself; the fallback when there is none. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {
   if (isBlank(value)) return fallback

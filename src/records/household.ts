@@ -4,6 +4,7 @@
  */
 import { readTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
+import { nameSome } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { texts } from './blank'
@@ -179,7 +180,5 @@ export function findMissingMembers(members: unknown, otherMembers: unknown): Sto
 /** Their names: "张三、李四". */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
   const missing = findMissingMembers(members, otherMembers)
-  const names = [...new Set(missing.map(({ residentName }) => residentName || '未命名成员'))]
-  const text = names.slice(0, limit).join('、')
-  return names.length > limit ? `${text} 等 ${names.length} 人` : text
+  return nameSome([...new Set(missing.map(({ residentName }) => text(residentName) || '未命名成员'))], limit)
 }

@@ -2,6 +2,7 @@
  * The server replaces whole records. What it may hold otherwise than this device knows is asked for before it is sent,
  * and joined.
  */
+import { nameSome } from '@/common/text'
 import { isBlank } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { runInTransaction } from '@/database/write-queue'
@@ -40,9 +41,6 @@ const isEdited = ({ why, row }: Finding) =>
 
 const MOST_NAMED = 5
 
-const nameSome = (names: readonly string[]) =>
-  names.slice(0, MOST_NAMED).join('、') + (names.length > MOST_NAMED ? ` 等 ${names.length} 人` : '')
-
 /** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
 function insists(waiting: readonly Finding[]): Promise<boolean> {
   const people = new Map<string, Map<string, string>>()
@@ -51,7 +49,7 @@ function insists(waiting: readonly Finding[]): Promise<boolean> {
     people.set(reason, (people.get(reason) ?? new Map()).set(certNumId || residentName, residentName))
   }
   const content = [
-    ...[...people].map(([reason, whose]) => `${nameSome([...whose.values()])}：${reason}。`),
+    ...[...people].map(([reason, whose]) => `${nameSome([...whose.values()], MOST_NAMED)}：${reason}。`),
     '仍要上传的话，服务器上可能出现重复的记录，或丢失同事的更正。',
   ].join('\n')
   return platform.feedback.ask({
