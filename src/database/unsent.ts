@@ -2,8 +2,8 @@
 import type { BusinessTable } from './business-tables'
 
 /**
- * When a synchronisation missed a row that the server had. Negative once somebody has edited it: then it isn't merely
- * turned back any more, but the server may still hold it otherwise than it is known here.
+ * When a synchronisation missed a row that the server had. Negative where the row isn't merely turned back, because it
+ * was edited or its village was handed over, but the server may hold it otherwise than it is known here.
  */
 export const REVERT_MARK = 'syncOrphanRevertedToNotUploadedAt'
 
