@@ -38,7 +38,9 @@ export async function expectNumbers(): Promise<{ id: number }[]> {
   const rows = await sqlModel<{ id: number; data: string }>(UNNUMBERED)
   const heads = rows.filter(({ data }) => readRecord(data)?.householderRel === 'y').map(({ id }) => ({ id }))
   await runQueuedSqliteWriteStatement(
-    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ? WHERE id ${IN_LIST}`,
+    // What was edited since waits already, beside what the server has.
+    `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
+     WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
     [UNTIL_SYNCHRONISED.unnumbered, heads.map(({ id }) => id)],
   )
   return heads

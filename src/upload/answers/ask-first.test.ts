@@ -469,3 +469,13 @@ it('leaves the numbers of households that the server knows to the server', async
   await runInTransaction((tx) => tx.execSql("UPDATE familyFile SET houseNum = ''"))
   expect(await expectNumbers()).toEqual([])
 })
+
+it('keeps an edit of an archive whose household is just being found without a number', async () => {
+  const person = { certNumId: '439921196403194804', residentName: '王秀英' }
+  const data = JSON.stringify({ ...person, householderRel: 'y' })
+  await addModel('profile', { id: 1, ...person, uploadStatus: '已上传', data })
+  const household = JSON.stringify({ familyMemberList: [person] })
+  await addModel('familyFile', { id: 1, uploadStatus: '未上传', data: household })
+  await Promise.all([expectNumbers(), edit('profile', { id: 1, data }, { company: '县第一小学' })])
+  expect(await rowOf('profile', person.certNumId)).toMatchObject({ serverData: data })
+})
