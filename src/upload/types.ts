@@ -61,6 +61,8 @@ export interface UploadOptions {
   deviceId?: boolean
   /** Failures are told by the caller alone, and leave no notice for the doctor. */
   silent?: boolean
+  /** It is all that waits: nobody has chosen a record, also when there is only one. */
+  isEverything?: boolean
   /** What the caller does in another way than the kind. */
   kind?: Partial<UploadKind>
   /** Without it the device's version counts. */

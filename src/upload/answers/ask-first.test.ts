@@ -17,6 +17,7 @@ import { expectCorrections } from '@/sync/unanswered'
 import { expectNumbers } from '@/sync/unnumbered'
 import type { Rule } from '../../../sample/faults'
 import { useSample } from '../../../sample/testing'
+import { useUploadAll } from '../everything/use-upload-all'
 import { installDeviceAt } from '../testing'
 import { type UploadKindName, uploadKind } from '../upload'
 
@@ -126,6 +127,11 @@ it.each([
   }
   expect(await questions(other!)).toBe(0)
   expect(await questions()).toBe(2)
+  // Nobody has chosen what "一键上传" finds, also when it is one alone.
+  const { search, uploadAll } = useUploadAll()
+  await search()
+  await uploadAll()
+  expect(device.feedback.questions).toHaveLength(2)
   await edit('profile', await rowOf('profile', resident.certNumId), { contactName: '李梅' })
   expect(await questions(other!)).toBe(2)
   expect(await sample.records('archive', certNumId)).toMatchObject([{ divisionId, company: '县第一小学' }])

@@ -77,7 +77,8 @@ export async function askFirst(
   // What a synchronisation missed, the doctor has read after that.
   const isTold = ({ why, row, reason }: Finding) =>
     reason && (reason === row.reason || (why === 'missed' && typeof kind.ifUnanswered !== 'object'))
-  const told = findings.filter((finding) => isTold(finding) && (isEdited(finding) || ids.length === 1))
+  const isChosen = ids.length === 1 && !options.isEverything
+  const told = findings.filter((finding) => isTold(finding) && (isEdited(finding) || isChosen))
   if (told.length && !options.silent && (await insists(told)))
     for (const finding of told) {
       await join(entry, kind, type, finding)

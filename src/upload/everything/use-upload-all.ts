@@ -64,6 +64,7 @@ export function useUploadAll() {
       inputter,
       replacesInputter: true,
       deviceId: false,
+      isEverything: true,
       onAsking(isAsking) {
         checking.value = isAsking ? recordKinds[kind].name : ''
       },
