@@ -63,8 +63,8 @@ it.each([
   [{ code: '200' }, 'unclear'],
   [{ code: 504, msg: 'Gateway Timeout' }, 'unclear'],
   ['<html>', 'unclear'],
-  ['<html>', 'refused', 413],
-  ['<html>', 'busy', 429],
+  ['<html>', 'refused', 404],
+  ['<html>', 'busy', 403],
   [{ code: 503, msg: '系统繁忙' }, 'busy'],
 ])('knows after %j whether the server may have done it', async (data, expected, status = 200) => {
   answer = { status, data }

@@ -17,8 +17,9 @@ export interface ApiReply<Data = unknown> {
 }
 
 /**
- * Why there is no result: the server said no, it was too busy to look at the request, it can't have seen it, or nobody
- * knows whether it did what it was asked, because nothing came back or nothing that can be understood.
+ * Why there is no result: the server said no, it was too busy or something in front of it kept the request from it, the
+ * request can't have left, or nobody knows whether it did what it was asked, because nothing came back or nothing that can
+ * be understood.
  */
 export type Failure = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
 
@@ -73,8 +74,8 @@ function whyNot({ code }: Partial<ApiReply>, status: number): Failure {
     return SAY_NOTHING.includes(String(code)) ? 'unclear' : 'refused'
   }
   // What stands in front of the server answers with a status alone. After a 503 nobody knows how far the server had come.
-  if (status === 429) return 'busy'
-  return status >= 400 && status < 500 && status !== 408 ? 'refused' : 'unclear'
+  if (status === 404) return 'refused'
+  return status >= 400 && status < 500 && status !== 408 ? 'busy' : 'unclear'
 }
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {

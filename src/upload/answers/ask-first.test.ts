@@ -212,6 +212,7 @@ it.each<[string, Partial<Rule>]>([
   ['is answered by a busy server', { answer: 'status', status: 503 }],
   ['is answered with a page', { answer: 'rubbish' }],
   ['is one of too many', { answer: 'status', status: 429 }],
+  ['is stopped before it reaches the server', { answer: 'status', status: 403 }],
   [
     'is answered with another resident’s archive',
     {
