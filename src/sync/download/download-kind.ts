@@ -191,7 +191,8 @@ export async function downloadKind(
     // Mostly everything is there, and no row has to be looked at again.
     const handedOver = findHandedOver(entry.table, server.account, seen.grids.keys())
     const condition = missing.size ? covered : 'false'
-    result.reverted = await revertSyncedOrphansToNotUploaded(entry, { ...seen, handedOver }, condition)
+    const shown = { ...seen, handedOver }
+    result.reverted = await revertSyncedOrphansToNotUploaded(entry, shown, condition, covers)
   }
   result.conflicts.duplicate = await prepareSyncDedupe(entry, seen.isGone)
   progress.state = unsaved ? 'failed' : 'done'

@@ -39,12 +39,14 @@ export async function countMissing(
 /**
  * Turns them back to "未上传", with a mark that says why, and answers how many they were. Rows that wait for their upload
  * get a mark, too, and so does all that a colleague may have corrected since a grid was handed over. They lose it once
- * they are shown. The condition leaves out rows of which the download brings none.
+ * they are shown. `condition` leaves out rows of which this download tells nothing, `covers` only those of which none does:
+ * what a colleague has corrected may be older than all that came.
  */
 export async function revertSyncedOrphansToNotUploaded(
   { table, hasLastTime }: SyncedTable,
   { ids, grids, handedOver = [] }: Shown,
   condition = 'true',
+  covers = condition,
 ): Promise<number> {
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
@@ -60,11 +62,13 @@ export async function revertSyncedOrphansToNotUploaded(
        WHERE (${REVERT_MARK} < 0 OR reason = ?) AND ${isShown}`,
       [renumbered, renumbered, known],
     )
-    await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${REVERT_MARK} = -?
-       WHERE ifnull(${REVERT_MARK}, 0) = 0 AND (uploadStatus != '已上传' OR ${isIn}) AND ${isMissed}`,
-      [Date.now(), handedOver, known, [...shown, ...handedOver]],
-    )
+    const mark = (which: string, among: readonly string[]) =>
+      runQueuedSqliteWriteStatement(
+        `UPDATE ${table} SET ${REVERT_MARK} = -? WHERE ifnull(${REVERT_MARK}, 0) = 0 AND ${which} AND ${isIn}`,
+        [Date.now(), known, among],
+      )
+    await mark(`uploadStatus != '已上传' AND ${isNotShown(condition)}`, shown)
+    if (handedOver.length) await mark(isNotShown(covers), handedOver)
     return await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK} = ${moment}
        WHERE uploadStatus = '已上传' AND ${isMissed}`,

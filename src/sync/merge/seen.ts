@@ -1,5 +1,5 @@
 /** What a download has shown of the server's records. */
-import { readTime } from '@/common/dates'
+import { readTime, today } from '@/common/dates'
 import { isBlank, text } from '@/common/values'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
@@ -21,8 +21,8 @@ const gridOf = ({ divisionId, serverData }: Columns) =>
 /** The same of a row, in SQL. Some servers send it as a number. */
 export const GRID_OF_SERVER = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
-/** To whom a grid came last on this device, and whether it was left out for them since. */
-type Doctors = Record<string, { account: string; isOver?: boolean }>
+/** To whom a grid came last on this device, whether it was left out for them since, and the day of that download. */
+type Doctors = Record<string, { account: string; isOver?: boolean; day?: string }>
 
 const keyOfDoctors = (table: string) => `doctorsOfGrids_${table}`
 const doctorsOf = (table: string) => ({
@@ -33,13 +33,21 @@ const doctorsOf = (table: string) => ({
 export function findHandedOver(table: string, account: string, grids: Iterable<string>): string[] {
   const doctors = doctorsOf(table)
   const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
-  for (const grid of own) doctors[grid] = { account, isOver: true }
-  for (const grid of grids) doctors[grid] = { account }
+  const day = today()
+  for (const grid of own) doctors[grid] = { account, isOver: true, day }
+  for (const grid of grids) doctors[grid] = { account, day }
   platform.storage.set(keyOfDoctors(table), doctors)
   return own.filter((grid) => doctors[grid]!.isOver)
 }
 
-export const isHandedOver = (table: string, grid: string): boolean => !!doctorsOf(table)[grid]?.isOver
+export function isHandedOver(table: string, grid: string): boolean {
+  const own = doctorsOf(table)[grid]
+  if (!own?.isOver) return false
+  // Of a quiet village some servers list no visit any more, but still the archives.
+  const archives = doctorsOf('profile')[grid]
+  const isQuiet = archives?.account === own.account && !archives.isOver && text(archives.day) >= text(own.day)
+  return !isQuiet
+}
 
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()

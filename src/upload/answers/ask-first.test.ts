@@ -348,20 +348,30 @@ it('leaves what a colleague has corrected in a village that was handed over, and
 })
 
 it('asks before an earlier visit goes over a colleague’s correction in a village that was handed over', async () => {
-  const [visit] = (await sample.records<StoredRecord>('general')).filter((one) => villageOf(one) === 0)
+  const visits = (await sample.records<StoredRecord>('general')).filter((one) => villageOf(one) === 0)
+  const [visit] = visits
   const find = async () => {
     const [row] = await findModel('commonFollowUp', 'itemId = ?', [text(visit!.id)])
     return row as StoredRecord & { id: number; data: string }
   }
-  await sync(own, '6')
+  vi.setSystemTime(Date.now() - 86_400_000)
+  await sync(own, '2', '6')
+  vi.useRealTimers()
   await sendElsewhere({ ...visit, height: '171' }, 'general')
-  await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body: { code: 200, data: {} } })
+  // Of the village that was kept there may be later ones only.
+  const kept = visits.find((one) => one.divisionId !== visit!.divisionId)!
+  const records = [forServer('general', { ...kept, followupDate: '2099-05-06' })]
+  const body = { code: 200, data: { records, pages: 1 } }
+  await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body })
   await sync(own, '6')
   await edit('commonFollowUp', await find(), { mentalState: '2' })
   expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 1 })
   expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
   const now = await sample.records<StoredRecord>('general', text(visit!.certNumId))
   expect(now.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
+  // It is only quiet there, as the archives tell.
+  await sync(own, '2')
+  expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 0 })
 })
 
 it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
