@@ -38,7 +38,7 @@ const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName
 const selected = (column: FromArchive) =>
   column === 'divisionId' ? `${GRID_OF_SERVER} AS ${column}` : column
 
-async function findArchives(records: readonly ServerRecord[]) {
+export async function findArchives(records: readonly ServerRecord[]) {
   const archives = new Map<string, Archive[]>()
   try {
     const rows = await sqlModel<Archive>(

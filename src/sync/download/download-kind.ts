@@ -14,8 +14,8 @@ import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans
 import { findHandedOver, watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
-import { withArchives } from './archives'
+import { type Attempt, isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
+import { findArchives, withArchives } from './archives'
 import type { DownloadKind } from './kinds'
 import { downloadPages, PAGE_SIZE, type Page } from './pages'
 import type { ServerRecord } from './to-rows'
@@ -88,7 +88,7 @@ export async function downloadKind(
   server: Server,
   progress: KindProgress,
 ): Promise<KindResult> {
-  const { entry, path, covers, subject } = kind
+  const { entry, path, covers, subject, fromArchives = [] } = kind
   const seen = watchRecords(entry)
   /** Records that can't be placed before the last page. */
   const open: ServerRow[] = []
@@ -179,9 +179,17 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
+    const archiveOf = await findArchives(
+      fromArchives.includes('divisionId') ? unanswered.map(({ sent }) => sent) : [],
+    )
+    // The server may have a visit where it has the resident, whose move wasn't sent yet.
+    const isAtHome = ({ sent }: Attempt) => {
+      const { divisionId } = archiveOf(sent)
+      return !divisionId || seen.grids.has(divisionId)
+    }
     const settled = unanswered
       .filter(isShownBy(server, seen.grids))
-      .filter(({ sent }) => !seen.isEarlier(sent))
+      .filter((attempt) => isAtHome(attempt) && !seen.isEarlier(attempt.sent))
     await settleDoubts(
       entry.table,
       settled.map(({ id }) => id),

@@ -266,33 +266,44 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
   },
 )
 
-it('asks for a visit that was never answered when its resident’s move to a colleague isn’t sent yet', async () => {
-  const { certNumId, residentName } = (await sample.records<StoredRecord>('hypertension')).find(
-    (one) => villageOf(one) === 0,
-  )!
-  const earlier = await sample.records<StoredRecord>('hypertension', text(certNumId))
-  const divisionId = text((await residentOf(1)).divisionId)
-  await sync(own, '2', '4')
-  const { id } = await rowOf('profile', certNumId)
-  await editRow('profile', id, { divisionId, uploadStatus: '未上传', data: JSON.stringify({ divisionId }) })
-  const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06', sltIntake: '2' }
-  await addModel('followUp', {
-    ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId, type: 1 },
-    ...{ followupDate: Date.parse(visit.followupDate), uploadStatus: '未上传', data: JSON.stringify(visit) },
-  })
-  lost = ['/upload/']
-  await uploadKind('hypertension', [{ id: 1 }])
-  lost = []
+it.each([
+  ['the former village', own],
+  ['the new one', colleague],
+])(
+  'asks for a visit that was never answered when only %s came since its resident’s move, which isn’t sent yet',
+  async (_what, account) => {
+    const visits = await sample.records<StoredRecord>('hypertension')
+    const { certNumId, residentName } = visits.find((one) => villageOf(one) === 0)!
+    const divisionId = text((await residentOf(1)).divisionId)
+    await sync(colleague, '2')
+    await sync(own, '2', '4')
+    const { id } = await rowOf('profile', certNumId)
+    await editRow('profile', id, { divisionId, uploadStatus: '未上传', data: JSON.stringify({ divisionId }) })
+    const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06', sltIntake: '2' }
+    await addModel('followUp', {
+      ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId, type: 1 },
+      ...{
+        followupDate: Date.parse(visit.followupDate),
+        uploadStatus: '未上传',
+        data: JSON.stringify(visit),
+      },
+    })
+    lost = ['/upload/']
+    await uploadKind('hypertension', [{ id: 1 }])
+    lost = []
 
-  // Some servers leave out where a visit belongs, and the archive here stands in.
-  const hyptensFollowUp = earlier.map((one) => ({ ...forServer('hypertension', one), divisionId: '' }))
-  const body = { code: 200, data: { hyptensFollowUp, diabatesFollowUp: [] } }
-  await sample.disturb({ path: 'followUpData', answer: 'reply', body })
-  await sync(own, '4')
-  await uploadKind('hypertension', [{ id: 1 }])
-  const now = await sample.records<StoredRecord>('hypertension', text(certNumId))
-  expect(now.filter(({ followupDate }) => followupDate === visit.followupDate)).toHaveLength(1)
-})
+    // Some servers leave out where a visit belongs, and the archive here stands in.
+    const hyptensFollowUp = visits
+      .filter((one) => villageOf(one) === DOCTORS.indexOf(account))
+      .map((one) => ({ ...forServer('hypertension', one), divisionId: '' }))
+    const body = { code: 200, data: { hyptensFollowUp, diabatesFollowUp: [], pages: 1 } }
+    await sample.disturb({ path: 'followUpData', answer: 'reply', body })
+    await sync(account, '4')
+    await uploadKind('hypertension', [{ id: 1 }])
+    const now = await sample.records<StoredRecord>('hypertension', text(certNumId))
+    expect(now.filter(({ followupDate }) => followupDate === visit.followupDate)).toHaveLength(1)
+  },
+)
 
 it.each([
   ['hypertension', 'followUp', '4', 'sltIntake'],
