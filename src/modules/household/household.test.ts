@@ -110,6 +110,11 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
     ...{ validTerm: '1', signaTime: '2024-05-10 00:00:00', validTermYear: '2025-05-10 00:00:00' },
   })
 
+  // The server may still list him in the last contract, and he signs nothing any more.
+  const listed = { ...ended, contractItemList: [line(LI, '4'), line(WANG, '3')] }
+  const renewed = newContract({ ...household(listed), ...widowed, familyMemberList: [WANG] }, noArchives)!
+  expect(renewed.contractItemList.map(({ signFlag }) => signFlag)).toEqual(['n', 'y'])
+
   // Each of the two is judged alone.
   const byOthers = { ...ended, contractDocId: 'D2', partybName: '孙丽萍' }
   expect(newContract(household(byOthers), noArchives)).toMatchObject({

@@ -95,15 +95,14 @@ export const endsInLaterYear = (end: unknown): boolean => {
   return year > today().slice(0, 4)
 }
 
+/** The head isn't always among the members. */
+const peopleOf = ({ headResidentName, headCertNum, familyMemberList }: Household): FamilyMember[] => [
+  ...familyMemberList,
+  { residentName: headResidentName, certNumId: headCertNum },
+]
+
 /** Whoever has died or moved out since neither signs for the household nor confirms anything, unless named anew. */
-function withoutLeavers(
-  last: StoredRecord,
-  { headResidentName, headCertNum, familyMemberList }: Household,
-): StoredRecord {
-  const people: FamilyMember[] = [
-    ...familyMemberList,
-    { residentName: headResidentName, certNumId: headCertNum },
-  ]
+function withoutLeavers(last: StoredRecord, people: readonly FamilyMember[]): StoredRecord {
   const called = (name: unknown) =>
     people.filter(({ residentName }) => nameKey(residentName) === nameKey(name))
   const namesakes = called(last.contractor)
@@ -123,8 +122,9 @@ export function newContract(household: Household, archives: MemberArchives): Fam
   const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
   if (endsInLaterYear(latest?.validTermYear)) return undefined
   const head = archives.archiveOf({ certNumId: household.headCertNum })
+  const people = peopleOf(household)
   const { no: _no, ...start }: StoredRecord = latest
-    ? withoutLeavers(likeLast(latest), household)
+    ? withoutLeavers(likeLast(latest), people)
     : {
         ...contractFormData,
         contractor: text(household.headResidentName),
@@ -134,7 +134,12 @@ export function newContract(household: Household, archives: MemberArchives): Fam
       }
   // A copy must not pass for the contract that it was made from, nor may its lines.
   const lines = recordsOf<ContractLine>(start.contractItemList)
-  const newLines = lines.map((line) => ({ ...line, id: 0, contractorId: 0 }))
+  const owners = ownersOf(lines, people)
+  const newLines = lines.map((line) => {
+    const copy = { ...line, id: 0, contractorId: 0 }
+    // Whoever has died or moved out would go on being signed, unseen among the others.
+    return owners.has(line) ? copy : { ...copy, signFlag: 'n' }
+  })
   const signaTime = midnight([today(), readDay(latest?.validTermYear)].sort().at(-1)!)
   return {
     ...start,
