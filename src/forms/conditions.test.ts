@@ -42,19 +42,20 @@ it.each<[string, FormTable]>([
   const form = useForm({ table, record: {}, settings: () => ({}), state: everything })
   const asked = table.cards.flatMap(({ fields }) =>
     fields.flatMap((field) => {
-      const { show, label } = field
-      const yes = show && answersFor(form, show, true)
+      const { show, enable, label } = field
+      const condition = show ?? enable
+      const yes = condition && answersFor(form, condition, true)
       if (!yes || !Object.keys(yes).length) return []
       const texts = Object.fromEntries(keysOf(field).map((key) => [key, '夜间胸闷']))
       const before = { ...yes, ...texts }
-      const now = { ...before, ...answersFor(form, show, false) }
+      const now = { ...before, ...answersFor(form, condition, false) }
       const said = asAnswered(form, before, now)
       return {
         label,
-        asks: form.holds(show, before),
+        asks: form.holds(condition, before),
         stored: keysOf(field)
           .map((key) => said[key])
-          .join(),
+          .join(''),
       }
     }),
   )

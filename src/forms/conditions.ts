@@ -3,7 +3,7 @@ import { optionEntries, usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 import { isSame } from '@/records/versions'
-import { type Condition, type Form, type FormRecord, keysOf, type OptionSource } from './types'
+import { type Condition, type Field, type Form, type FormRecord, keysOf, type OptionSource } from './types'
 
 export interface ConditionContext {
   record: FormRecord
@@ -50,15 +50,22 @@ export function answersIn(condition: Condition): string[] {
   return 'key' in condition ? [condition.key] : []
 }
 
+/** Without these answers a field can't be written. Ticks and remarks have rules of their own. */
+export const askedFor = (field: Field): Condition[] =>
+  [field.show, field.kind === 'event' && field.tick ? undefined : field.enable].filter(
+    (condition) => condition !== undefined,
+  )
+
 /**
- * The record without what was taken back. A field that an answer hides keeps its text in the form, so that a slip costs
- * nothing; what is stored has none. Where nothing was touched since `before`, a text that no answer asks for stays.
+ * The record without what was taken back. A field that an answer hides or locks keeps its text in the form, so that a slip
+ * costs nothing; what is stored has none. Where nothing was touched since `before`, a text that no answer asks for stays.
  */
 export function asAnswered(form: Form, before: FormRecord, record = form.record): FormRecord {
   const said = { ...record }
   for (const field of form.table.cards.flatMap(({ fields }) => fields)) {
-    if (!field.show || form.holds(field.show, said)) continue
-    const answers = answersIn(field.show)
+    const answers = askedFor(field)
+      .filter((condition) => !form.holds(condition, said))
+      .flatMap(answersIn)
     const keys = keysOf(field)
     const isTouched = [...answers, ...keys].some((key) => !isSame(before[key], said[key]))
     // What a setting hides has nothing to do with an answer.

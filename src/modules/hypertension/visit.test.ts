@@ -298,6 +298,18 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { visitEffect: '1', noVisitReason: '' },
     ],
     [
+      'no reason for drugs left out that are taken regularly by now',
+      { medicCompli: '2', medicineNot: '4' },
+      { medicCompli: '1' },
+      { medicCompli: '1', medicineNot: '' },
+    ],
+    [
+      'a reason for that with the answer beside which it was chosen',
+      { medicCompli: '1' },
+      { medicineNot: '4' },
+      { medicCompli: '2', medicineNot: '4' },
+    ],
+    [
       'without a next one when nobody is looked after any more',
       {},
       { visitEffect: '3', nextFlupDate: '' },
@@ -305,7 +317,8 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     ],
   ])('leaves the visit of that day %s', async (_, morning, entered, stored) => {
     useAppStore().setOptions = { isAutoAddVisit: true }
-    await addVisit(3, { ...lastVisit, followupClass: '2', weight: '84' })
+    const last = { followupClass: '2', weight: '84', medicCompli: '2', medicineNot: '1' }
+    await addVisit(3, { ...lastVisit, ...last })
     await addVisit(4, { ...lastVisit, ...TODAY, ...morning })
     const { form, save } = await open({ type: 'create', id: 3 })
     expect(form.record).toMatchObject({ followupClass: '2', nextFlupDate: '2024-03-18' })

@@ -1,7 +1,7 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
 import { isEmptyFor } from '@/common/emptiness'
 import { getMissingFields } from '@/forms/checks'
-import { answersIn, asAnswered } from '@/forms/conditions'
+import { answersIn, asAnswered, askedFor } from '@/forms/conditions'
 import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
@@ -36,11 +36,12 @@ function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
   return [...keys, ...keys.flatMap((key) => dayKeyOf(table, key) ?? [])]
 }
 
-/** The answers that ask for a text which was typed here, where those of the stored visit would hide it. */
+/** The answers that ask for a text which was typed here, where those of the stored visit would hide or lock it. */
 function answersBeside(form: Form, entered: readonly string[], stored: FormRecord): string[] {
   const given = entered.filter((key) => !isEmptyFor.required(form.record[key]))
-  const conditions = given.flatMap((key) => fieldWith(form.table, key)?.field.show ?? [])
-  return conditions.filter((show) => !form.holds(show, stored)).flatMap(answersIn)
+  const fields = given.flatMap((key) => fieldWith(form.table, key)?.field ?? [])
+  const conditions = fields.flatMap(askedFor).filter((condition) => !form.holds(condition, stored))
+  return conditions.flatMap(answersIn)
 }
 
 /** What the second visit has to say of that day: what was entered in its form, with what belongs to that. */
