@@ -39,7 +39,7 @@ export const isSentAs = ({ sent, fields }: Attempt, found: StoredRecord): boolea
  * to the system server, under whichever of its addresses.
  */
 export const isShownBy =
-  ({ posturl, addressKey }: Server, grids: ReadonlyMap<string, unknown>) =>
+  ({ posturl, addressKey }: Server, grids: ReadonlySet<string>) =>
   ({ server, divisionId }: Attempt): boolean => {
     if (server === undefined) return true
     const isSameServer = server === posturl || (addressKey === 'sysWebUrl' && isSource(server))

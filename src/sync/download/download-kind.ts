@@ -11,7 +11,7 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
-import { findHandedOver, watchRecords } from '../merge/seen'
+import { findHandedOver, findOwn, watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { type Attempt, isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
@@ -179,16 +179,17 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
-    const archiveOf = await findArchives(
-      fromArchives.includes('divisionId') ? unanswered.map(({ sent }) => sent) : [],
-    )
+    const isByResident = fromArchives.includes('divisionId')
+    const shown = seen.grids.keys()
+    const grids = isByResident ? findOwn(server.account, shown) : new Set(shown)
+    const archiveOf = await findArchives(isByResident ? unanswered.map(({ sent }) => sent) : [])
     // The server may have a visit where it has the resident, whose move wasn't sent yet.
     const isAtHome = ({ sent }: Attempt) => {
       const { divisionId } = archiveOf(sent)
-      return !divisionId || seen.grids.has(divisionId)
+      return !divisionId || grids.has(divisionId)
     }
     const settled = unanswered
-      .filter(isShownBy(server, seen.grids))
+      .filter(isShownBy(server, grids))
       .filter((attempt) => isAtHome(attempt) && !seen.isEarlier(attempt.sent))
     await settleDoubts(
       entry.table,

@@ -49,6 +49,16 @@ export function isHandedOver(table: string, grid: string): boolean {
   return !isQuiet
 }
 
+/**
+ * Of these grids, those whose archives come to this doctor, as far as anybody can tell. Visits without a grid get that of
+ * their resident, who may have moved to a colleague.
+ */
+export function findOwn(account: string, grids: Iterable<string>): Set<string> {
+  const doctors = doctorsOf('profile')
+  const isKnown = Object.keys(doctors).length > 0
+  return new Set([...grids].filter((grid) => !grid || !isKnown || doctors[grid]?.account === account))
+}
+
 export function watchRecords(entry: SyncedTable) {
   const ids = new Set<string>()
   /** How much came of each. */

@@ -267,18 +267,21 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
 )
 
 it.each([
-  ['the former village', own],
-  ['the new one', colleague],
+  ['the former village', 'isn’t sent yet', own],
+  ['the new one', 'isn’t sent yet', colleague],
+  ['the former village', 'was sent', own],
 ])(
-  'asks for a visit that was never answered when only %s came since its resident’s move, which isn’t sent yet',
-  async (_what, account) => {
+  'asks for a visit that was never answered when only %s came since its resident’s move, which %s',
+  async (_what, move, account) => {
     const visits = await sample.records<StoredRecord>('hypertension')
     const { certNumId, residentName } = visits.find((one) => villageOf(one) === 0)!
     const divisionId = text((await residentOf(1)).divisionId)
     await sync(colleague, '2')
     await sync(own, '2', '4')
-    const { id } = await rowOf('profile', certNumId)
-    await editRow('profile', id, { divisionId, uploadStatus: '未上传', data: JSON.stringify({ divisionId }) })
+    const archive = await rowOf('profile', certNumId)
+    await edit('profile', archive, { divisionId })
+    await editRow('profile', archive.id, { divisionId })
+    if (move === 'was sent') await uploadKind('profile', [archive])
     const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06', sltIntake: '2' }
     await addModel('followUp', {
       ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId, type: 1 },
