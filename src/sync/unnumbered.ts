@@ -25,7 +25,8 @@ const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS 
     AND upper(member.certNumId) NOT IN (
       SELECT upper(ifnull(value ->> 'certNumId', ''))
       FROM familyFile AS former, json_each(iif(json_valid(former.serverData), former.serverData, '{}'), '$.familyMemberList')
-      WHERE former.serverData IS NOT NULL AND type = 'object' AND ${notDeletedCondition('former')}
+      WHERE former.serverData IS NOT NULL AND former.itemId != '' AND type = 'object'
+        AND ${notDeletedCondition('former')}
     )`
 
 /**

@@ -473,7 +473,8 @@ it('brings a household the number that its head lacks since a colleague took the
   await editRow('familyFile', former!.id, { data: JSON.stringify(left) })
   const head = { headResidentName: text(son!.residentName), headCertNum: text(son!.certNumId), houseNum: '' }
   const data = JSON.stringify({ ...head, familyMemberList: [son] })
-  await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data })
+  // Of somebody who has headed one before, the archive's former values are kept.
+  await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data, serverData: data })
   await edit('profile', await rowOf('profile', son!.certNumId), { householderRel: 'y' })
   await uploadKind('profile', [await rowOf('profile', son!.certNumId)])
   // As long as the server has them in the other one, it gives no number.
