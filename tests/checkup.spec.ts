@@ -109,6 +109,7 @@ test('a name that is looked up late, or that others bear, replaces no typed ID n
 
   // A box that fills while the doctor is in it offers nobody else any more.
   await number.fill('')
+  await expect(page.getByRole('option')).not.toHaveCount(0)
   await name.fill(filed)
   await name.press('Tab')
   await expect(page.getByRole('option')).not.toHaveCount(0)

@@ -44,6 +44,15 @@ it('offers nobody who was found for the text before, also while the doctor is st
   expect(found.value).toEqual(['ab'])
 })
 
+it('offers nobody among whom others are about to appear', async () => {
+  const { found, search } = suggestions(['ab', 'b'])
+  search('ab')
+  search('b', 150)
+  expect(found.value).toEqual([])
+  await vi.runAllTimersAsync()
+  expect(found.value).toEqual(['ab', 'b'])
+})
+
 it('searches once in a pause, and never after its page is gone', async () => {
   const source = vi.fn(slowForA)
   const { found, search, leave } = suggestions(source)

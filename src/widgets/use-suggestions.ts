@@ -14,6 +14,7 @@ export function useSuggestions<T>(
   const found = shallowRef<readonly T[]>([])
   /** Until the answer is there, they are those for an earlier text. */
   const isSearching = ref(false)
+  let searched = ''
   let latest = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -31,6 +32,9 @@ export function useSuggestions<T>(
   function search(text: string, delay = 0) {
     clearTimeout(timer)
     isSearching.value = true
+    // To a text that doesn't go on from the one before others fit, too, and would push these away under the finger.
+    if (!text.includes(searched)) found.value = []
+    searched = text
     // An answer that comes during the pause belongs to an earlier text, too.
     const asked = ++latest
     if (delay) timer = setTimeout(find, delay, text, asked)
