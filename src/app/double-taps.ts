@@ -3,7 +3,7 @@ const DOUBLE_TAP_MS = 450
 const SAME_PLACE_PX = 24
 
 const layerOf = ({ target }: Event) =>
-  target instanceof Element ? target.closest('main, [role="dialog"], [role="menu"]') : null
+  target instanceof Element ? target.closest('main, [role="dialog"], [role="menu"], [role="listbox"]') : null
 
 /**
  * Whoever taps twice means what stood there at the first tap. A question, popup or page that has come under the finger

@@ -8,7 +8,9 @@ const patched = new WeakSet<object>()
 let last = { layer: '', time: 0 }
 
 const layerOf = (locator: Locator) =>
-  locator.evaluate((element) => element.closest('main, [role="dialog"], [role="menu"]')?.role ?? 'main')
+  locator.evaluate(
+    (element) => element.closest('main, [role="dialog"], [role="menu"], [role="listbox"]')?.role ?? 'main',
+  )
 
 /** Has taps wait a little where the one before was on the page and this one is in a dialog, or the other way round. */
 export function tapUnhurried(page: Page): void {
