@@ -3,7 +3,7 @@ import { expect, test } from './support/app'
 import { readDatabase } from './support/database'
 import { changeList, goToList, openList, rows, search } from './support/lists'
 import { logIn, logOut, synchronise } from './support/login'
-import { field, idNumberIn, save, slowDown, toast, top } from './support/page'
+import { field, idNumberIn, lookElsewhere, save, slowDown, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
 const KINDS = ['系统数据', '个人档案', '家庭档案', '随访数据']
@@ -139,6 +139,13 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   await name.blur()
   await expect(name).toHaveValue(/^\D+$/)
   await expect(number).toHaveValue(filed)
+
+  // Half of it stands in the chat with the neighbour, which covers the page for a moment.
+  const neighbour = field(page, '联系人电话').getByRole('textbox')
+  await neighbour.fill('1390013')
+  await lookElsewhere(page)
+  await page.keyboard.type('9000')
+  await expect(neighbour).toHaveValue('13900139000')
 })
 
 test('a new archive is about whoever was chosen last, however late the device answers', async ({ page }) => {

@@ -52,7 +52,19 @@ function refuse(event: KeyboardEvent): void {
   event.stopPropagation()
 }
 
+/** What the doctor was writing in before they went to look at another application. */
+let interrupted: EventTarget | null = null
+
+/** It stays the active element meanwhile: nobody has left it, and who comes back goes on at the same letter. */
+function ignoreAbsence(event: FocusEvent): void {
+  const { type, target } = event
+  if (type === 'blur' || type === 'focusout') interrupted = target === document.activeElement ? target : null
+  if (target === interrupted) event.stopPropagation()
+}
+
 export function serveKeyboard(): void {
+  for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
+    document.addEventListener(type, ignoreAbsence, { capture: true })
   document.addEventListener('keydown', refuse, { capture: true })
   document.addEventListener('keydown', pressed)
   document.addEventListener('pointerdown', () => {

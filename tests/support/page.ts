@@ -11,6 +11,18 @@ export const field = (page: Page, name: string): Locator =>
 export const save = (page: Page): Promise<void> =>
   top(page).getByRole('button', { name: '保存', exact: true }).tap()
 
+/** The doctor looks at another application, and comes back. */
+export async function lookElsewhere(page: Page): Promise<void> {
+  const window = await page.context().newCDPSession(page)
+  // Tests run side by side, so each page takes itself for the one in front.
+  await window.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  const other = await page.context().newPage()
+  await page.waitForFunction(() => !document.hasFocus())
+  await other.close()
+  await page.bringToFront()
+  await page.waitForFunction(() => document.hasFocus())
+}
+
 /** From then on the database answers as late as on an old tablet that has much to do. */
 export async function slowDown(page: Page, delay = 500): Promise<void> {
   const slow = (ms: number) => {
