@@ -140,12 +140,15 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   await expect(name).toHaveValue(/^\D+$/)
   await expect(number).toHaveValue(filed)
 
+  const nation = field(page, '民族').getByRole('combobox')
+  await nation.fill('满族')
   // Half of it stands in the chat with the neighbour, which covers the page for a moment.
   const neighbour = field(page, '联系人电话').getByRole('textbox')
   await neighbour.fill('1390013')
   await lookElsewhere(page)
   await page.keyboard.type('9000')
   await expect(neighbour).toHaveValue('13900139000')
+  await expect(nation).toHaveValue('满族')
 })
 
 test('a new archive is about whoever was chosen last, however late the device answers', async ({ page }) => {
