@@ -42,9 +42,10 @@ export const dietaryForm: FormTable = {
         { ...numberBox!, label: '身份证号', placeholder: '请输入身份证' },
         { kind: 'date', label: '随访日期', key: 'visitDate', marked: true, nature: 'own' },
         {
-          kind: 'text',
+          kind: 'number',
           label: '手机号码',
           key: 'phone',
+          grouped: true,
           marked: true,
           placeholder: '请输入手机号码',
           note: phoneHint,
