@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getAnalysisIdCard, validIdCard } from './id-card'
+import { closeGaps, getAnalysisIdCard, validIdCard } from './id-card'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 4, 10, 12) }))
 afterEach(() => void vi.useRealTimers())
@@ -49,4 +49,13 @@ it('reads birth date and sex', () => {
     age: 66,
   })
   expect(getAnalysisIdCard(complete('11010519600510002'), 'sex')).toBe('2')
+})
+
+it.each([
+  ['439921 19640319 480x', '43992119640319480x'],
+  ['４３９９２１１９６４０３１９４８０４', '439921196403194804'],
+  ['\u202d439921196403194804\u202c', '439921196403194804'],
+  ['买买提 1', '买买提 1'],
+])('takes %j, typed or pasted, for %j', (typed, meant) => {
+  expect(closeGaps(typed)).toBe(meant)
 })

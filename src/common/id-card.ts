@@ -13,9 +13,12 @@ const birthParts = (idCard: string) =>
 
 export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/.test(idCard)
 
-/** A number is dictated and copied with gaps, or in wide digits. A name, typed into the same box, keeps its blanks. */
+/**
+ * A number is dictated and copied with gaps, in wide digits, or with marks that nobody sees. A name, typed into the same
+ * box, keeps its blanks.
+ */
 export function closeGaps(typed: string): string {
-  const number = typed.normalize('NFKC').replace(/\s/g, '')
+  const number = typed.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '')
   return /^\d+X?$/i.test(number) ? number : typed
 }
 
