@@ -21,8 +21,11 @@ const gridOf = ({ divisionId, serverData }: Columns) =>
 /** The same of a row, in SQL. Some servers send it as a number. */
 export const GRID_OF_SERVER = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
-/** To whom a grid came last on this device, whether it was left out for them since, and the day of that download. */
-type Doctors = Record<string, { account: string; isOver?: boolean; day?: string }>
+/**
+ * To whom a grid came last on this device, whether it was left out for them since, and the day of that download. Several
+ * may look after one grid: `all` are those to whom it ever came.
+ */
+type Doctors = Record<string, { account: string; isOver?: boolean; day?: string; all?: string[] }>
 
 const keyOfDoctors = (table: string) => `doctorsOfGrids_${table}`
 const doctorsOf = (table: string) => ({
@@ -34,8 +37,11 @@ export function findHandedOver(table: string, account: string, grids: Iterable<s
   const doctors = doctorsOf(table)
   const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
   const day = today()
-  for (const grid of own) doctors[grid] = { account, isOver: true, day }
-  for (const grid of grids) doctors[grid] = { account, day }
+  for (const grid of own) doctors[grid] = { ...doctors[grid], account, isOver: true, day }
+  for (const grid of grids) {
+    const all = new Set([...(doctors[grid]?.all ?? []), account])
+    doctors[grid] = { account, day, all: [...all] }
+  }
   platform.storage.set(keyOfDoctors(table), doctors)
   return own.filter((grid) => doctors[grid]!.isOver)
 }
@@ -55,8 +61,9 @@ export function isHandedOver(table: string, grid: string): boolean {
  */
 export function findOwn(account: string, grids: Iterable<string>): Set<string> {
   const doctors = doctorsOf('profile')
-  const isKnown = Object.keys(doctors).length > 0
-  return new Set([...grids].filter((grid) => !grid || !isKnown || doctors[grid]?.account === account))
+  const isOwn = (grid: string) => doctors[grid]?.all?.includes(account)
+  const isKnown = Object.keys(doctors).some(isOwn)
+  return new Set([...grids].filter((grid) => !grid || !isKnown || isOwn(grid)))
 }
 
 export function watchRecords(entry: SyncedTable) {

@@ -266,6 +266,21 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
   },
 )
 
+it('sends a visit that never arrived after a synchronisation, though another doctor of the village was the last', async () => {
+  const { certNumId, residentName, divisionId } = await residentOf(0)
+  await sync(own, '2', '6')
+  await sync('demo', '2', '6')
+  const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06' }
+  await addModel('commonFollowUp', {
+    ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId: text(divisionId) },
+    ...{ followupDate: Date.parse(visit.followupDate), uploadStatus: '未上传', data: JSON.stringify(visit) },
+  })
+  await sample.disturb({ path: 'upload/', answer: 'drop', times: 1 })
+  await uploadKind('general', [{ id: 1 }])
+  await sync(own, '6')
+  expect((await uploadKind('general', [{ id: 1 }])).message).toBe('成功：1条，失败：0条')
+})
+
 it.each([
   ['the former village', 'isn’t sent yet', own],
   ['the new one', 'isn’t sent yet', colleague],
