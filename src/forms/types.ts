@@ -7,6 +7,7 @@ import type { SettingName, SettingPath } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem, OptionListName } from '@/dictionary'
 import type { Resident } from '@/widgets/residents'
+import type { NumberLimits } from './typed-number'
 
 /** The record that a form fills: texts as they were typed, codes, lists. */
 export type FormRecord = Record<string, unknown>
@@ -69,12 +70,10 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
   digits?: true
 }
 
-export interface NumberField<K extends string = string> extends FieldBase<K> {
+export interface NumberField<K extends string = string> extends FieldBase<K>, Pick<NumberLimits, 'grouped'> {
   kind: 'number'
   key: K
   unit?: string
-  /** The number of a telephone, say, which people write with blanks and dashes. */
-  grouped?: true
   /** A text that can take the place of the number, with a button of its own: "不适用". */
   instead?: string
 }

@@ -83,12 +83,34 @@ async function toRows(
   )
 }
 
+/** The rows that are in doubt no longer: had their records arrived, this download would have shown them. */
+async function findSettled(
+  { fromArchives = [] }: DownloadKind,
+  server: Server,
+  seen: ReturnType<typeof watchRecords>,
+  unanswered: readonly Attempt[],
+): Promise<number[]> {
+  const isByResident = fromArchives.includes('divisionId')
+  const shown = seen.grids.keys()
+  const grids = isByResident ? findOwn(server.account, shown) : new Set(shown)
+  const isShown = isShownBy(server, grids)
+  // The server may have a visit where it has the resident, whose move wasn't sent yet.
+  const archiveOf = await findArchives(isByResident ? unanswered.map(({ sent }) => sent) : [])
+  const isAtHome = ({ sent }: Attempt) => {
+    const { divisionId } = archiveOf(sent)
+    return !divisionId || grids.has(divisionId)
+  }
+  return unanswered
+    .filter((attempt) => isShown(attempt) && isAtHome(attempt) && !seen.isEarlier(attempt.sent))
+    .map(({ id }) => id)
+}
+
 export async function downloadKind(
   kind: DownloadKind,
   server: Server,
   progress: KindProgress,
 ): Promise<KindResult> {
-  const { entry, path, covers, subject, fromArchives = [] } = kind
+  const { entry, path, covers, subject } = kind
   const seen = watchRecords(entry)
   /** Records that can't be placed before the last page. */
   const open: ServerRow[] = []
@@ -179,22 +201,7 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
-    const isByResident = fromArchives.includes('divisionId')
-    const shown = seen.grids.keys()
-    const grids = isByResident ? findOwn(server.account, shown) : new Set(shown)
-    const archiveOf = await findArchives(isByResident ? unanswered.map(({ sent }) => sent) : [])
-    // The server may have a visit where it has the resident, whose move wasn't sent yet.
-    const isAtHome = ({ sent }: Attempt) => {
-      const { divisionId } = archiveOf(sent)
-      return !divisionId || grids.has(divisionId)
-    }
-    const settled = unanswered
-      .filter(isShownBy(server, grids))
-      .filter((attempt) => isAtHome(attempt) && !seen.isEarlier(attempt.sent))
-    await settleDoubts(
-      entry.table,
-      settled.map(({ id }) => id),
-    )
+    await settleDoubts(entry.table, await findSettled(kind, server, seen, unanswered))
   }
   if (covered && !wasInterrupted) {
     // Mostly everything is there, and no row has to be looked at again.
