@@ -25,7 +25,7 @@ import {
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
 import { alongWithEdit, isUnsent } from '@/database/unsent'
-import { buildFamilySignMembersText, IS_MEMBER } from './household'
+import { buildFamilySignMembersText, isAbout } from './household'
 import { noteCorrectedName, peopleIn, withNames } from './people'
 import { readRecord, type StoredRecord } from './stored'
 import { isSame } from './versions'
@@ -66,21 +66,11 @@ const isAnothers = (value: unknown, { from, isTheirs }: Correction): boolean =>
 /** A name is nothing that the server has to be told: old records would go up over what colleagues have made of them. */
 const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
 
-const { profile, familyFile, ...others } = businessTables
-const TABLES: readonly (readonly [table: BusinessTable, isTheirs: string])[] = [
-  [familyFile, IS_MEMBER],
-  ...Object.values(others).map((table) => [table, ofResident()] as const),
-]
-
-async function correctRows(
-  tx: Tx,
-  [entry, isTheirs]: (typeof TABLES)[number],
-  correction: Correction,
-): Promise<number> {
+async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
   const { table, key, status } = entry
   const isMeant = correction.onlyUnsent ? isUnsent(entry) : 'true'
   const marksOfEdit = Object.keys(alongWithEdit(entry))
-  const where = `${isTheirs} AND ${isMeant} AND ${notDeletedCondition()}`
+  const where = `${isAbout(entry)} AND ${isMeant} AND ${notDeletedCondition()}`
   let count = 0
   for (const { data, ...row } of await tx.findModel(table, where, [correction.from])) {
     const known = readRecord(data)
@@ -181,6 +171,7 @@ export async function correctPerson(
   // A name reaches all records: none of them has to be sent again for it.
   const correction = { from, to, residentName, isTheirs, onlyUnsent: onlyUnsent && !keepsNumber }
   let count = await correctDietary(tx, correction)
-  for (const table of TABLES) count += await correctRows(tx, table, correction)
+  const { profile, ...others } = businessTables
+  for (const entry of Object.values(others)) count += await correctRows(tx, entry, correction)
   return count + correctLists(correction)
 }

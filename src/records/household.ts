@@ -6,6 +6,7 @@ import { readTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { nameSome } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
+import type { BusinessTable } from '@/database/business-tables'
 import { ofResident } from '@/database/residents'
 import { texts } from './blank'
 import { readRecord, type StoredRecord } from './stored'
@@ -55,6 +56,9 @@ export const IS_HEAD = ofResident('?1', 'headCertNum')
 
 /** They belong to the household. */
 export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`
+
+/** Whether a row of this table is about the resident. A household is about each of its people. */
+export const isAbout = ({ headKey }: BusinessTable): string => (headKey ? IS_MEMBER : ofResident())
 
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'

@@ -4,11 +4,10 @@ import { recordsOf, text } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
 import { findBusinessTable } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
 import { REVERT_MARK, wasMissed } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { IS_MEMBER } from '@/records/household'
+import { isAbout } from '@/records/household'
 import type { RecordKindName } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
@@ -112,19 +111,18 @@ export async function settleDoubts(table: string, ids: readonly number[]): Promi
  */
 export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<void> {
   for (const { entry, covers } of downloadKinds) {
-    const { table, headKey } = entry
+    const { table } = entry
     if (table === 'profile') continue
     // Whoever mistyped it and has put it right since has changed nothing.
     await tx.execSql(
       `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
-       WHERE ${headKey ? IS_MEMBER : ofResident()} AND uploadStatus = '未上传' AND data = serverData
+       WHERE ${isAbout(entry)} AND uploadStatus = '未上传' AND data = serverData
          AND NOT ${wasMissed(entry)} AND id NOT ${IN_LIST}`,
       [certNumId, unansweredRows(table)],
     )
     if (!covers) continue
-    const isTheirs = headKey ? IS_MEMBER : `${ofResident()} AND ${covers}`
     await tx.execSql(
-      `UPDATE ${table} SET reason = ?2 WHERE ${isTheirs} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
+      `UPDATE ${table} SET reason = ?2 WHERE ${isAbout(entry)} AND ${covers} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
       [certNumId, UNTIL_SYNCHRONISED.renumbered],
     )
   }

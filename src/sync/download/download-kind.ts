@@ -11,7 +11,7 @@ import type { HouseholdConflicts } from '../conflicts/resolve'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
-import { findHandedOver, findOwn, watchRecords } from '../merge/seen'
+import { findOwn, noteGrids, watchRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
 import { type Attempt, isShownBy, settleDoubts, unansweredAttempts } from '../unanswered'
@@ -205,7 +205,7 @@ export async function downloadKind(
   }
   if (covered && !wasInterrupted) {
     // Mostly everything is there, and no row has to be looked at again.
-    const handedOver = findHandedOver(entry.table, server.account, seen.grids.keys())
+    const handedOver = noteGrids(entry.table, server.account, seen.grids.keys())
     const condition = missing.size ? covered : 'false'
     const shown = { ...seen, handedOver }
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, shown, condition, covers)

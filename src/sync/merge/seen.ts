@@ -32,8 +32,11 @@ const doctorsOf = (table: string) => ({
   ...(platform.storage.get(keyOfDoctors(table)) as Doctors | undefined),
 })
 
-/** Grids change hands. Answers those that came to this doctor before, and to nobody on this device since. */
-export function findHandedOver(table: string, account: string, grids: Iterable<string>): string[] {
+/**
+ * Notes to whom these grids came. Grids change hands: answers those that came to this doctor before, and to nobody on this
+ * device since.
+ */
+export function noteGrids(table: string, account: string, grids: Iterable<string>): string[] {
   const doctors = doctorsOf(table)
   const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
   const day = today()
