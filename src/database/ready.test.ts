@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { UNTIL_SYNCHRONISED } from '@/sync/unanswered'
+import { DOUBTS } from '@/sync/doubts'
 import { addModel, connect, findModel, initTable, sqlModel } from './connection'
 import { migrations } from './migrations/list'
 import { compareVersions, getMigrationVersion } from './migrations/versions'
@@ -266,9 +266,7 @@ it('prepares what the version before has left to be uploaded', async () => {
     { id: '', signingStatus: '', ...end('') },
     personal[1],
   ])
-  expect(await findModel('profile')).toMatchObject([
-    { ...unsent, reason: UNTIL_SYNCHRONISED.unnumbered, [mark]: null },
-  ])
+  expect(await findModel('profile')).toMatchObject([{ ...unsent, reason: DOUBTS.unnumbered, [mark]: null }])
 })
 
 it.each([

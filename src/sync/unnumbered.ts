@@ -9,7 +9,7 @@ import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { readRecord } from '@/records/stored'
-import { UNTIL_SYNCHRONISED } from './unanswered'
+import { DOUBTS } from './doubts'
 
 /** Uploaded archives of people whose only household was made here and has no number, and which the server has in no other. */
 const UNNUMBERED = `SELECT DISTINCT profile.id, profile.data FROM familyFile AS own
@@ -42,7 +42,7 @@ export async function expectNumbers(): Promise<{ id: number }[]> {
     // What was edited since waits already, beside what the server has.
     `UPDATE profile SET uploadStatus = '未上传', serverData = data, reason = ?
      WHERE uploadStatus = '已上传' AND id ${IN_LIST}`,
-    [UNTIL_SYNCHRONISED.unnumbered, heads.map(({ id }) => id)],
+    [DOUBTS.unnumbered, heads.map(({ id }) => id)],
   )
   return heads
 }

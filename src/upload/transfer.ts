@@ -6,7 +6,8 @@ import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { forServer, fromServer } from '@/records/server-names'
 import { isPicture, type StoredRecord } from '@/records/stored'
-import { type Attempt, expectAnswers, settleDoubts } from '@/sync/unanswered'
+import { settleDoubts } from '@/sync/doubts'
+import { type Attempt, expectAnswers } from '@/sync/unanswered'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,

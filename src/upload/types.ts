@@ -73,14 +73,6 @@ export interface UploadOptions {
   onProgress?: (done: number) => void
 }
 
-/** Where the server can be asked whether a record arrived: it shows a resident's latest one of each kind. */
-export interface LatestRecord {
-  /** Its name there. */
-  name: string
-  /** A resident may have a later one, so the day counts as well. */
-  byDay: boolean
-}
-
 /** How records of one kind go to the server and come back. */
 export interface UploadKind {
   send: ServerCall
@@ -115,9 +107,10 @@ export interface UploadKind {
   columns?: readonly string[]
   /**
    * What to do about a new record whose upload wasn't answered: ask for it, or send it again because the server
-   * recognises it. When left out, nobody can tell before the next synchronisation.
+   * recognises it. The server shows a resident's latest record of each kind, under this name. When left out, nobody can
+   * tell before the next synchronisation.
    */
-  ifUnanswered?: LatestRecord | 'send-again'
+  ifUnanswered?: { askFor: string } | 'send-again'
   words?: Partial<Words>
   /** What is different when they go together with all other kinds. */
   amongAll?: Partial<UploadKind>

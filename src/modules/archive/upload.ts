@@ -118,6 +118,6 @@ export const archiveUpload: UploadKind = {
   takeOver: takeFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
   fields: archiveCompleteness,
-  ifUnanswered: { name: 'basicInfoVO', byDay: false },
+  ifUnanswered: { askFor: 'basicInfoVO' },
   finish: takeHouseholds,
 }

@@ -10,5 +10,5 @@ export const diabetesUpload: UploadKind = {
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('diabatesFollowUpCurdrugstatList'),
   fields: diabetesCompleteness,
-  ifUnanswered: { name: 'diabatesFollowUpVO', byDay: true },
+  ifUnanswered: { askFor: 'diabatesFollowUpVO' },
 }

@@ -10,5 +10,5 @@ export const hypertensionUpload: UploadKind = {
   keyOf: byResidentAndDay,
   takeOver: takeVisitFields('hyptensFollowUpCurdrugstatList'),
   fields: hypertensionCompleteness,
-  ifUnanswered: { name: 'hyptensFollowUpVO', byDay: true },
+  ifUnanswered: { askFor: 'hyptensFollowUpVO' },
 }

@@ -7,7 +7,7 @@ import type { SyncedTable } from './types'
 const ROWS_PER_ROUND = 500
 
 /** SQLite reads long numbers out of the JSON digit by digit. */
-const ID_IN_DATA = `CASE WHEN json_valid(data) THEN CAST(data ->> '$.id' AS TEXT) END`
+export const ID_IN_DATA = `CASE WHEN json_valid(data) THEN CAST(data ->> '$.id' AS TEXT) END`
 
 /**
  * Uploaded rows of earlier versions may lack the server's identifier, though the record in `data` has it. They need it

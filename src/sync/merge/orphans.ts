@@ -5,7 +5,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { REVERT_MARK } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { UNTIL_SYNCHRONISED } from '../unanswered'
+import { DOUBTS } from '../doubts'
 import { GRID_OF_SERVER } from './seen'
 import type { SyncedTable } from './types'
 
@@ -56,7 +56,7 @@ export async function revertSyncedOrphansToNotUploaded(
   // A server that returned nothing has more likely failed than lost everything.
   const shown = known.length ? [...grids.keys()] : []
   try {
-    const { renumbered } = UNTIL_SYNCHRONISED
+    const { renumbered } = DOUBTS
     await runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET ${REVERT_MARK} = NULL, reason = iif(reason = ?, '', reason)
        WHERE (${REVERT_MARK} < 0 OR reason = ?) AND ${isShown}`,

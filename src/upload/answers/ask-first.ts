@@ -8,10 +8,10 @@ import { businessTables } from '@/database/business-tables'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
+import { DOUBTS, settleDoubts } from '@/sync/doubts'
 import { toServerRow } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import type { SyncedTable } from '@/sync/merge/types'
-import { settleDoubts, UNTIL_SYNCHRONISED } from '@/sync/unanswered'
 import { findSharing, releaseIdentifiers } from '../stores/table-rows'
 import type { RowId, UploadKind, UploadOptions } from '../types'
 import { type Finding, findOnServer } from './on-server'
@@ -28,7 +28,7 @@ async function join(
   const record = toServerRow(entry.table, found, type)
   const named = [{ id, itemId: record.itemId }]
   if (kind.onePerResident) await runInTransaction((tx) => releaseIdentifiers(tx, entry.table, named))
-  else if ((await findSharing(entry, type, named)).length) return UNTIL_SYNCHRONISED.another
+  else if ((await findSharing(entry, type, named)).length) return DOUBTS.another
   await mergeAskedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
 }
 

@@ -8,39 +8,25 @@ import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/valu
 import { IN_LIST, inBatches } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isOnlyTurnedBack, wasMissed } from '@/database/unsent'
+import { isOnlyTurnedBack } from '@/database/unsent'
 import { NotSentError } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
 import { fromServer } from '@/records/server-names'
 import { readRecord, type StoredRecord } from '@/records/stored'
+import { DOUBTS, type Why, whyInDoubt } from '@/sync/doubts'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { isHandedOver } from '@/sync/merge/seen'
-import { type Attempt, isSentAs, UNTIL_SYNCHRONISED, unansweredAttempts } from '@/sync/unanswered'
-import type { LatestRecord, RowId, StoredRow, UploadKind, UploadOptions } from '../types'
+import { type Attempt, isSentAs, unansweredAttempts } from '@/sync/unanswered'
+import type { RowId, StoredRow, UploadKind, UploadOptions } from '../types'
 
 const REQUESTS_AT_ONCE = 5
 
 /** The doctor waits for it. */
 export const ANSWER_TIMEOUT_MS = 20_000
 
-/** Why a record is asked for, and why it waits where the server can't tell; without a reason it is sent. */
-const DOUBTS = {
-  /** It was sent, and never answered. */
-  unanswered: UNTIL_SYNCHRONISED.unclear,
-  /** Its ID number was corrected here, and nobody has synchronised since. */
-  renumbered: UNTIL_SYNCHRONISED.renumbered,
-  /** A synchronisation didn't find it. */
-  missed: UNTIL_SYNCHRONISED.missed,
-  /** It goes up again for the number of its household, and a colleague may have corrected it. */
-  unnumbered: UNTIL_SYNCHRONISED.unnumbered,
-  /** Here it is new, but the resident may come from a colleague's village. */
-  new: undefined,
-} as const
-
 interface Doubt {
-  why: keyof typeof DOUBTS
+  why: Why
   row: StoredRow
   /** What was sent. */
   attempt?: Attempt
@@ -58,15 +44,6 @@ interface Answer {
 
 export interface Finding extends Answer, Pick<Doubt, 'why' | 'row'> {}
 
-const isNameless = ({ itemId, data }: StoredRow) => isBlank(itemId) && isBlank(readRecord(data)?.id)
-
-/** Of a resident's second record, which the doctor wanted, the server knows nothing. */
-const isOnlyOne = (table: string) => `NOT EXISTS (
-  SELECT 1 FROM ${table} AS other
-  WHERE ${ofResident('one.certNumId', 'other.certNumId')} AND other.id != one.id
-    AND ifnull(other.itemId, '') != '' AND ${notDeletedCondition('other')}
-)`
-
 /** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
 async function findDoubts(
   entry: BusinessTable,
@@ -74,29 +51,21 @@ async function findDoubts(
   ids: readonly RowId[],
 ): Promise<Doubt[][]> {
   const { table } = entry
-  const isRecognised = ifUnanswered === 'send-again'
-  const isToldByReason = `reason IN ('${DOUBTS.renumbered}', '${DOUBTS.unnumbered}')`
-  const isMissed = wasMissed(entry)
-  const isNew = onePerResident ? `(ifnull(itemId, '') = '' AND ${isOnlyOne(table)})` : 'false'
-  const attempts = isRecognised ? [] : unansweredAttempts(table)
-  const rows = await sqlModel<StoredRow>(
-    `SELECT *, ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isMissed} AS isMissed, ${isNew} AS isNew FROM ${table} AS one
-     WHERE id ${IN_LIST} AND (${isToldByReason} OR ${isMissed} OR ${isNew} OR id ${IN_LIST})
-       AND ${notDeletedCondition()}`,
-    [ids, attempts.map(({ id }) => id)],
+  const attempts = ifUnanswered === 'send-again' ? [] : unansweredAttempts(table)
+  const rows = await sqlModel<StoredRow & { why: Why }>(
+    `SELECT *, ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${whyInDoubt(entry, onePerResident)} AS why FROM ${table} AS one
+     WHERE why IS NOT NULL AND id ${IN_LIST} AND ${notDeletedCondition()}`,
+    [attempts.map(({ id }) => id), ids],
   )
-  const doubtsAbout = ({ isMissed, isNew, ...row }: StoredRow): Doubt[] => {
-    if (!isNameless(row)) {
-      if (row.reason === DOUBTS.renumbered) return [{ why: 'renumbered', row }]
-      if (isMissed) return [{ why: 'missed', row, isHandedOver: isHandedOver(table, text(row.divisionId)) }]
-      return row.reason === DOUBTS.unnumbered ? [{ why: 'unnumbered', row }] : []
-    }
-    const sent = attempts.filter(({ id }) => id === row.id)
-    if (sent.length) return sent.map((attempt) => ({ why: 'unanswered', row, attempt }))
-    return isNew ? [{ why: 'new', row }] : []
-  }
-  return rows.map(doubtsAbout).filter((doubts) => doubts.length)
+  return rows.map(({ why, ...row }): Doubt[] => {
+    if (why === 'missed') return [{ why, row, isHandedOver: isHandedOver(table, text(row.divisionId)) }]
+    if (why !== 'unanswered') return [{ why, row }]
+    return attempts.filter(({ id }) => id === row.id).map((attempt) => ({ why, row, attempt }))
+  })
 }
+
+/** The archive's name there. */
+const ARCHIVE = 'basicInfoVO'
 
 /** What the server shows of a resident: of each kind of records the latest, by its name there. */
 type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
@@ -125,7 +94,7 @@ async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
 
 /** A visit that a synchronisation missed went along with its resident, or the server has lost it. */
 function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
-  const archive = shown('profile', 'basicInfoVO')
+  const archive = shown('profile', ARCHIVE)
   // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
   if (!archive) return { reason: DOUBTS.missed }
   // All that the server has of this village was shown, unless it was handed over.
@@ -136,45 +105,37 @@ function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
   return { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
 }
 
-/** The server shows only the latest visit. Nothing when that may be this one: it is of the same day. */
-function compareVisits(doubt: Doubt, day: unknown, latest: StoredRecord, shown: Shown): Answer | undefined {
-  const { why, row } = doubt
-  // No day tells more than the identifier.
-  if (latest.id && String(latest.id) === text(row.itemId)) return { found: latest }
-  if (why === 'renumbered') return { reason: DOUBTS[why] }
-  const [own, theirs] = [day, latest.followupDate].map((value) => formatLocalSyncDateKey(value))
-  if (theirs! < own!) return {}
-  if (why === 'missed') return followResident(doubt, shown)
-  return theirs! > own! ? { reason: DOUBTS[why] } : undefined
-}
+/** Under this number and day the server knows it. */
+const knownThere = ({ row, attempt }: Doubt): StoredRecord =>
+  attempt?.sent ?? readRecord(row.serverData) ?? {}
 
-async function lookFor(
-  kind: RecordKindName,
-  latest: LatestRecord | undefined,
-  doubt: Doubt,
-  ask: typeof askAbout,
-): Promise<Answer> {
-  const { why, row, attempt } = doubt
-  // Under this number and day the server knows it.
-  const known = attempt?.sent ?? readRecord(row.serverData) ?? {}
-  const shown = await ask(known.certNumId ?? row.certNumId)
-  if (!shown) return { reason: DOUBTS[why] }
-  if (!latest) return followResident(doubt, shown)
-  const { name, byDay } = latest
-  const found = shown(kind, name)
-  if (!found) {
-    const isUnsure = why === 'renumbered' ? byDay : why === 'missed' && !shown('profile', 'basicInfoVO')
-    return isUnsure ? { reason: DOUBTS[why] } : {}
-  }
-  const visit = byDay && compareVisits(doubt, known.followupDate ?? row.followupDate, found, shown)
-  if (visit) return visit
-  if (attempt && (!found.id || !isSentAs(attempt, found)))
-    return { reason: UNTIL_SYNCHRONISED.another, ...(!byDay && { found }) }
+const isWhatArrived = (attempt: Attempt | undefined, found: StoredRecord) =>
+  !attempt || (!isBlank(found.id) && isSentAs(attempt, found))
+
+function compareArchive({ why, row, attempt }: Doubt, found: StoredRecord | undefined): Answer {
+  // Whoever was missed may have moved to a colleague, whose residents not every server shows.
+  if (!found) return why === 'missed' ? { reason: DOUBTS.missed } : {}
+  if (!isWhatArrived(attempt, found)) return { reason: DOUBTS.another, found }
   const [own, theirs] = [row, found].map(({ residentName }) => nameKey(residentName))
   if (why === 'new' && own && theirs && own !== theirs) {
     return { reason: `服务器上这个身份证号的档案是“${found.residentName}”，请核对姓名和身份证号`, found }
   }
   return { found }
+}
+
+/** The server shows only the latest visit, which may be another one. */
+function compareVisit(doubt: Doubt, latest: StoredRecord | undefined, shown: Shown): Answer {
+  const { why, row, attempt } = doubt
+  // No day tells more than the identifier.
+  if (latest?.id && String(latest.id) === text(row.itemId)) return { found: latest }
+  if (why === 'renumbered') return { reason: DOUBTS.renumbered }
+  if (!latest) return why === 'missed' && !shown('profile', ARCHIVE) ? { reason: DOUBTS.missed } : {}
+  const day = knownThere(doubt).followupDate ?? row.followupDate
+  const [own, theirs] = [day, latest.followupDate].map((value) => formatLocalSyncDateKey(value))
+  if (theirs! < own!) return {}
+  if (why === 'missed') return followResident(doubt, shown)
+  if (theirs! > own!) return { reason: DOUBTS[why] }
+  return isWhatArrived(attempt, latest) ? { found: latest } : { reason: DOUBTS.another }
 }
 
 /** Answers nothing about records that stand there as they are known here, as far as anybody can tell. */
@@ -185,7 +146,12 @@ export async function findOnServer(
   ids: readonly RowId[],
   { onAsking }: UploadOptions,
 ): Promise<Finding[]> {
-  const latest = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered : undefined
+  const askFor = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
+  function compare(doubt: Doubt, shown: Shown): Answer {
+    if (!askFor) return followResident(doubt, shown)
+    const found = shown(name, askFor)
+    return kind.onePerResident ? compareArchive(doubt, found) : compareVisit(doubt, found, shown)
+  }
   /** Who has moved has left many visits. */
   const answers = new Map<string, ReturnType<typeof askAbout>>()
   function ask(certNumId: unknown) {
@@ -198,15 +164,21 @@ export async function findOnServer(
   /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
   let getsThrough = true
   async function look(doubt: Doubt): Promise<Answer> {
+    const { why, row } = doubt
     // Nobody can ask for a household, nor whether a visit of this kind arrived.
-    const canAsk = latest || (doubt.why === 'missed' && 'certNumId' in doubt.row)
+    const canAsk = askFor || (why === 'missed' && 'certNumId' in row)
     try {
-      if (canAsk && getsThrough) return await lookFor(name, latest, doubt, ask)
+      if (canAsk && getsThrough) {
+        const shown = await ask(knownThere(doubt).certNumId ?? row.certNumId)
+        if (shown) return compare(doubt, shown)
+        // Of residents whom the server doesn't know, some say only no.
+        if (why === 'new') return {}
+      }
     } catch (error) {
       if (error instanceof NotSentError) throw error
       if (isNetworkError(error)) getsThrough = false
     }
-    return { reason: DOUBTS[doubt.why] ?? UNTIL_SYNCHRONISED.unasked }
+    return { reason: DOUBTS[why] }
   }
   const findings: Finding[] = []
   const doubtful = await findDoubts(entry, kind, ids)
