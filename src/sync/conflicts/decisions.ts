@@ -3,13 +3,11 @@ import { IN_LIST } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
-import { withOneHead } from '@/records/household'
-import { joinRecords } from '@/records/join'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
-import { withoutLostMembers } from '../merge/households'
+import { joinHouseholds } from '../merge/households'
 import type { LocalRow } from '../merge/types'
 
 async function succeeds(write: Promise<number>, failure: string): Promise<boolean> {
@@ -44,7 +42,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
 /** The next upload brings the server the people whom the device has. All else that it knows is news here. */
 export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { own, known, theirs } = versionsOf(row, server)
-  const joined = withOneHead(joinRecords(own, theirs, [withoutLostMembers(known, theirs)]))
+  const joined = joinHouseholds(own, theirs, [known])
   const serverData = JSON.stringify(theirs)
   return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', joined), serverData })
 }
@@ -65,7 +63,7 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
     overwrittenLocalMembersText: familyMembers ?? '',
   })
   const { familyMemberList } = theirs
-  const joined = joinRecords({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
+  const joined = joinHouseholds({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
   const isSent = isSame(joined, theirs)
   return succeeds(
     editRow('familyFile', id, {

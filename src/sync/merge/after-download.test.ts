@@ -115,20 +115,29 @@ it.each([
 
 it('takes only the edits of a household that the server gave up over to the other one of its head', async () => {
   const theirs = { fuelType: '2', remark: '2' }
+  const people = (...relationships: string[]) => ({
+    headCertNum: 'A',
+    familyMemberList: relationships.map((relationship, i) => ({ certNumId: 'AB'[i], relationship })),
+  })
   await addModel('familyFile', [
     {
       ...{ ...uploaded, id: 1, itemId: '8', headCertNum: 'A' },
-      data: household('王', { fuelType: '1', remark: '1' }),
+      data: household('', { fuelType: '1', remark: '1', ...people('02', '02') }),
     },
     {
       ...{ id: 2, uploadStatus: '未上传', itemId: '9', headCertNum: 'A' },
       syncOrphanRevertedToNotUploadedAt: -1,
-      ...{ serverData: household('王', theirs), data: household('王', { ...theirs, remark: '3' }) },
+      serverData: household('', { ...theirs, ...people('02', '') }),
+      data: household('', { ...theirs, remark: '3', ...people('02', '') }),
     },
   ])
   expect(await prepareSyncDedupe(familyFile, ({ itemId }) => itemId === '9')).toEqual([])
   const [kept] = await sqlModel('SELECT * FROM familyFile WHERE is_deleted IS NOT 1')
   // The server has just shown it, so that its upload needn't wait.
   expect(kept).toMatchObject({ id: 2, itemId: '8', syncOrphanRevertedToNotUploadedAt: null })
-  expect(JSON.parse(String(kept!.data))).toMatchObject({ fuelType: '1', remark: '3' })
+  expect(JSON.parse(String(kept!.data))).toMatchObject({
+    ...{ fuelType: '1', remark: '3' },
+    // A former head, whom the server still calls one.
+    ...people('02', ''),
+  })
 })

@@ -8,12 +8,11 @@ import { updateUnjournaled } from '@/database/unjournaled'
 import { isOnlyTurnedBack, isUnsent, REVERT_MARK } from '@/database/unsent'
 import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
-import { joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
-import { describeMembers, withoutLostMembers } from './households'
+import { describeMembers, joinHouseholds } from './households'
 import type { IsGone } from './seen'
 import type { SyncedTable } from './types'
 
@@ -47,11 +46,9 @@ function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
 }
 
 /** The household that stays, as the next download would make it of what the server has. */
-function joinHouseholds(row: HouseholdRow, known: HouseholdRow) {
+function takeOver(row: HouseholdRow, known: HouseholdRow) {
   const theirs = readRecord(known.data) ?? {}
-  const before = readRecord(row.serverData)
-  const earlier = before && withoutLostMembers(before, theirs)
-  const joined = joinRecords(readRecord(row.data) ?? {}, theirs, [earlier])
+  const joined = joinHouseholds(readRecord(row.data) ?? {}, theirs, [readRecord(row.serverData)])
   const isSent = isSame(joined, theirs)
   return {
     id: row.id,
@@ -91,7 +88,7 @@ function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
   const rows = [...found].sort((one, other) => worth(other) - worth(one))
   const spare: HouseholdRow[] = []
   /** Rows that take over the identifier of one that goes. */
-  const identified: ReturnType<typeof joinHouseholds>[] = []
+  const identified: ReturnType<typeof takeOver>[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
   const settled = new Set<HouseholdRow>()
   for (const keyOf of SAME_HOUSEHOLD) {
@@ -109,7 +106,7 @@ function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
         spare.push(...others)
         const known = others.find(isKnown)
         if (known && !isKnown(suggestedKeepRow)) {
-          identified.push(joinHouseholds(suggestedKeepRow, known))
+          identified.push(takeOver(suggestedKeepRow, known))
         }
       } else conflicts.push({ memberRows, suggestedKeepRow })
       for (const row of areSpare ? others : memberRows) settled.add(row)

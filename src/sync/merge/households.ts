@@ -1,6 +1,8 @@
 /** Whoever belongs to a household is never dropped silently. */
 import { recordsOf } from '@/common/values'
-import { findMissingMembers } from '@/records/household'
+import { findMissingMembers, withOneHead } from '@/records/household'
+import { joinRecords } from '@/records/join'
+import { withCurrentNames } from '@/records/people'
 import type { StoredRecord } from '@/records/stored'
 
 /** -1 when the household has no list of members. */
@@ -15,10 +17,21 @@ export const describeMembers = ({ familyMemberList }: StoredRecord): string =>
     .join()
 
 /** Whom the server has lost since counts as entered here, and stays until a doctor removes them. */
-export function withoutLostMembers(known: StoredRecord, server: StoredRecord): StoredRecord {
+function withoutLostMembers(known: StoredRecord, server: StoredRecord): StoredRecord {
   const lost = findMissingMembers(known.familyMemberList, server.familyMemberList)
   return {
     ...known,
     familyMemberList: recordsOf(known.familyMemberList).filter((member) => !lost.includes(member)),
   }
+}
+
+/** Lays what was changed here over the server's version. The earlier ones are those of `joinRecords`. */
+export function joinHouseholds(
+  own: StoredRecord,
+  server: StoredRecord,
+  earlier: readonly (StoredRecord | undefined)[],
+): StoredRecord {
+  // The server's people come with corrected names, which are no change.
+  const [known, ...sent] = earlier.map((version) => withCurrentNames(version))
+  return withOneHead(joinRecords(own, server, [known && withoutLostMembers(known, server), ...sent]))
 }

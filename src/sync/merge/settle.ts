@@ -1,14 +1,12 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank } from '@/common/values'
-import { withOneHead } from '@/records/household'
 import { joinRecords } from '@/records/join'
-import { withCurrentNames } from '@/records/people'
 import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual, sameVal } from './compare'
-import { countMembers, withoutLostMembers } from './households'
+import { countMembers, joinHouseholds } from './households'
 import { isOfAnother } from './keys'
 import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
 
@@ -80,14 +78,9 @@ function join(
   const server = readRecord(record.data)
   // Nobody can say what an unreadable record holds, so nothing is laid over it.
   if (!own || !server) return { itemId }
-  const [known, ...attempts] = [readRecord(local.serverData), ...sent].map((version) =>
-    // The people of a household come with corrected names, which are no change.
-    headKey ? withCurrentNames(version) : version,
-  )
+  const known = readRecord(local.serverData)
   const theirs = addPreservedFields(table, server, known ?? {})
-  const earlier = known && headKey ? withoutLostMembers(known, server) : known
-  const both = joinRecords(own, theirs, [earlier, ...attempts])
-  const joined = headKey ? withOneHead(both) : both
+  const joined = (headKey ? joinHouseholds : joinRecords)(own, theirs, [known, ...sent])
   if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
   // Neither of them counts what the other one adds.
   if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
