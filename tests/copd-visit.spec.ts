@@ -35,10 +35,12 @@ test('a resident’s first visit is made from another one, with the lungs before
   await field(page, '病例种类').getByRole('radio').first().tap()
   await choose(page, '症状', '无症状')
   const questions = field(page, 'CAT评估测试').getByRole('radiogroup')
+  const total = field(page, 'CAT评估测试').getByRole('status')
   for (const [question, score] of [1, 2, 3, 4, 5, 0, 1, 2].entries()) {
+    if (question === 7) await expect(total).toHaveText(/总分：\s*还有1题没有回答$/)
     await questions.nth(question).getByRole('radio').nth(score).tap()
   }
-  await expect(field(page, 'CAT评估测试').getByRole('status')).toHaveText(/总分：\s*18\s*中等影响\s*中度/)
+  await expect(total).toHaveText(/总分：\s*18\s*中等影响\s*中度/)
   await field(page, 'mMRC呼吸困难评估').getByRole('radio', { name: /^0级/ }).tap()
 
   // What is being written waits while the doctor looks at a tab beside it.
@@ -47,7 +49,7 @@ test('a resident’s first visit is made from another one, with the lungs before
   await expect(tab('主动随访')).toBeChecked()
   await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(certNumId)
   await tab('常规随访').tap()
-  await expect(field(page, 'CAT评估测试').getByRole('status')).toContainText('18')
+  await expect(total).toContainText('18')
 
   const panel = top(page).getByRole('region', { name: '慢阻肺设备' })
   await panel.getByRole('button', { name: '查找设备' }).tap()

@@ -90,6 +90,10 @@ export const scoreOf = (question: Question, record: FormRecord): number => {
 export const totalOf = (questions: readonly Question[], record: FormRecord): number =>
   questions.reduce((sum, question) => sum + scoreOf(question, record), 0)
 
+/** None until every question has an answer: the sum of some would say that the resident is better than he is. */
+export const wholeTotalOf = (questions: readonly Question[], record: FormRecord): number | undefined =>
+  unanswered(questions, record).length ? undefined : totalOf(questions, record)
+
 /** None for a value that no band covers. */
 export const bandOf = <Found extends Band>(bands: readonly Found[], value: number): Found | undefined =>
   bands.findLast(({ from, to = Number.POSITIVE_INFINITY }) => from <= value && value <= to)

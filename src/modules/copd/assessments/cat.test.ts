@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { bandOf, totalOf } from '@/forms/questions/questionnaire'
+import { bandOf, totalOf, wholeTotalOf } from '@/forms/questions/questionnaire'
 import { catQuestionnaire } from './cat'
 
 const usual = catQuestionnaire({})
@@ -18,6 +18,8 @@ it.each([
 it('adds answers as records hold them', () => {
   const record = { cat1: '1', cat2: 2, cat3: '', cat4: null, cat6: 0, cat7: '3' }
   expect(totalOf(usual.questions, record)).toBe(6)
+  expect(wholeTotalOf(usual.questions, record)).toBeUndefined()
+  expect(wholeTotalOf(usual.questions, { ...record, cat3: 0, cat4: '0', cat5: 5, cat8: 0 })).toBe(11)
 })
 
 const question = (score: unknown) => ({
