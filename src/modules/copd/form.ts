@@ -320,11 +320,12 @@ export const copdForm: FormTable<VisitKey> = {
       ],
     },
     {
-      // A glucose meter fills them in, though the paper form doesn't ask for them.
-      title: '血糖',
+      // The visit has them, though the paper form doesn't ask for them: a glucose meter fills in its values.
+      title: '检查',
       show: { any: [] },
       nature: 'measured',
       fields: [
+        { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own' },
         number('空腹血糖值', 'fasBdGluMg', 'mmol/L', { anew: true }),
         number('餐后血糖值', 'posBdGluMg', 'mmol/L', { anew: true }),
       ],

@@ -46,6 +46,15 @@ it('never joins half a measurement to that of another visit of the day', () => {
   })
 })
 
+it.each([
+  ['of its own', {}, '2026-06-01'],
+  ['none where the server wants none', { copdVisit: { checkDate: true } }, ''],
+])('is examined on a day: %s', (_, settings, checkDate) => {
+  const around = { settings, signBookData: {}, userInfo: {} }
+  const earlier = { record: { checkDate: '2026-03-01' }, day: '2026-03-01' }
+  expect(copyOf(copdVisit, around, earlier, '2026-06-01').record).toMatchObject({ checkDate })
+})
+
 it('says when the hospital stay was that a copy brings along', () => {
   const record = { acute: '2', reasonWay: '2', ywbgyy: '2', hxyyblfy: '4' }
   const around = { settings: {}, signBookData: {}, userInfo: {} }
