@@ -41,6 +41,7 @@ test('patients are asked between their regular visits, several times a day if ne
 
   const first = await begin(page, '王')
   await choose(page, '是否失访', '是')
+  await expect(field(page, '此次随访分类')).toBeHidden()
   await choose(page, '住院情况(含急诊留观)', '是')
   await field(page, '住院天数').getByRole('textbox').fill('7')
   await choose(page, '是否失访', '否')

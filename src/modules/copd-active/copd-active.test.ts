@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest'
+import { checkForm } from '@/forms/checks'
+import { asAnswered } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
 import { copyOf } from '@/visits/page/new-visit'
 import { formOf } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
@@ -59,6 +62,27 @@ it('begins like an earlier visit, with drugs of its own and nothing that happene
     ...{ copdDrugList: [drug], reliefDegree: '1' },
     ...{ isHosp: '2', hospDay: '', isNewComorbidity: '2', comorBidityFlag: '', isLost: '2' },
   })
+})
+
+/** The form with this record, and what has to be filled in before a save. */
+function openWith(values: FormRecord) {
+  const record = { ...copdActiveVisit.blank, visitEvaluate: '1', ...values }
+  const form = useForm({ table: copdActiveVisit.form, record, settings: () => ({}) })
+  const isAsked = (key: string) => checkForm(form, copdActiveVisit.rules(form)).some((one) => one.key === key)
+  return { form, isAsked }
+}
+
+it('asks for no class of somebody who was lost, and keeps the one that a stored visit has', () => {
+  const { form, isAsked } = openWith({ isLost: '1' })
+  expect(asAnswered(form, { ...form.record }).visitEvaluate).toBe('1')
+  form.fill({ visitEvaluate: '' })
+  expect(isAsked('visitEvaluate')).toBe(false)
+  form.fill({ isLost: '2' })
+  expect(isAsked('visitEvaluate')).toBe(true)
+  form.fill({ visitEvaluate: '1' })
+  const met = { ...form.record }
+  form.fill({ isLost: '1' })
+  expect(asAnswered(form, met).visitEvaluate).toBe('')
 })
 
 it('sends no drug that was added and never named', () => {

@@ -205,6 +205,8 @@ export const copdActiveForm: FormTable<VisitKey> = {
           key: 'visitEvaluate',
           nature: 'measured',
           options: () => visitEvaluateList,
+          // Nobody knows how somebody is who wasn't reached.
+          show: { not: isYes('isLost') },
           marked: true,
           wide: true,
         },
