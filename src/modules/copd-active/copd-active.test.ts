@@ -85,6 +85,18 @@ it('asks for no class of somebody who was lost, and keeps the one that a stored 
   expect(asAnswered(form, met).visitEvaluate).toBe('')
 })
 
+it.each<[key: string, record: FormRecord, isAsked: boolean]>([
+  ['hospDay', { isHosp: '1' }, true],
+  ['hospDay', { isHosp: '1', hospDay: '0' }, true],
+  ['hospDay', { isHosp: '1', hospDay: '3' }, false],
+  ['hospDay', { isHosp: '2' }, false],
+  ['comorBidityFlag', { isNewComorbidity: '1' }, true],
+  ['comorBidityFlag', { isNewComorbidity: '1', comorBidityFlag: '感染' }, false],
+  ['comorBidityFlag', { isNewComorbidity: '2' }, false],
+])('asks for %s with %j: %s', (key, record, isAsked) => {
+  expect(openWith(record).isAsked(key)).toBe(isAsked)
+})
+
 it('sends no drug that was added and never named', () => {
   const copdDrugList = [{ medicationType: '2', drugNames: '' }, { drugNames: '茶碱' }]
   expect(copdActiveUpload.toItem?.({ copdDrugList }, { id: 1 })).toMatchObject({

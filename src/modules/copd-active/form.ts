@@ -103,7 +103,15 @@ export const copdActiveForm: FormTable<VisitKey> = {
           options: () => yesNo,
           on: { change: emptyDescriptions },
         },
-        { kind: 'number', label: '住院天数', key: 'hospDay', ...news, unit: '天', show: isYes('isHosp') },
+        {
+          kind: 'number',
+          label: '住院天数',
+          key: 'hospDay',
+          ...news,
+          unit: '天',
+          show: isYes('isHosp'),
+          marked: true,
+        },
         {
           kind: 'choices',
           label: '症状',
@@ -177,6 +185,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           ...news,
           options: () => comorbidityList,
           show: isYes('isNewComorbidity'),
+          marked: true,
           wide: true,
         },
         {
