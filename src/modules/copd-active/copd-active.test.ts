@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { checkForm } from '@/forms/checks'
 import { asAnswered } from '@/forms/conditions'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copyOf } from '@/visits/page/new-visit'
 import { formOf } from '@/visits/stored-visits'
@@ -83,6 +83,21 @@ it('asks for no class of somebody who was lost, and keeps the one that a stored 
   const met = { ...form.record }
   form.fill({ isLost: '1' })
   expect(asAnswered(form, met).visitEvaluate).toBe('')
+})
+
+it('says no in nobody’s name who was lost, until they are reached after all', () => {
+  const { form } = openWith({})
+  const { field } = fieldWith(form.table, 'isLost')!
+  form.set(field, 'isLost', '1', 'change')
+  expect(form.record).toMatchObject({
+    managerVisit: '',
+    isHosp: '',
+    condWorsenCheck: '',
+    isNewComorbidity: '',
+  })
+  form.fill({ isHosp: '1' })
+  form.set(field, 'isLost', '2', 'change')
+  expect(form.record).toMatchObject({ managerVisit: '2', isHosp: '1', condWorsenCheck: '2' })
 })
 
 it.each<[key: string, record: FormRecord, isAsked: boolean]>([

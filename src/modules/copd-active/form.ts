@@ -65,6 +65,17 @@ export const idleDescriptions = (record: FormRecord): FormRecord =>
 
 const emptyDescriptions: Rule = (form) => form.fill(idleDescriptions(form.record))
 
+/** What a visit begins with a "no" to. */
+const DENIED = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
+
+/** Of somebody who wasn't reached nobody has said no to anything. */
+const chooseReached: Rule = (form, isLost) => {
+  const [former, now] = isLost === YES ? [NO, ''] : ['', NO]
+  const answers = DENIED.filter((key) => form.record[key] === former)
+  form.fill(Object.fromEntries(answers.map((key) => [key, now])))
+  emptyDescriptions(form, isLost)
+}
+
 /** What has happened since the last visit would pass for happening twice. */
 const news = { nature: 'event', anew: true } as const
 
@@ -84,7 +95,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           key: 'isLost',
           ...news,
           options: () => yesNo,
-          on: { change: emptyDescriptions },
+          on: { change: chooseReached },
         },
         { kind: 'text', label: '失访原因', key: 'noVisitReason', ...news, show: isYes('isLost') },
         {
