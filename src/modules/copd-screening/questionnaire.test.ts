@@ -7,6 +7,7 @@ import {
   needsExamination,
   screeningQuestionnaire,
   totalScore,
+  withoutBodyMass,
 } from './questionnaire'
 
 it.each([
@@ -28,6 +29,13 @@ it.each([
   ['0', '60', {}],
 ])('answers the question for the body mass at %s cm and %s kg', (height, weight, expected) => {
   expect(bodyMassAnswer({ height, weight })).toEqual(expected)
+})
+
+it.each([
+  ['what came of it', { bmi: '2.1', question3: '7' }, { bmi: '', question3: '' }],
+  ['not what was typed over it', { bmi: '22.9', question3: 4 }, {}],
+])('takes back with a weight %s', (_, record, expected) => {
+  expect(withoutBodyMass(record, { height: '170', weight: '6' })).toEqual(expected)
 })
 
 it('sends residents on from 16 points, and knows what nobody has answered', () => {

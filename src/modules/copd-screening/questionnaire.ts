@@ -4,6 +4,7 @@ import { sentQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
 import { bandOf, type Question, type Questionnaire, totalOf } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
+import { texts } from '@/records/blank'
 
 const answerKey = (id: number): string => `question${id}`
 
@@ -99,4 +100,10 @@ export function bodyMassAnswer({ height, weight }: FormRecord): FormRecord {
   if (!(metres > 0 && kilograms > 0)) return {}
   const bmi = (kilograms / metres ** 2).toFixed(1)
   return { bmi, [answerKey(BODY_MASS)]: text(bandOf(BODY_MASSES, Number(bmi))?.score) }
+}
+
+/** What the record has from these measurements, emptied. What was typed or chosen in its place stays. */
+export const withoutBodyMass = (record: FormRecord, measured: FormRecord): FormRecord => {
+  const answers = Object.entries(bodyMassAnswer(measured))
+  return texts(...answers.filter(([key, value]) => String(record[key]) === value).map(([key]) => key))
 }
