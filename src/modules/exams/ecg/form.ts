@@ -8,16 +8,23 @@ const ABNORMAL = '2'
 /** Nobody has said anything yet. */
 const NONE = '3'
 
-/**
- * What a diagnosis comes to; the empty text when it doesn't say. "未见异常" is normal and "不正常" isn't, though each holds
- * the other's word.
- */
+/** Said beside a verdict, these take nothing from it. */
+const ASIDE = /^(心电图(示|提示)?|窦性心律(不?齐|整齐)?|心率|HR|bpm|次|分钟?)$/i
+/** Said of the whole trace. An axis that is normal says nothing of the rest. */
+const ALL_NORMAL =
+  /^(心电图|窦性心律)?在?((大致|基本)?正常(范围)?内?|(未见|未发现|没有|无)(明显|明确)?异常)(心电图|窦性心律)?$/
+const ABNORMALITY = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
+
+/** What a diagnosis comes to; the empty text when only the doctor can say. A suspicion decides nothing. */
 export function classify(diagnosis: string): string {
   if (!diagnosis.trim()) return NONE
-  if (/[不非欠]正常/.test(diagnosis)) return ABNORMAL
-  const isDenied = /(未见|未发现|没有|无)(明显)?异常/.test(diagnosis)
-  if (isDenied || /正常|疑/.test(diagnosis)) return NORMAL
-  return diagnosis.includes('异常') ? ABNORMAL : ''
+  const said = diagnosis.split(/[^\p{L}?？]+/u).filter((part) => part && !ASIDE.test(part))
+  const certain = said.filter((part) => !/[疑?？]/.test(part))
+  if (certain.some((part) => ABNORMALITY.test(part))) return ABNORMAL
+  const last = said.at(-1) ?? ''
+  // After other findings "正常" may be said of the last one alone.
+  const isOfAll = ALL_NORMAL.test(last) && (said.length === 1 || /^大致|心电图/.test(last))
+  return isOfAll && certain.length === said.length ? NORMAL : ''
 }
 
 /** What the doctor has chosen stays until the diagnosis says something else than before. */
