@@ -9,6 +9,10 @@ export const NOT_SATISFACTORY = '2'
 export const isClassByValues = ({ followupClass }: FormRecord): boolean =>
   ['', SATISFACTORY, NOT_SATISFACTORY].includes(String(followupClass ?? ''))
 
+/** Where a resident was met. */
+export const AT_THE_CLINIC = '1'
+export const BY_PHONE = '3'
+
 /** How drugs are taken. */
 export const REGULAR = '1'
 export const INTERMITTENT = '2'

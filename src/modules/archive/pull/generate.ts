@@ -20,7 +20,7 @@ import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
-import { isClassByValues, whyMissed } from '@/visits/form/codes'
+import { AT_THE_CLINIC, BY_PHONE, isClassByValues, whyMissed } from '@/visits/form/codes'
 import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
 import { columnsOf } from '@/visits/stored-visits'
@@ -126,12 +126,14 @@ async function generateVisit(
 ): Promise<void> {
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const stored = sameDay && readRecord(sameDay.data)
+  const isEarlier = (visit: KnownVisit) => dayOf(visit.followupDate) < followupDate
   // What the doctor has entered that day stays where the check-up says nothing.
   const record: StoredRecord = stored
     ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
-    : newVisit(kind, readRecord(visits[0]?.data), checkup)
+    : newVisit(kind, readRecord(visits.find(isEarlier)?.data), checkup)
   // Who was examined has been met.
   for (const key of whyMissed(record)) record[key] = ''
+  if (String(record.followupMeth) === BY_PHONE) record.followupMeth = AT_THE_CLINIC
   const isNew = (key: string) => {
     const value = checkup[kind.measurements[key]!]
     return !isBlank(value) && text(value) !== text(stored?.[key])
@@ -140,7 +142,8 @@ async function generateVisit(
   if (kind.classedBy.some(isNew) && (!stored || isClassByValues(stored)))
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
-  record.nextFlupDate = addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
+  // What was agreed on that day holds.
+  record.nextFlupDate = text(stored?.nextFlupDate) || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
   Object.assign(record, await fromArchive(record, !sameDay))
   record.compeleteRate = getCompeleteData(record, kind.completeness)

@@ -143,6 +143,7 @@ async function generate(checkups: Checkup[], chosenDay = ''): Promise<string[]> 
 }
 
 const stored = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
+const agreed = { followupMeth: '3', nextFlupDate: '2026-05-15' }
 /** What was true of one day, and who sent it. */
 const found = { reasonRef: '头痛', otherSigns: '眼底出血', waistline: '92', inputter: '王医生' }
 const drugs = [{ id: 'm1', drugName: '氨氯地平' }]
@@ -163,10 +164,16 @@ it.each([
         data: {
           ...{ flupDoc: '李医生', hyptensSymptoms: '3', photo: '', systolicPress: '150', id: '' },
           ...{ reasonRef: '', otherSigns: '', waistline: '', inputter: '' },
+          ...{ followupMeth: '1', nextFlupDate: '2026-08-01' },
           hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
         },
       },
     ],
+  },
+  {
+    what: 'an earlier visit knows nothing of a later one',
+    known: { followupDate: day + 14 * 86_400_000 },
+    rows: [{ id: 5, uploadStatus: '已上传' }, { data: { flupDoc: '周明慧', hyptensSymptoms: '' } }],
   },
   {
     what: 'a visit of that day takes the measurements and keeps the rest',
@@ -174,13 +181,17 @@ it.each([
     rows: [
       {
         ...{ id: 5, itemId, uploadStatus: '未上传', syncOrphanRevertedToNotUploadedAt: -1 },
-        data: { ...stored, ...found, systolicPress: '150', hyptensFollowUpCurdrugstatList: drugs },
+        data: {
+          ...{ ...stored, ...found, ...agreed, followupMeth: '1', systolicPress: '150' },
+          hyptensFollowUpCurdrugstatList: drugs,
+        },
       },
     ],
   },
 ])('$what', async ({ known, rows }) => {
   if (known) {
-    const data = JSON.stringify({ ...stored, ...found, certNumId, hyptensFollowUpCurdrugstatList: drugs })
+    const entered = { ...stored, ...found, ...agreed, certNumId, hyptensFollowUpCurdrugstatList: drugs }
+    const data = JSON.stringify(entered)
     const row = { id: 5, itemId, type: 1, certNumId: certNumId.toLowerCase(), uploadStatus: '已上传', data }
     await addModel('followUp', { ...row, ...known })
   }
