@@ -121,8 +121,11 @@ it('says nothing that nobody has found out', () => {
   // The library has the unit in words.
   expect(['日', '3', undefined].map(codeOfTimeUnit)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
-  const row = { id: 1, treatmentData: JSON.stringify({ treatmentMadications: drugs }) }
+  const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
+  const emptied = { ...stays[1], id: '7' }
+  const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied] }
+  const row = { id: 1, treatmentData: JSON.stringify(treatment) }
   expect(checkupUpload.toItem?.(row, row)).toMatchObject({
-    treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }] },
+    treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }], treatmentHistorys: [emptied] },
   })
 })

@@ -37,14 +37,14 @@ const usualArm = () => (String(useAppStore().setOptions.bloodPressureSyncSet) ==
 export function newCheckup(): FormRecord {
   const id = String(Date.now())
   const record = flatten(safeDeepClone(blankCheckup))
-  const rows = Object.entries(record).filter(([key]) => key.startsWith('treatmentData.'))
+  const lists = ['treatmentData.treatmentMadications', 'treatmentData.treatmentPreventions']
   return {
     residentName: '',
     certNumId: '',
     barcodeNum: '',
     measuredArm: usualArm(),
     ...record,
-    ...Object.fromEntries(rows.map(([key, list]) => [key, recordsOf(list).map((row) => ({ ...row, id }))])),
+    ...Object.fromEntries(lists.map((key) => [key, recordsOf(record[key]).map((row) => ({ ...row, id }))])),
     ...asAssessor(usualDoctor(DOCTOR_KEY)),
     'oldElderData.assessTime': today(),
   }

@@ -18,8 +18,9 @@ export const blankDrug = {
 }
 export const blankVaccination = texts('vaccName', 'inculatDate', 'inculatInstit')
 
-/** A drug or a vaccination of which nothing was written. */
-export const isBlankRow = ({ id: _, ...row }: StoredRecord): boolean => Object.values(row).every(isBlank)
+/** A stay, a drug or a vaccination of which nothing is written. */
+export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boolean =>
+  Object.values(row).every(isBlank)
 
 /** Nothing that is measured has a value before it is measured. */
 export const blankCheckup = {
@@ -111,6 +112,7 @@ export const blankCheckup = {
     },
   },
   treatmentData: {
+    /** A hospital stay and a family sick-bed. Each has an `id` once something was written of it. */
     treatmentHistorys: ['1', '2'].map((hospType) => ({
       id: '',
       hospType,

@@ -1,5 +1,5 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
-import { isRecord } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { examinationParts } from '@/upload/kind-parts'
@@ -29,12 +29,15 @@ function withAssessor(section: StoredRecord): StoredRecord {
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
+/** Of a stay that was emptied the server has to hear, or it would keep it. */
+const isEmptied = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
+
 /** The server would take the row that waits for a first drug for one. */
 const withoutBlankRows = (section: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(section).map(([key, rows]) => [
       key,
-      Array.isArray(rows) ? rows.filter((row) => !isRecord(row) || !isBlankRow(row)) : rows,
+      Array.isArray(rows) ? rows.filter((row) => !isRecord(row) || !isBlankRow(row) || isEmptied(row)) : rows,
     ]),
   )
 
