@@ -124,8 +124,11 @@ it('says nothing that nobody has found out', () => {
   const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
   const emptied = { ...stays[1], id: '7' }
   const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied] }
-  const row = { id: 1, treatmentData: JSON.stringify(treatment) }
-  expect(checkupUpload.toItem?.(row, row)).toMatchObject({
+  const { oldElderData } = unflatten(newCheckup())
+  const row = { id: 1, treatmentData: JSON.stringify(treatment), oldElderData: JSON.stringify(oldElderData) }
+  const item = checkupUpload.toItem?.(row, row)
+  expect(item).toMatchObject({
     treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }], treatmentHistorys: [emptied] },
   })
+  expect(new Set(Object.values(item?.oldElderData as FormRecord))).toEqual(new Set(['']))
 })

@@ -29,6 +29,12 @@ function withAssessor(section: StoredRecord): StoredRecord {
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 
+/** Nobody has made a self-care assessment without answers, whatever its day, its doctor and a score of 0 say. */
+function withoutUnmade(section: StoredRecord): StoredRecord {
+  const { assesDoc, assesDocId, assessTime, totolScore, ...answers } = section
+  return Object.values(answers).every(isBlank) ? answers : section
+}
+
 /** Of a stay that was emptied the server has to hear, or it would keep it. */
 const isEmptied = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
 
@@ -44,7 +50,9 @@ const withoutBlankRows = (section: StoredRecord): StoredRecord =>
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
   const sections = checkupSections.map((name) => {
     const section = readRecord(row[name])
-    return [name, section ? withoutBlankRows(withAssessor(joined(section, (key) => LISTS.has(key)))) : null]
+    if (!section) return [name, null]
+    const said = withoutUnmade(joined(section, (key) => LISTS.has(key)))
+    return [name, withoutBlankRows(withAssessor(said))]
   })
   return { ...row, ...Object.fromEntries(sections) }
 }
