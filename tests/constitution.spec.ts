@@ -56,6 +56,12 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
             .last(),
         ).toBeInViewport()
         await page.waitForTimeout(320)
+        if (question === 33) {
+          await save(page)
+          const asked = page.getByRole('dialog', { name: '问卷没有答完' })
+          await expect(asked).toContainText('还有 1 道题')
+          await asked.getByRole('button', { name: '继续填写' }).tap()
+        }
         await answer(question, [11, 12, 13].includes(question) ? 5 : 1)
       }
       const result = top(page).getByRole('status').filter({ hasText: '已答 33 / 33' })

@@ -38,6 +38,9 @@ export const questions: readonly NumberedQuestion[] = questionList.map(([questio
   })),
 }))
 
+export const unanswered = (record: FormRecord): NumberedQuestion[] =>
+  questions.filter((question) => !scoreOf(question, record))
+
 const scoresOf = (numbers: readonly number[], record: FormRecord) =>
   numbers.map((number) => scoreOf(questions[number - 1]!, record))
 
