@@ -17,6 +17,9 @@ const WORDS = {
   villager: { unsold: '所选记录无有效商品', done: '村民支付下单成功' },
 } as const
 
+/** For whichever village doctor. */
+const isOrdered = ({ order_ids }: Pick<DietaryRow, 'order_ids'>) => hasOrders(order_ids)
+
 /** Nothing when the doctor thinks better of it. */
 async function withoutOrdered(
   rows: readonly DietaryRow[],
@@ -37,9 +40,9 @@ async function withoutOrdered(
       ],
     })
     if (answer === 'cancel') return undefined
-    return answer === 'again' ? rows : rows.filter((row) => !isOrderedHere(row))
+    return answer === 'again' ? rows : rows.filter((row) => !isOrdered(row))
   }
-  if (!rows.some(({ order_ids }) => hasOrders(order_ids))) return rows
+  if (!rows.some(isOrdered)) return rows
   const question = {
     title: '跨村医下单提示',
     content: '选中的记录中包含已向【其他村医】推送过的订单。是否继续向当前选定村医推送？',
