@@ -5,7 +5,7 @@ import { $toast } from '@/common/toast'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { platform } from '@/platform'
-import { type DietaryRow, hasOrders, type OrderType, parseOrderIds, TABLE } from '../record'
+import { type DietaryRow, hasOrders, mayBeOrdered, type OrderType, parseOrderIds, TABLE } from '../record'
 import { askAgain, inDoubt } from './ask-again'
 import { boundDoctors, platformNumber } from './doctors'
 import { cartOf } from './payload'
@@ -53,7 +53,7 @@ async function withoutOrdered(
 interface Chosen {
   ticked: readonly { id: number }[]
   /** Of the page, for whoever has ticked none. */
-  shown: readonly { id: number; order_ids: string | null }[]
+  shown: readonly Pick<DietaryRow, 'id' | 'order_ids' | 'order_attempt'>[]
 }
 
 async function choose(
@@ -62,11 +62,13 @@ async function choose(
 ): Promise<readonly { id: number }[] | undefined> {
   if (ticked.length) return ticked
   if (type === 'villager') return void $toast('请先选择要下单的记录')
-  const open = shown.filter(({ order_ids }) => !hasOrders(order_ids))
-  if (!open.length) return void $toast('当前页没有待下单的记录')
+  const open = shown.filter((row) => !mayBeOrdered(row))
+  const doubtful = shown.filter((row) => mayBeOrdered(row) && !isOrdered(row)).length
+  const left = doubtful ? `\n另有 ${doubtful} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。` : ''
+  if (!open.length) return void $toast(`当前页没有待下单的记录${left}`)
   const question = {
     title: '批量补单提示',
-    content: `检测到当前页有 ${open.length} 条未下单记录，是否直接批量下单？`,
+    content: `检测到当前页有 ${open.length} 条未下单记录，是否直接批量下单？${left}`,
   }
   return (await platform.feedback.ask(question)) ? open : undefined
 }

@@ -5,12 +5,13 @@ import { villagerDataCrypto } from '@/api/villager-data'
 import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { NotSentError, platform } from '@/platform'
-import { installTestPlatform } from '@/platform/testing'
+import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { CLIENT } from '../../../../sample/data/settings'
 import { DietaryPlatform } from '../../../../sample/dietary-platform'
 import { Records } from '../../../../sample/records'
 import { attemptOf, type DietaryRow, parseOrderIds, TABLE } from '../record'
 import { saveFollowUp } from '../save'
+import { orderFromList } from './order-from-list'
 import { markOf } from './payload'
 import { placeOrders } from './place'
 
@@ -19,13 +20,14 @@ const HARMLESS = ['dead-spot', 'offline', 'refused', 'declined'] as const
 const DISTURBANCES = [...HARMLESS, 'none', 'expired', 'lost', 'accepted', 'broken', 'half'] as const
 type Disturbance = (typeof DISTURBANCES)[number]
 
+let feedback: TestFeedback
 let records: Records
 /** What happens to the next orders, in turn. */
 let disturbances: Disturbance[]
 
 beforeEach(async () => {
   setActivePinia(createPinia())
-  installTestPlatform()
+  feedback = installTestPlatform().feedback
   await prepareDatabase()
   let covers = 0
   platform.feedback.wait = () => {
@@ -126,6 +128,27 @@ it('never orders twice without being told to, and never forgets what was taken',
       else expect(attemptOf(row.order_attempt)).toBeDefined()
     }
   }
+})
+
+it.each([
+  { what: 'ticked records but for those with an order', isTicked: true, answers: ['skip', 'skip'] },
+  { what: 'what surely has none, where nobody has ticked any', isTicked: false, answers: [] },
+] as const)('orders $what', async ({ isTicked, answers }) => {
+  await addModel('tcm_village_doctor', { id: 1, doctor_id: '31', is_bound: 1 })
+  for (const id of [1, 2, 3, 4]) await newRow(id)
+  await editModel(TABLE, 'id = 2', { order_ids: '{"31":["a"]}' })
+  await editModel(TABLE, 'id = 3', { order_ids: '{"32":["b"]}' })
+  await editModel(TABLE, 'id = 4', { order_attempt: '{"at":1,"type":"doctor"}' })
+  feedback.answers.push(...answers)
+  const ask = vi.spyOn(feedback, 'ask')
+  const shown = await findModel<DietaryRow>(TABLE)
+  expect(await orderFromList('doctor', { ticked: isTicked ? shown : [], shown })).toBe(true)
+  expect(records.find('order')).toMatchObject([{ mark: expect.stringContaining('居民1') }])
+  expect(feedback.answers).toEqual([])
+  if (!isTicked)
+    expect(ask).toHaveBeenCalledWith(
+      expect.objectContaining({ content: expect.stringMatching(/有 1 条未下单.*\n另有 1 条/) }),
+    )
 })
 
 it('tells the number of an order that the device cannot store, and keeps it in doubt', async () => {
