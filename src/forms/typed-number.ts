@@ -38,10 +38,13 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
   return { text: limited, warning: `只能${'零一二三四'[decimals]}位小数` }
 }
 
+/** "139 1111-2222" is one number. */
+export const ungrouped = (typed: string): string => typed.replace(/[\s\p{Dash}]/gu, '')
+
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
   const { whole, grouped, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = withUsualSigns(grouped ? typed.replace(/[\s\p{Dash}]/gu, '') : typed)
+  const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
   // A sign behind the number stays until the box is left: without it the next digit would join the number.
   const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
   if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }

@@ -2,6 +2,7 @@
 import { isRecord, text } from '@/common/values'
 import { doctorOptions } from '@/dictionary/dict-data'
 import { residentBoxes } from '@/forms/resident-boxes'
+import { ungrouped } from '@/forms/typed-number'
 import type { Form, FormRecord, FormTable } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
 
@@ -17,7 +18,7 @@ interface CarriedPhone {
  */
 export function knownFrom({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
   const own = text(archive.phoneNum || archive.personTel || archive.phone)
-  const phone = own || text(archive.contactTel || archive.contactPhone)
+  const phone = ungrouped(own || text(archive.contactTel || archive.contactPhone))
   const contact = text(archive.contactName || archive.contact)
   const hint = own ? '本人电话自动带入' : `联系人${contact && `[${contact}]`}电话自动带入`
   return {

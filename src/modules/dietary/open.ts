@@ -77,7 +77,9 @@ export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<
   if (!row) throw new Gone('找不到这条随访记录，可能已被删除')
   if (type !== 'copy') return { record: fromRow(row), id: row.id }
   $toast('已复制内容，请修改后保存')
-  const copied = { ...fromRow(row), visitDate: today() }
+  const known = fromRow(row)
+  const isAhead = text(known.nextFlupDate) > today()
+  const copied = { ...known, visitDate: today(), nextFlupDate: isAhead ? known.nextFlupDate : '' }
   // What was recommended to one resident may be meant for another now: it counts as written by the doctor.
   return { record: { ...copied, tcmData: [], remark: '' }, begun: { record: copied, origins: {} } }
 }

@@ -1,18 +1,33 @@
 import { createPinia, setActivePinia } from 'pinia'
-import { expect, it } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { addModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
+import { knownFrom } from './form'
 import { formatTcmData } from './list-rows'
 import { openFollowUp } from './open'
 import { cartOf } from './orders/payload'
 import { type DietaryRow, TABLE } from './record'
 import { saveFollowUp } from './save'
 
-it('leaves the foods of a follow-up from an earlier version as they were when another field is corrected', async () => {
+beforeEach(async () => {
   setActivePinia(createPinia())
   installTestPlatform()
   await prepareDatabase()
+})
+
+it.each([
+  ['2026-03-05', ''],
+  ['2999-03-05', '2999-03-05'],
+])('copies a follow-up with the next date %s as "%s"', async (nextFlupDate, copied) => {
+  await addModel(TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
+  expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({ record: { nextFlupDate: copied } })
+})
+
+it('takes a telephone number from the archive as the form wants it', () =>
+  expect(knownFrom({ archive: { phoneNum: '139 1111-2222' } })).toMatchObject({ phone: '13911112222' }))
+
+it('leaves the foods of a follow-up from an earlier version as they were when another field is corrected', async () => {
   const tcmData = JSON.stringify([
     { foodName: '山药', amount: 50, unit: '4', frequency: '每日2次' },
     { foodName: '薏米', dose: '一把' },
