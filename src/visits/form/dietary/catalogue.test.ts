@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, connect, initTable } from '@/database/connection'
 import { partten } from '@/dictionary'
 import { installTestPlatform } from '@/platform/testing'
-import { getDietaryConfig, mapUnit } from './catalogue'
+import { getDietaryConfig, mapUnit, readDosage } from './catalogue'
 
 const { unitList, dietaryConfig } = partten
 
@@ -25,6 +25,21 @@ it.each([
   ['', ''],
 ])('knows the unit %j', (name, code) => {
   expect(mapUnit(name, unitList)).toBe(code)
+})
+
+it.each([
+  ['10克/次', '10', '4'],
+  ['每次 15ml', '15', '6'],
+  ['一次2包，开水冲泡', '2', '5'],
+  ['每包10克，一次2包', '', '4'],
+  ['每日2次，每次10克', '', '4'],
+  ['每日10克，分两次', '', '4'],
+  ['10克(一包)', '', '4'],
+  ['10-15克', '', '4'],
+  ['1/2片', '', '4'],
+  ['2次', '', '4'],
+])('reads an amount from "%s" only where it is said plainly', (dosage, amount, unit) => {
+  expect(readDosage(dosage, unitList)).toEqual({ amount, unit })
 })
 
 it('uses the built-in advice while there is no catalogue, or none for a disease', async () => {

@@ -43,15 +43,13 @@ export function mapUnit(name: string, units: Units): string {
   return unit?.value ?? ''
 }
 
+/** One number with one unit, for once. What follows it may say how, but nothing that could be another amount. */
+const PLAIN_AMOUNT =
+  /^(?:一次|每次)?各?\s*(\d+(?:\.\d+)?)\s*((?![次日天])\p{L}{0,2}?)\s*(?:\/次|每次)?(?:[，,；;。（(][^\d一二两三四五六七八九十半]*)?$/u
+
 /** "一次10克" is 10 and 克. What names no unit is weighed; a unit that we don't have stays open. */
-function readDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
-  const [amount = ''] = /\d+(?:\.\d+)?/.exec(dosage) ?? []
-  const unit =
-    amount &&
-    dosage
-      .replace(amount, '')
-      .replace(/一次|各/g, '')
-      .trim()
+export function readDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
+  const [, amount = '', unit] = PLAIN_AMOUNT.exec(dosage) ?? []
   return { amount, unit: mapUnit(unit || '克', units) }
 }
 
