@@ -61,6 +61,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
           const asked = page.getByRole('dialog', { name: '问卷没有答完' })
           await expect(asked).toContainText('还有 1 道题')
           await asked.getByRole('button', { name: '继续填写' }).tap()
+          await expect(questions.last().getByRole('radio').first()).toBeInViewport()
         }
         await answer(question, [11, 12, 13].includes(question) ? 5 : 1)
       }
