@@ -19,10 +19,15 @@ import { getItemData } from '@/upload/answers/results'
 import { byResident, takeFields } from '@/upload/kind-parts'
 import type { Answer, UploadKind } from '@/upload/types'
 import { regionLevels } from './addresses'
+import { EVENTS } from './record'
 
 /** A row that the server keeps may come without a value. */
 const isEntered = ({ id, value }: StoredRecord) =>
   isBlank(value) ? !isBlank(id) : (value as string | unknown[]).length > 0
+
+/** An archive has two lines for operations, injuries and transfusions each, which say "有" before anything is entered. */
+const isBlankLine = ({ id, historyName, descr, definiteDate }: StoredRecord) =>
+  EVENTS.some(({ code }) => code === historyName) && [id, descr, definiteDate].every(isBlank)
 
 /** Rows of the history in which nothing was entered stay here. */
 function toItem(archive: StoredRecord): StoredRecord {
@@ -30,7 +35,7 @@ function toItem(archive: StoredRecord): StoredRecord {
   return {
     ...archive,
     ...(Array.isArray(history) && {
-      basicInfoHistoryList: recordsOf(history).filter(isEntered),
+      basicInfoHistoryList: recordsOf(history).filter((row) => isEntered(row) && !isBlankLine(row)),
     }),
     ...(useAppStore().setOptions.usePlatformRegion === true && regionLevels(archive)),
   }
