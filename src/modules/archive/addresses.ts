@@ -28,7 +28,6 @@ export const ADDRESSES = {
 } as const
 
 export type AddressName = keyof typeof ADDRESSES
-type AddressKeys = (typeof ADDRESSES)[AddressName]
 
 /** The province that all doctors work in isn't written. */
 const OWN_PROVINCE = 'Velmora'
@@ -72,8 +71,23 @@ export function regionLevels(archive: StoredRecord): StoredRecord {
   return { ...fields, villageCode: archive[village] || fields.villageCode }
 }
 
-const withDoor = (record: FormRecord, { text: whole, door, region }: AddressKeys): FormRecord =>
-  record[region] ? { [whole]: text(record[region]) + text(record[door]) } : {}
+/**
+ * The number of the house once the resident lives in this region. The registered number comes along with the registered
+ * region, and stays behind with it; one that was typed before there was a region stays.
+ */
+function numberIn(record: FormRecord, region: unknown): string {
+  const { permanent, current } = ADDRESSES
+  const [number, registered] = [text(record[current.door]), text(record[permanent.door])]
+  if (region && region === record[permanent.region]) return number || registered
+  const hasMoved = record[current.region] && record[current.region] !== region
+  return hasMoved && number === registered ? '' : number
+}
+
+function moveTo(form: Form, name: AddressName, region: string): void {
+  const keys = ADDRESSES[name]
+  const number = name === 'current' ? numberIn(form.record, region) : text(form.record[keys.door])
+  form.fill({ [keys.region]: region, [keys.door]: number, [keys.text]: region + number })
+}
 
 export function chooseRegion(
   form: Form,
@@ -84,43 +98,44 @@ export function chooseRegion(
   if (!fullAddress) return
   const keys = ADDRESSES[name]
   const isOwn = names[0]?.includes(OWN_PROVINCE) && names.length > 2
-  const region = isOwn ? names.slice(2).join('') : fullAddress
-  form.fill({
-    [keys.region]: region,
-    [keys.text]: region + text(form.record[keys.door]),
-    [keys.village]: codes.findLast(Boolean) ?? '',
-    [keys.codes]: codes,
-    [keys.names]: names,
-  })
+  moveTo(form, name, isOwn ? names.slice(2).join('') : fullAddress)
+  form.fill({ [keys.village]: codes.findLast(Boolean) ?? '', [keys.codes]: codes, [keys.names]: names })
 }
 
 const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
-export function chooseVillage(form: Form, name: AddressName, village: Village): void {
-  const keys = ADDRESSES[name]
-  const address = VILLAGE_NAMES.map((part) => text(village[part])).join('')
-  form.fill({ [keys.text]: address, [keys.region]: address })
-}
+export const chooseVillage = (form: Form, name: AddressName, village: Village): void =>
+  moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
 
 /** Who typed the permanent address by hand mostly lives there. */
 export function typedAddress(form: Form, name: AddressName): void {
-  const { text: whole, region } = ADDRESSES[name]
-  form.fill(regionParts(form.record))
-  if (name === 'permanent' && !form.record[ADDRESSES.current.text]) {
-    form.fill({
-      [ADDRESSES.current.text]: form.record[whole],
-      [ADDRESSES.current.region]: form.record[region],
+  const { permanent, current } = ADDRESSES
+  const { record, fill } = form
+  const region = regionParts(record)[current.region]
+  if (name === 'current' && region !== record[current.region])
+    fill({ [current.door]: numberIn(record, region) })
+  fill(regionParts(record))
+  if (name === 'permanent' && !record[current.text]) {
+    fill({
+      [current.text]: record[permanent.text],
+      [current.door]: numberIn(record, record[permanent.region]),
+      [current.region]: record[permanent.region],
     })
   }
 }
 
-export function leaveDoor(form: Form, name: AddressName): void {
+/** The address ends with its number. Who only looks at that changes nothing. */
+export function typedDoor({ record, fill }: Form, name: AddressName): void {
+  const { text: whole, door, region } = ADDRESSES[name]
+  if (record[region]) fill({ [whole]: text(record[region]) + text(record[door]) })
+}
+
+/** Who lives where they are registered has the same number there. */
+export function leaveRegisteredDoor(form: Form): void {
   const { permanent, current } = ADDRESSES
-  if (name === 'permanent') {
-    if (!form.record[current.door]) form.fill({ [current.door]: form.record[permanent.door] })
-    form.fill(withDoor(form.record, permanent))
-  }
-  form.fill(withDoor(form.record, current))
+  const { record } = form
+  const region = text(record[current.region])
+  if (region && region === record[permanent.region] && !record[current.door]) moveTo(form, 'current', region)
 }
 
 /** The resident lives where they are registered. */

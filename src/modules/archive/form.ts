@@ -4,7 +4,7 @@ import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
 import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
-import { leaveDoor } from './addresses'
+import { leaveRegisteredDoor, typedDoor } from './addresses'
 import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
 
 export const ABOUT_PERSON = '个人基本信息'
@@ -136,14 +136,14 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         kind: 'text',
         label: '门牌号',
         key: 'homePlaceNumber',
-        on: { blur: (form) => leaveDoor(form, 'permanent') },
+        on: { input: (form) => typedDoor(form, 'permanent'), blur: leaveRegisteredDoor },
       },
       { kind: 'slot', label: '现住址', name: 'currentAddress', key: 'currentAdd' },
       {
         kind: 'text',
         label: '门牌号',
         key: 'addressNumber',
-        on: { blur: (form) => leaveDoor(form, 'current') },
+        on: { input: (form) => typedDoor(form, 'current') },
       },
     ],
   },

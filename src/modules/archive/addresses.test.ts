@@ -1,0 +1,75 @@
+import { expect, it } from 'vitest'
+import { fieldWith } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
+import { ADDRESSES, type AddressName, chooseRegion, regionParts, typedAddress } from './addresses'
+import { archiveForm } from './form'
+
+const table = archiveForm([], { chosen() {}, leftIdNumber() {} })
+const open = (record: object = {}) => useForm({ table, record: { ...record }, settings: () => ({}) })
+
+/** In one of the two addresses: what is typed into its text or its number, or chosen from the regions. */
+function enter(form: ReturnType<typeof open>, key: string, text: string): void {
+  for (const [name, keys] of Object.entries(ADDRESSES) as [AddressName, (typeof ADDRESSES)[AddressName]][]) {
+    if (key === keys.codes) chooseRegion(form, name, { codes: [], names: [], fullAddress: text, items: [] })
+    if (key === keys.text) {
+      form.fill({ [key]: text })
+      typedAddress(form, name)
+    }
+    if (key === keys.door) {
+      const { field } = fieldWith(table, key)!
+      form.set(field, key, text, 'input')
+      form.blur(field, text)
+    }
+  }
+}
+
+it.each<[who: string, entered: Record<string, string>, currentAdd: string, addressNumber: string]>([
+  ['at home', { permanentAdd: '东岭村', homePlaceNumber: '20号' }, '东岭村20号', '20号'],
+  [
+    'in the region of their home',
+    { permanentRegionCodes: '东岭村', homePlaceNumber: '20号', currentRegionCodes: '东岭村' },
+    '东岭村20号',
+    '20号',
+  ],
+  [
+    'in town',
+    { permanentAdd: '东岭村', currentAdd: '幸福小区3栋201', homePlaceNumber: '20号' },
+    '幸福小区3栋201',
+    '',
+  ],
+  [
+    'in town, said last',
+    { permanentAdd: '东岭村', homePlaceNumber: '1', currentAdd: '幸福小区3栋201' },
+    '幸福小区3栋201',
+    '',
+  ],
+  [
+    'in another region',
+    { permanentAdd: '东岭村', homePlaceNumber: '20号', currentRegionCodes: '西河村' },
+    '西河村',
+    '',
+  ],
+  [
+    'there, in a house that was named first',
+    { homePlaceNumber: '20号', addressNumber: '20号', currentRegionCodes: '西河村' },
+    '西河村20号',
+    '20号',
+  ],
+])('has the resident live %s', (_, entered, currentAdd, addressNumber) => {
+  const form = open()
+  for (const [key, text] of Object.entries(entered)) enter(form, key, text)
+  expect(form.record).toMatchObject({ currentAdd, addressNumber })
+})
+
+it('changes no address at which the doctor only looks', () => {
+  const record = {
+    permanentAdd: '东岭村20号院',
+    homePlaceNumber: '20',
+    currentAdd: '西河村20号院',
+    addressNumber: '20',
+  }
+  const form = open({ ...record, ...regionParts(record) })
+  for (const name of ['permanent', 'current'] as const) typedAddress(form, name)
+  for (const key of ['homePlaceNumber', 'addressNumber']) form.blur(fieldWith(table, key)!.field, '20')
+  expect(form.record).toMatchObject(record)
+})
