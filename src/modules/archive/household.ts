@@ -31,6 +31,7 @@ const shared = (archive: StoredRecord) => ({
   familyPhone: text(archive.phoneNum || archive.contactTel),
   detailAddr: text(archive.currentAdd),
   divisionId: text(archive.divisionId),
+  divisionName: text(archive.divisionName),
 })
 
 function newHousehold(archive: StoredRecord): StoredRecord {
@@ -99,13 +100,15 @@ async function updateHousehold(
     ),
   )
   if (!Object.keys(changes).length) return
+  // Only the record itself keeps the village's name.
+  const { divisionName, ...columns } = changes
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
       ? { ...member, residentName: text(changes.headResidentName ?? member.residentName) }
       : member,
   )
   await tx.editRow('familyFile', id, {
-    ...changes,
+    ...columns,
     uploadStatus: '未上传',
     createDate: Date.now(),
     familyMembers: buildFamilySignMembersText(familyMemberList),

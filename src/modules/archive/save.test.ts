@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { today } from '@/common/dates'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, editRow, findModel, initTable, sqlModel } from '@/database/connection'
+import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { softDeleteModel } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
@@ -75,16 +75,19 @@ it('opens a first visit in place of one of today that was deleted here and is st
 })
 
 it('changes the household only in what was changed in the archive, and opens none beside one with another head', async () => {
-  const data = JSON.stringify({ familyPhone: '137', detailAddr: '东岭村1号', familyMemberList: [LI] })
+  const known = { familyPhone: '137', detailAddr: '东岭村1号', divisionId: 'G1', divisionName: '东岭村' }
+  const data = JSON.stringify({ ...known, familyMemberList: [LI] })
   await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, uploadStatus: '已上传', data })
-  const households = () =>
-    sqlModel(
-      `SELECT uploadStatus, data ->> 'familyPhone' AS phone, data ->> 'detailAddr' AS address FROM familyFile`,
-    )
+  const household = async () => {
+    const [row] = await findModel<{ uploadStatus: string; data: string }>('familyFile')
+    return { uploadStatus: row!.uploadStatus, ...readRecord(row!.data) }
+  }
   await followArchive(archive, [], archive)
-  expect(await households()).toEqual([{ uploadStatus: '已上传', phone: '137', address: '东岭村1号' }])
-  await followArchive({ ...archive, currentAdd: '西岭村2号' }, [], archive)
-  expect(await households()).toEqual([{ uploadStatus: '未上传', phone: '137', address: '西岭村2号' }])
+  expect(await household()).toMatchObject({ uploadStatus: '已上传', ...known })
+  const moved = { currentAdd: '西岭村2号', divisionId: 'G2', divisionName: '西岭村' }
+  await followArchive({ ...archive, ...moved }, [], archive)
+  const { currentAdd: detailAddr, ...grid } = moved
+  expect(await household()).toMatchObject({ uploadStatus: '未上传', ...known, detailAddr, ...grid })
 
   await editRow('familyFile', 1, { headCertNum: '110119197003150158' })
   expect(await followArchive(archive, [], archive)).toEqual({ done: [], failed: [] })
