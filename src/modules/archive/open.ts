@@ -4,6 +4,7 @@ import { getAnalysisIdCard, idNumberKey, validIdCard } from '@/common/id-card'
 import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { doctorOptions } from '@/dictionary/dict-data'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
@@ -13,9 +14,16 @@ import { useAppStore } from '@/store/app'
 import { regionParts } from './addresses'
 import { baseInfoData, type Disease, toFields } from './record'
 
+/** The name that belongs to the number. Whoever has filed the archive may be another doctor. */
+function responsibleDoctor({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
+  const listed = doctorOptions().find(({ value }) => value === text(respDoc))?.text
+  const hasFiled = !respDoc || text(respDoc) === text(createPer)
+  return listed || text(respDocName || (hasFiled ? createName : ''))
+}
+
 /** The record as the form has it. */
 export function toForm(record: StoredRecord, diseases: readonly Disease[]): FormRecord {
-  const respDocName = record.respDocName || record.createName || ''
+  const respDocName = responsibleDoctor(record)
   const currentAdd = record.currentAdd || record.permanentAdd || ''
   const whole = { ...record, respDocName, currentAdd }
   return { ...toFields(whole, diseases), ...regionParts(whole) }

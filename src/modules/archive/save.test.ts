@@ -7,6 +7,7 @@ import { softDeleteModel } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
 import { readRecord } from '@/records/stored'
 import type { Answer } from '@/upload/types'
+import { toForm } from './open'
 import { baseInfoData } from './record'
 import { followArchive, saveArchive } from './save'
 import { archiveUpload } from './upload'
@@ -36,6 +37,19 @@ it('keeps what the server has given the archive while its form was open', async 
     residentName: '李秀英',
   })
   await expect(saveArchive({ ...corrected, id: 8 }, [], false)).rejects.toThrow('已不存在')
+})
+
+it.each([
+  [{ respDoc: 'D2' }, '李国栋'],
+  [{ respDoc: 'D2', respDocName: '周明慧' }, '李国栋'],
+  [{ respDoc: 'D9', respDocName: '陈秀兰' }, '陈秀兰'],
+  [{ respDoc: 'D9' }, ''],
+  [{ respDoc: 'D9', createPer: 'D9' }, '周明慧'],
+  [{}, '周明慧'],
+])('names the responsible doctor of %j', (stored, respDocName) => {
+  setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '李国栋' }])
+  const form = toForm({ createPer: 'D1', createName: '周明慧', ...stored }, [])
+  expect(form.respDocName).toBe(respDocName)
 })
 
 it('opens the household and the first visits once', async () => {
