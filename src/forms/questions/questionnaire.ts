@@ -90,7 +90,7 @@ export const scoreOf = (question: Question, record: FormRecord): number => {
 export const totalOf = (questions: readonly Question[], record: FormRecord): number =>
   questions.reduce((sum, question) => sum + scoreOf(question, record), 0)
 
-/** None until every question has an answer: the sum of some would say that the resident is better than he is. */
+/** None until every question has an answer: the sum of some makes an illness look milder than it is. */
 export const wholeTotalOf = (questions: readonly Question[], record: FormRecord): number | undefined =>
   unanswered(questions, record).length ? undefined : totalOf(questions, record)
 
