@@ -49,13 +49,14 @@ export function noteGrids(table: string, account: string, grids: Iterable<string
   return own.filter((grid) => doctors[grid]!.isOver)
 }
 
-export function isHandedOver(table: string, grid: string): boolean {
+/** Whether a colleague looks after a grid by now; nothing while nobody can tell. */
+export function isHandedOver(table: string, grid: string): boolean | undefined {
   const own = doctorsOf(table)[grid]
   if (!own?.isOver) return false
   // Of a quiet village some servers list no visit any more, but still the archives.
   const archives = doctorsOf('profile')[grid]
-  const isQuiet = archives?.account === own.account && !archives.isOver && text(archives.day) >= text(own.day)
-  return !isQuiet
+  if (text(archives?.day) < text(own.day)) return undefined
+  return archives?.account !== own.account || !!archives.isOver
 }
 
 /**

@@ -395,7 +395,10 @@ it('asks before an earlier visit goes over a colleague’s correction in a villa
   await sync(own, '6')
   await edit('commonFollowUp', await find(), { mentalState: '2' })
   expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 1 })
-  expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
+  expect(device.feedback.questions.at(-1)).toMatchObject({
+    confirm: '仍要上传',
+    content: expect.stringContaining('请先同步个人档案'),
+  })
   const now = await sample.records<StoredRecord>('general', text(visit!.certNumId))
   expect(now.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
   // It is only quiet there, as the archives tell.

@@ -30,7 +30,7 @@ interface Doubt {
   row: StoredRow
   /** What was sent. */
   attempt?: Attempt
-  /** Nothing of its village comes to this device any more. */
+  /** Whether a colleague looks after its village by now; nothing while nobody can tell. */
   isHandedOver?: boolean
 }
 
@@ -97,8 +97,11 @@ function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
   const archive = shown('profile', ARCHIVE)
   // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
   if (!archive) return { reason: DOUBTS.missed }
-  // All that the server has of this village was shown, unless it was handed over.
-  if (text(archive.divisionId) === text(row.divisionId)) return isHandedOver ? { reason: DOUBTS.missed } : {}
+  if (text(archive.divisionId) === text(row.divisionId)) {
+    // All that the server has of this village was shown, unless it was handed over.
+    if (isHandedOver === false) return {}
+    return { reason: isHandedOver ? DOUBTS.missed : DOUBTS.quiet }
+  }
   const { divisionId, divisionName } = archive
   const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
   if (isUnsure) return { reason: DOUBTS.missed }
