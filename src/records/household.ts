@@ -181,6 +181,14 @@ export function findMissingMembers(members: unknown, otherMembers: unknown): Sto
   })
 }
 
+const areAllMissing = (members: unknown, otherMembers: unknown) =>
+  recordsOf(members).length > 0 &&
+  findMissingMembers(members, otherMembers).length === recordsOf(members).length
+
+/** Whether two households have nobody in common. Of one without people nobody can tell. */
+export const areStrangers = (members: unknown, otherMembers: unknown): boolean =>
+  areAllMissing(members, otherMembers) && areAllMissing(otherMembers, members)
+
 /** Their names: "张三、李四". */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
   const missing = findMissingMembers(members, otherMembers)

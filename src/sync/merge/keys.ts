@@ -4,6 +4,8 @@ import { readTime, timeToDay } from '@/common/dates'
 import { idNumberKey } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { isBlank } from '@/common/values'
+import { areStrangers } from '@/records/household'
+import { readRecord } from '@/records/stored'
 import type { SyncedTable } from './types'
 
 type Columns = Readonly<Record<string, unknown>>
@@ -37,12 +39,19 @@ function signingKey(value: unknown): string {
 const keyPart = (row: Columns, column: string) =>
   column === 'signaTime' ? signingKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
-/** Whose number alone was corrected is the same person, and so is who only got another name. */
-export const isOfAnother = (one: Columns, other: Columns): boolean =>
-  Object.entries({ certNumId: idNumberKey, residentName: nameKey }).every(([column, toKey]) => {
+const membersOf = ({ data }: Columns) => readRecord(data)?.familyMemberList
+
+/**
+ * Whose number alone was corrected is the same person, and so is who only got another name. A household is another one
+ * when it has kept nobody.
+ */
+export function isOfAnother(one: Columns, other: Columns): boolean {
+  if ('familyMembers' in other) return areStrangers(membersOf(one), membersOf(other))
+  return Object.entries({ certNumId: idNumberKey, residentName: nameKey }).every(([column, toKey]) => {
     const [own, theirs] = [toKey(one[column]), toKey(other[column])]
     return own !== '' && theirs !== '' && own !== theirs
   })
+}
 
 /** What a row can be found by, the surest first. One without any key is known by its whole content. */
 export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {

@@ -363,3 +363,30 @@ it('knows a household that the server opened for a head who is a member by now',
     { ...notSent, itemId: '8', houseNum: 'H8', headCertNum: others.certNumId, data: home },
   ])
 })
+
+it.each([
+  ['as it was', undefined],
+  ['edited', { drnkWater: '2' }],
+])(
+  'mixes no households that have changed their identifiers on the server, one of them %s',
+  async (_what, edit) => {
+    const { id, ...home } = { ...household, headCertNum: resident, familyMemberList: [own, newborn] }
+    const neighbours = { ...home, headCertNum: others.certNumId, familyMemberList: [others] }
+    await store('familyFile', { ...home, id: '8' }, { id: 1 })
+    await store('familyFile', { ...neighbours, id: '9' }, { id: 2 })
+    if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...home, ...edit, id: '8' }))
+    const { memberShrinkConflicts } = await merge(
+      'familyFile',
+      { ...home, id: '9' },
+      { ...neighbours, id: '8' },
+    )
+    expect([memberShrinkConflicts, await prepareSyncDedupe(kindOf('familyFile').entry)]).toEqual([[], []])
+    const stored = await sqlModel(
+      'SELECT itemId, data FROM familyFile WHERE is_deleted IS NOT 1 ORDER BY itemId',
+    )
+    expect(stored.map(({ itemId, data }) => [itemId, JSON.parse(String(data))])).toMatchObject([
+      ['8', neighbours],
+      ['9', { ...home, ...edit }],
+    ])
+  },
+)

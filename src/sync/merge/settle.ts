@@ -90,7 +90,9 @@ function join(
 /** Of an uploaded household the server returns fewer people than the last time: somebody has to decide about that. */
 function findConflict(localRow: StoredRow, serverRow: ServerRow): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
-  const localMemberCount = countMembers(readRecord(localRow.serverData ?? localRow.data) ?? {})
+  const data = localRow.serverData ?? localRow.data
+  if (isOfAnother({ data }, serverRow)) return undefined
+  const localMemberCount = countMembers(readRecord(data) ?? {})
   const serverMemberCount = countMembers(readRecord(serverRow.data) ?? {})
   if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
   return { localRow, serverRow, localMemberCount, serverMemberCount }
