@@ -3,7 +3,7 @@ import { watch } from 'vue'
 import { addModel, editModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { useSample } from '../../../sample/testing'
-import { failedUploads } from '../failures'
+import { failedUploads, forgetFailures } from '../failures'
 import { installDeviceAt } from '../testing'
 import { useUploadAll } from './use-upload-all'
 
@@ -40,7 +40,11 @@ beforeEach(async () => {
   // A contract was signed, which the row's status doesn't say.
   await addModel('familyFile', { id: 1, uploadStatus: '已上传', serverData: '{}' })
   await addModel('pushDatas', { id: 1, certNumId: first, statusName: '未上传' })
-  await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, uploadStatus: '上传失败' })
+  // Of two that were refused, the resident of one has moved away since.
+  for (const syncOrphanRevertedToNotUploadedAt of [null, -1]) {
+    const refused = { uploadStatus: '上传失败', syncOrphanRevertedToNotUploadedAt }
+    await store('followUp', second, { type: 2, followupDate: 1, lastTime: 1, ...refused })
+  }
   return () => vi.restoreAllMocks()
 })
 
@@ -52,6 +56,7 @@ async function open() {
   const total = ({ total }: { total: number }) => total
   expect(Object.values(all.uploadAllInfo).map(total)).toEqual([1, 2, 0, 0, 1, 0, 1])
   expect(all.elsewhere.value).toEqual([
+    { name: '糖尿病随访', count: 1 },
     { name: '一般人群随访', count: 1 },
     { name: '高血压专档', count: 1 },
     { name: '慢阻肺专档', count: 1 },
@@ -118,7 +123,7 @@ it('names who was refused, and why, until the record is corrected', async () => 
     certNumId: first,
     msg: '居民已迁出',
   })
-  const { uploadAll, uploadAllInfo } = await open()
+  const { uploadAll, uploadAllInfo, elsewhere, search } = await open()
   await uploadAll()
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
@@ -127,4 +132,11 @@ it('names who was refused, and why, until the record is corrected', async () => 
   expect(failures).toMatchObject([refused, refused])
   await editModel('followUp', 'id = ?', { reason: '' }, [failures[0]!.id])
   expect(await failedUploads()).toEqual([failures[1]])
+
+  // Once it was read, it stands among what waits elsewhere.
+  const named = () => elsewhere.value.find(({ name }) => name === '高血压随访')?.count
+  expect(named()).toBeUndefined()
+  forgetFailures(failures)
+  await search()
+  expect(named()).toBe(2)
 })
