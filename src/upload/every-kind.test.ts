@@ -122,9 +122,11 @@ it.each([
   ['diabetesArchive', 'tnbMindList', { orgId: 'H1' }],
 ] as const)('uploads special archives from their list: %s', async (kind, key, expected) => {
   const other = { residentName: '陈静', certNumId: '33010619610914003X', respDoc: 'D1' }
-  platform.storage.set(key, JSON.stringify([{ ...who, respDoc: 'D1', reason: '居民已迁出' }, other]))
+  const drugs = [{ drugName: '', unit: '' }, { drugName: '氨氯地平' }]
+  const entry = { ...who, respDoc: 'D1', reason: '居民已迁出', drugs }
+  platform.storage.set(key, JSON.stringify([entry, other]))
   expect((await uploadKind(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
-  expect(await onServer(kind)).toMatchObject([expected])
+  expect(await onServer(kind)).toMatchObject([{ ...expected, drugs: [{ drugName: '氨氯地平' }] }])
   expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])
 })
 
@@ -142,6 +144,7 @@ it.each([
     documentDate: '2026-05-06',
     dateOfFirstVisit: '2026-05-04',
     inhalationDrug: '噻托溴铵',
+    drugs: [{ drugName: '' }],
   }
   const other = { residentName: '陈静', certNumId: '33010619610914003X' }
   platform.storage.set(
@@ -154,7 +157,7 @@ it.each([
   const both = [{ id: certNumId }, { id: other.certNumId }]
   expect((await uploadKind('copdArchive', both)).message).toBe('成功：2条，失败：0条')
   const [sent] = await onServer('copdArchive')
-  expect(sent).toMatchObject(expected)
+  expect(sent).toMatchObject({ ...expected, drugs: [] })
   expect(platform.storage.get('copdMindList')).toBe('[]')
 })
 

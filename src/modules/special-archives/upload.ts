@@ -1,5 +1,5 @@
 import { uploadCopdProfile, uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
-import { recordsOf } from '@/common/values'
+import { isRecord, recordsOf, saysSomething } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
 import { texts, zeros } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
@@ -8,6 +8,17 @@ import { byResident } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const institution = () => getSignBookData().hosNameCode ?? ''
+
+/** A blank archive has a line for a drug, which stays here until something is entered in it. */
+const isEntered = (row: unknown) => !isRecord(row) || saysSomething(row)
+
+const asEntered = (archive: StoredRecord): StoredRecord =>
+  Object.fromEntries(
+    Object.entries(archive).map(([key, value]) => [
+      key,
+      Array.isArray(value) ? value.filter(isEntered) : value,
+    ]),
+  )
 
 const specialArchive = {
   keyOf: byResident,
@@ -21,7 +32,7 @@ export const hypertensionArchiveUpload: UploadKind = {
   send: uploadGxyFirsVis,
   list: 'hyptensFirsVisList',
   toItem: (archive) => ({
-    ...archive,
+    ...asEntered(archive),
     hyptensFirsVisDiaList: [],
     managerOrg: institution(),
     // Archives that a first visit opened have the doctor in `respDocId` alone.
@@ -33,7 +44,7 @@ export const diabetesArchiveUpload: UploadKind = {
   ...specialArchive,
   send: uploadTnbFirsVis,
   list: 'diabatesFirsVisList',
-  toItem: (archive) => ({ ...archive, orgId: institution() }),
+  toItem: (archive) => ({ ...asEntered(archive), orgId: institution() }),
 }
 
 const REGIONAL_TEXTS = [
@@ -55,8 +66,7 @@ const REGIONAL_TEXTS = [
   'children_other_family_history',
 ]
 
-/** As they are stored. */
-const toWholeItem = (archive: StoredRecord): StoredRecord => ({ ...archive, orgId: institution() })
+const toWholeItem = (archive: StoredRecord): StoredRecord => ({ ...asEntered(archive), orgId: institution() })
 
 /**
  * What the region's server reads of an archive, under its names. The rest goes along: an accepted archive leaves the
@@ -75,7 +85,7 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
 
 /** The usual form: the whole archive, which some entries keep in `data`. */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
-  const whole = readRecord(archive.data) ?? archive
+  const whole = asEntered(readRecord(archive.data) ?? archive)
   return {
     ...whole,
     hyptensFirsVisDiaList: [],
