@@ -5,6 +5,7 @@ import { getDicVal } from '@/forms/codes'
 import { codesOf } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import type { Condition, Form, FormTable, OptionSource } from '@/forms/types'
+import { isLookedAfter } from '@/visits/form/common-fields'
 import { appendNextDate, renewNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -237,6 +238,7 @@ export const generalForm: FormTable<VisitKey> = {
           label: '下次随访日期',
           key: 'nextFlupDate',
           nature: 'own',
+          show: { any: [{ not: taken('visitEffect') }, isLookedAfter] },
           action: { label: '追加随访', run: appendNextDate },
         },
         {

@@ -1,7 +1,7 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
-import { hasTakenPlace, INTERMITTENT, OTHER, REGULAR } from './codes'
-import { appendNextDate, followOutcome, moveVisit } from './dates'
+import { hasTakenPlace, INTERMITTENT, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
+import { appendNextDate, moveVisit, planIfOpen } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
@@ -9,7 +9,7 @@ type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReaso
 /** Who is met after all has no reason to be missed any more. */
 const chooseOutcome: Rule = (form, value) => {
   if (value && hasTakenPlace(form.record)) form.fill({ noVisitReason: '', noVisitReasonOtherNot: '' })
-  followOutcome(form, value)
+  planIfOpen(form, value)
 }
 
 export const visitFields: readonly Field<VisitKeys>[] = [
@@ -36,7 +36,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: chooseOutcome, blur: followOutcome },
+    on: { change: chooseOutcome, blur: planIfOpen },
   },
   {
     kind: 'choice',
@@ -246,13 +246,21 @@ export const referralCard: Card<'reasonRef' | 'refHosp'> = {
   ],
 }
 
-export const nextVisitFields: readonly Field<'flupDocId' | 'flupDoc' | 'nextFlupDate' | 'photo'>[] = [
+/** Nobody is due after the last visit. */
+export const isLookedAfter: Condition<'visitEffect'> = {
+  not: { key: 'visitEffect', is: NO_LONGER_LOOKED_AFTER },
+}
+
+type NextVisitKeys = 'flupDocId' | 'flupDoc' | 'nextFlupDate' | 'photo' | 'visitEffect'
+
+export const nextVisitFields: readonly Field<NextVisitKeys>[] = [
   doctorField,
   {
     kind: 'date',
     label: '下次随访日期',
     key: 'nextFlupDate',
     nature: 'own',
+    show: isLookedAfter,
     enable: isFree,
     action: { label: '追加随访', run: appendNextDate, show: isFree },
   },

@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
+import { asAnswered } from '@/forms/conditions'
 import { conclude } from '@/forms/natures'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { visitFields } from './common-fields'
+import { nextVisitFields, visitFields } from './common-fields'
 import { getAppendFollowUpDate } from './dates'
 
 it.each([
@@ -27,8 +28,8 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
   expect(form.record.checkDate).toBe(examined)
 })
 
-it('has nobody due after the last visit, and everybody else', () => {
-  const table = { cards: [{ title: '', fields: visitFields }] }
+it('has nobody due after the last visit, and leaves everybody else the date that was agreed upon', () => {
+  const table = { cards: [{ title: '', fields: [...visitFields, ...nextVisitFields] }] }
   const record = {
     followupDate: '2024-03-07',
     visitEffect: '1',
@@ -36,18 +37,20 @@ it('has nobody due after the last visit, and everybody else', () => {
     followupClass: '2',
   }
   const form = useForm({ table, record, settings: () => ({ isAutoAddVisit: true }) })
-  const set = (position: number, key: string, value: string) => {
-    form.set(visitFields[position]!, key, value, 'change')
-    return form.record.nextFlupDate
+  /** What is stored as the next date then. */
+  const set = (key: string, value: string) => {
+    form.set(fieldWith(table, key)!.field, key, value, 'change')
+    return asAnswered(form, record).nextFlupDate
   }
-  const choose = (outcome: string) => set(2, 'visitEffect', outcome)
-  expect([choose('3'), set(0, 'followupDate', '2024-03-08')]).toEqual(['', ''])
-  expect([choose('2'), choose('3'), choose('1')]).toEqual(['2024-03-21', '', '2024-03-21'])
+  const choose = (outcome: string) => set('visitEffect', outcome)
+  expect(set('nextFlupDate', '2024-04-10')).toBe('2024-04-10')
+  expect([choose('3'), choose('1'), choose('2')]).toEqual(['', '2024-04-10', '2024-04-10'])
+  expect([choose('3'), set('followupDate', '2024-03-08'), choose('1')]).toEqual(['', '', '2024-03-21'])
 
   // As taken over from another visit.
   form.fill({ visitEffect: '3' })
   conclude(form, ['visitEffect'])
-  expect(form.record.nextFlupDate).toBe('')
+  expect(asAnswered(form, record).nextFlupDate).toBe('')
 })
 
 it('leaves a value that came along from an earlier visit its day', () => {

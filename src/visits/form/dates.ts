@@ -5,7 +5,7 @@ import { text } from '@/common/values'
 import { isOn } from '@/forms/conditions'
 import type { Form, FormRecord, Rule } from '@/forms/types'
 import { platform } from '@/platform'
-import { hasTakenPlace, NO_LONGER_LOOKED_AFTER, NOT_SATISFACTORY } from './codes'
+import { hasTakenPlace, NOT_SATISFACTORY } from './codes'
 
 const MONTHS_BETWEEN = 3
 const DAYS_TO_ADDITIONAL_VISIT = 13
@@ -24,20 +24,14 @@ export function getAppendFollowUpDate(
 
 export const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 
-/** Whether nobody is due after this visit. An outcome that the form doesn't show decides nothing. */
-export const isLast = ({ record, shownKeys }: Form): boolean =>
-  String(record.visitEffect) === NO_LONGER_LOOKED_AFTER && shownKeys().includes('visitEffect')
-
-const needsAdditional = (form: Form) =>
-  !isLast(form) && form.settings().isAutoAddVisit && form.record.followupClass === NOT_SATISFACTORY
-
-const usualDate = (form: Form) => (isLast(form) ? '' : usualNextDate(form.record.followupDate))
+const needsAdditional = ({ record, settings }: Form) =>
+  settings().isAutoAddVisit && record.followupClass === NOT_SATISFACTORY
 
 /** When the next visit is due unless the doctor says something else. */
 export const plannedDate = (form: Form): string =>
   needsAdditional(form)
     ? getAppendFollowUpDate(text(form.record.followupDate), form.settings())
-    : usualDate(form)
+    : usualNextDate(form.record.followupDate)
 
 /** What is no day stays as it is, for the doctor to see and to correct. */
 const asDay = (value: unknown) => readDay(value) || text(value)
@@ -50,7 +44,8 @@ export function storedVisitDates(record: FormRecord): FormRecord {
   return { followupDate, nextFlupDate: usualNextDate(followupDate) }
 }
 
-export const proposeNextDate: Rule = (form) => form.fill({ nextFlupDate: usualDate(form) })
+export const proposeNextDate: Rule = (form) =>
+  form.fill({ nextFlupDate: usualNextDate(form.record.followupDate) })
 
 /** An additional visit, some days after this one. */
 export const appendNextDate: Rule = (form) => {
@@ -69,8 +64,8 @@ export const renewNextDate: Rule = (form, value) => {
 }
 
 /** After the outcome changed. Who is looked after needs a next date, which the doctor can't always choose. */
-export const followOutcome: Rule = (form, value) => {
-  if (isLast(form) || !form.record.nextFlupDate) renewNextDate(form, value)
+export const planIfOpen: Rule = (form, value) => {
+  if (!form.record.nextFlupDate) renewNextDate(form, value)
 }
 
 /** With a new value: the day that stands at `key` came along with the old one. */

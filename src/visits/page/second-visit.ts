@@ -7,7 +7,7 @@ import { type Form, type FormRecord, fieldWith, keysOf } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
 import { isSame } from '@/records/versions'
 import { hasTakenPlace, whyMissed } from '../form/codes'
-import { isLast, plannedDate } from '../form/dates'
+import { plannedDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
@@ -82,7 +82,6 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
     ...Object.fromEntries(blank),
     ...stored,
     ...Object.fromEntries(outdated.map((key) => [key, ''])),
-    ...(isLast(form) && { nextFlupDate: '' }),
     ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
   }
   const joined = { ...form, record }

@@ -15,7 +15,7 @@ import { type PageQuery, platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
-import { isLast, proposeNextDate, renewNextDate } from '../form/dates'
+import { proposeNextDate, renewNextDate } from '../form/dates'
 import { ABOUT_THE_PERSON, takeNewResident } from '../form/resident-fields'
 import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
@@ -146,7 +146,7 @@ export function useVisitPage(kind: VisitKind) {
   followValue(form, 'nextFlupDate', {
     from: planningClass,
     propose: () => renewNextDate(form, undefined),
-    within: () => isLast(form) || form.record.followupDate,
+    within: () => form.record.followupDate,
   })
 
   return {
