@@ -13,7 +13,7 @@ import { newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
 import { canChoose, checkToothData, chooseTeeth } from './sections/teeth'
-import { codeOfTimeUnit } from './sections/treatment'
+import { codeOfTimeUnit, treatmentBlocks } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
 
@@ -122,8 +122,10 @@ it('says nothing that nobody has found out', () => {
   expect(['日', '3', undefined].map(codeOfTimeUnit)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
   const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
-  const emptied = { ...stays[1], id: '7' }
-  const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied] }
+  const written = treatmentBlocks[0]!.toRow!({ ...stays[0], reason: '骨折' })
+  const emptied = { ...written, reason: '' }
+  const earlier = stays.map((stay) => ({ ...stay, id: '1' }))
+  const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied, ...earlier] }
   const { oldElderData } = unflatten(newCheckup())
   const row = { id: 1, treatmentData: JSON.stringify(treatment), oldElderData: JSON.stringify(oldElderData) }
   const item = checkupUpload.toItem?.(row, row)

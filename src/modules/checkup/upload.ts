@@ -1,5 +1,5 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
-import { isBlank, isRecord } from '@/common/values'
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { examinationParts } from '@/upload/kind-parts'
@@ -35,16 +35,21 @@ function withoutUnmade(section: StoredRecord): StoredRecord {
   return Object.values(answers).every(isBlank) ? answers : section
 }
 
-/** Of a stay that was emptied the server has to hear, or it would keep it. */
-const isEmptied = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
+/**
+ * The server has to hear of a stay that was emptied, or it would keep it. Both of a check-up have the same `id` where an
+ * earlier version gave it to them before anything was written.
+ */
+const isEmptied = ({ id, hospType }: StoredRecord, rows: readonly StoredRecord[]) =>
+  !isBlank(id) && !isBlank(hospType) && rows.filter((row) => row.id === id).length === 1
 
 /** The server would take the row that waits for a first drug for one. */
 const withoutBlankRows = (section: StoredRecord): StoredRecord =>
   Object.fromEntries(
-    Object.entries(section).map(([key, rows]) => [
-      key,
-      Array.isArray(rows) ? rows.filter((row) => !isRecord(row) || !isBlankRow(row) || isEmptied(row)) : rows,
-    ]),
+    Object.entries(section).map(([key, value]) => {
+      if (!Array.isArray(value)) return [key, value]
+      const rows = recordsOf(value)
+      return [key, value.filter((row) => !isRecord(row) || !isBlankRow(row) || isEmptied(row, rows))]
+    }),
   )
 
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
