@@ -38,13 +38,11 @@ const itemsForClass = (code: string): ServiceItem[] =>
     return (codes.includes(GENERAL) ? code === GENERAL : codes.includes(code)) ? itemsOf(one) : []
   })
 
-/** The classes that the chosen items are made for. */
-const classesOfItems = (numbers: readonly string[]): string[] =>
-  numbers.flatMap((number) =>
-    packages()
-      .filter((one) => itemsOf(one).some(({ serNo }) => serNo === number))
-      .flatMap((one) => splitFamilySigningServiceNumbers(one.popClass)),
-  )
+/** The classes of each package that has the item. */
+const classesWith = (number: string): string[][] =>
+  packages()
+    .filter((one) => itemsOf(one).some(({ serNo }) => serNo === number))
+    .map((one) => splitFamilySigningServiceNumbers(one.popClass))
 
 export const serviceNames = (): ReadonlyMap<string, string> =>
   new Map(packages().flatMap((one) => itemsOf(one).map(({ serNo, servItemName }) => [serNo, servItemName])))
@@ -61,10 +59,27 @@ function mergeClasses(own: unknown, others: readonly string[]): string {
 export const mergeFamilySigningMemberPopClassWithProfile = (own: unknown, ofArchive: unknown): string =>
   mergeClasses(own, splitFamilySigningServiceNumbers(ofArchive))
 
+/** Whether somebody of these classes is offered what such packages have, or everybody is. */
+const isOffered = (packageClasses: readonly string[][], classes: unknown): boolean => {
+  const own = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
+  return packageClasses.some((codes) => codes.join() === GENERAL || codes.some((code) => own.includes(code)))
+}
+
+/**
+ * Packages share items, and a check-up makes no elderly person a diabetic: an item that somebody is offered anyway adds
+ * nothing. What only one class has goes first, so that a whole package adds no more than its own class.
+ */
 export const resolveFamilySigningMemberPopClassAfterServiceConfirm = (
   own: unknown,
   numbers: readonly string[],
-): string => mergeClasses(own, classesOfItems(numbers))
+): string =>
+  numbers
+    .map(classesWith)
+    .sort((one, other) => one.flat().length - other.flat().length)
+    .reduce(
+      (classes, added) => (isOffered(added, classes) ? classes : mergeClasses(classes, added.flat())),
+      mergeClasses(own, []),
+    )
 
 /** Numbers that no package has any more are dropped, unless no package is here at all. */
 export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown): string[] {
@@ -90,7 +105,8 @@ export const allPackages = (): ServiceGroup[] =>
 
 /** One group for everybody and one for each class; empty for somebody without a class. */
 export function packagesFor(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
-  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...classesOfItems(chosen)])]
+  const ofChosen = chosen.flatMap(classesWith).flat()
+  const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...ofChosen])]
   if (!codes.length) return []
   return [GENERAL, ...codes.filter((code) => code !== GENERAL)]
     .map((code) => ({

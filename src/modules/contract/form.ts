@@ -1,7 +1,8 @@
 /** The contract of one resident with a family doctor. */
-import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { offeredItems, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
+import type { OptionItem } from '@/dictionary'
 import type { Form, FormTable, Rule } from '@/forms/types'
 import type { Resident } from '@/widgets/residents'
 import { checkedNumber, isWhoseNumber } from '@/widgets/whose-number'
@@ -12,11 +13,16 @@ const renewEnd: Rule = (form) => {
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
 }
 
-const services = (form: Form) =>
-  offeredItems(form.record.residentType).map(({ serNo, servItemName }) => ({
-    value: serNo,
-    text: servItemName,
-  }))
+/** Also what was chosen for another class: nobody signs a service that the page doesn't show. */
+function services({ record }: Form): OptionItem[] {
+  const names = serviceNames()
+  const offered = offeredItems(record.residentType).map(({ serNo }) => serNo)
+  const numbers = new Set([...offered, ...splitFamilySigningServiceNumbers(record.serverPackage)])
+  return [...numbers].flatMap((value) => {
+    const text = names.get(value)
+    return text === undefined ? [] : { value, text }
+  })
+}
 
 /** A new contract promises everything that the resident is offered; the doctor takes away what isn't wanted. */
 export function chooseOfferedItems(form: Form): void {

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { type Form, fieldWith, type ResidentField } from '@/forms/types'
+import { setCachedConfig } from '@/config/cache'
+import { type ChoicesField, type Form, fieldWith, type ResidentField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { contractForm } from './form'
@@ -42,6 +43,19 @@ it('leaves the beginning of a new number that is typed right after the name', ()
   form.fill({ residentName: '王伟', certNumId: '110' })
   resident.typedName('王伟')
   expect(form.record).toMatchObject({ ...none, certNumId: '110' })
+})
+
+it('shows every service that is chosen, also one for another class', () => {
+  const { form, resident } = openContract({ residentType: '05', serverPackage: '5,3,9' })
+  const services = (popClass: string, serNo: string) => ({
+    ...{ popClass, popClassName: '' },
+    hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
+  })
+  setCachedConfig('serviceData', {
+    ccspList: ['3', '4', '5'].map((number) => services(`0${number}`, number)),
+  })
+  const { field } = fieldWith(contractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
+  expect(form.options((field as ChoicesField).options).map(({ text }) => text)).toEqual(['服务5', '服务3'])
 })
 
 it('asks whose number was typed before the contract becomes another resident’s', async () => {
