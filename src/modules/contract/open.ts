@@ -4,7 +4,7 @@ import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
 import { text } from '@/common/values'
 import { likeLast } from '@/contracts/next-contract'
-import { splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -87,8 +87,18 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
   const { specPopClass, notice } = await readClasses(record.certNumId)
   const residentType = specPopClass || record.residentType
+  // What the last one promised may have been for somebody who was pregnant then.
+  const offered = offeredItems(residentType).map(({ serNo }) => serNo)
+  const serverPackage = offered.length ? offered : record.serverPackage
   return {
-    record: toFields({ ...likeLast(record), ...newDates(record), residentType, id: '', no: '' }),
+    record: toFields({
+      ...likeLast(record),
+      ...newDates(record),
+      residentType,
+      serverPackage,
+      id: '',
+      no: '',
+    }),
     fromHistory: true,
     notice: ['本次为新建签约，已带入上次签约信息', notice].filter(Boolean).join('\n'),
   }

@@ -39,6 +39,23 @@ it('files a new contract where the resident lives by now, and leaves a stored on
   expect((await Promise.all(saved)).map(({ record }) => record.divisionId)).toEqual(['new', 'old'])
 })
 
+it('begins a new contract with what the resident is offered now', async () => {
+  installTestPlatform()
+  await connect()
+  for (const table of ['personSign', 'profile']) await initTable(table)
+  const services = (popClass: string, serNo: string) => ({
+    ...{ popClass, popClassName: '' },
+    hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
+  })
+  setCachedConfig('serviceData', { ccspList: [services('03', '3'), services('05', '5')] })
+  const certNumId = '11011919480315012X'
+  await addModel('personSign', { id: 7, data: JSON.stringify({ certNumId, serverPackage: '3' }) })
+  const open = async () => (await openContract({ type: 'create', id: 7 })).record.serverPackage
+  expect(await open()).toBe('3')
+  await addModel('profile', { certNumId, specPopClass: '05' })
+  expect(await open()).toBe('5')
+})
+
 it('begins a new contract without the end of the last one, and leaves that as it is', async () => {
   installTestPlatform()
   await connect()
