@@ -47,6 +47,12 @@ const classesWith = (number: string): string[][] =>
 export const serviceNames = (): ReadonlyMap<string, string> =>
   new Map(packages().flatMap((one) => itemsOf(one).map(({ serNo, servItemName }) => [serNo, servItemName])))
 
+/** Of the chosen items those that a package has. */
+export function chosenNames(selection: unknown): string[] {
+  const names = serviceNames()
+  return splitFamilySigningServiceNumbers(selection).flatMap((number) => names.get(number) ?? [])
+}
+
 export const classNames = (codes: unknown): string[] =>
   splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
 

@@ -130,6 +130,20 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
   })
 })
 
+it('promises nobody anew what no package has any more', () => {
+  const hdoctorSerItemList = [{ serNo: '3', servItemName: '健康咨询' }]
+  setCachedConfig('serviceData', { ccspList: [{ popClass: '00', popClassName: '', hdoctorSerItemList }] })
+  const named = { serverPackageItemNames: '旧项目\n健康咨询' }
+  const last = contract('2022-06-01', '2023-06-01', { ...line(LI, '9,3'), ...named }, line(WANG, '9'))
+  const lines = newContract(household(last), noArchives)!.contractItemList
+  expect(lines).toMatchObject([
+    { serverPackageItems: '3', serverPackageItemNames: '健康咨询' },
+    { serverPackageItems: '', serverPackageItemNames: '' },
+    {},
+  ])
+  expect(faultOfLines(lines)).toBe('成员【王伟】已开启签约，但尚未选择服务包')
+})
+
 it('corrects the contract that was opened, though a synchronisation has moved and numbered it since', () => {
   const signed = { ...contract('2024-05-10', '2025-05-10', { ...line(LI, '3'), id: 0 }), id: 0, no: '' }
   const colleagues = { ...contract('2024-05-09', '2025-05-09'), id: 0, no: '' }

@@ -4,7 +4,13 @@ import { isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
 import { likeLast } from '@/contracts/next-contract'
-import { classNames, mergeFamilySigningMemberPopClassWithProfile } from '@/contracts/service-items'
+import {
+  chosenNames,
+  classNames,
+  mergeFamilySigningMemberPopClassWithProfile,
+  sanitizeFamilySigningSelectedServiceNumbers,
+  serviceNames,
+} from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
@@ -117,6 +123,17 @@ function withoutLeavers(last: StoredRecord, people: readonly FamilyMember[]): St
   }
 }
 
+/** Services that no package has any more are promised to nobody anew, and others under their present name. */
+function withKnownServices(line: ContractLine): ContractLine {
+  const { serverPackageItems } = line
+  if (!serverPackageItems || !serviceNames().size) return line
+  return {
+    ...line,
+    serverPackageItems: sanitizeFamilySigningSelectedServiceNumbers(serverPackageItems).join(','),
+    serverPackageItemNames: chosenNames(serverPackageItems).join('\n'),
+  }
+}
+
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
 export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
   const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
@@ -136,7 +153,7 @@ export function newContract(household: Household, archives: MemberArchives): Fam
   const lines = recordsOf<ContractLine>(start.contractItemList)
   const owners = ownersOf(lines, people)
   const newLines = lines.map((line) => {
-    const copy = { ...line, id: 0, contractorId: 0 }
+    const copy = { ...withKnownServices(line), id: 0, contractorId: 0 }
     // Whoever has died or moved out would go on being signed, unseen among the others.
     return owners.has(line) ? copy : { ...copy, signFlag: 'n' }
   })
