@@ -3,20 +3,27 @@ import { type Form, rows, text, without } from './values'
 
 const newHouseNum = (form: Form, records: Records) => `${text(form.divisionId)}${records.newId().slice(-5)}`
 
-/** A new contract gets its number; one that comes again is known by when it was signed. */
-function numbered(contract: Form, records: Records, known: Form): Form {
+/**
+ * A new contract gets its number; one that comes again is known by when it was signed. Another one of that day, which may
+ * have been terminated, comes beside it under its own number.
+ */
+function numbered(contract: Form, records: Records, known: Form, sent: Form[]): Form {
   if (text(contract.no)) return contract
-  const same = rows(known.contractFormList).find(({ signaTime }) => signaTime === contract.signaTime)
+  const isOther = ({ no }: Form) => sent.some((one) => one.no === no)
+  const same = rows(known.contractFormList).find(
+    (one) => one.signaTime === contract.signaTime && !isOther(one),
+  )
   const id = text(same?.id) || records.newId()
   return { ...without(contract, 'modStat'), id, no: text(same?.no) || `JT${id.slice(-9)}` }
 }
 
 /** A household without its columns in the device's database. */
 export function writeFamily(item: Form, records: Records, known: Form): Form {
+  const contracts = rows(item.contractFormList)
   return {
     ...without(item, 'itemId', 'reason', 'uploadStatus', 'createDate', 'familyMembers'),
     houseNum: text(item.houseNum || known.houseNum) || newHouseNum(item, records),
-    contractFormList: rows(item.contractFormList).map((contract) => numbered(contract, records, known)),
+    contractFormList: contracts.map((contract) => numbered(contract, records, known, contracts)),
   }
 }
 

@@ -232,6 +232,19 @@ it.each<Upload>([
   expect(await stored()).toEqual([expect.objectContaining({ ...back, id: first?.data.id })])
 })
 
+it('gives a new contract a number of its own on the day of one that was terminated, and no second one', async () => {
+  const send = async (...contractFormList: Form[]) => {
+    const familyList = [{ ...household, contractFormList }]
+    const { data } = await call<Result[]>('upload/contract/appUploadFamform', { familyList, deviceId: '' })
+    return (data[0]!.data.contractFormList as Form[]).map(({ no }) => no)
+  }
+  const signed = { signaTime: '2026-03-05 00:00:00' }
+  const [no] = await send(signed)
+  const numbers = await send(signed, { ...signed, no })
+  expect(new Set(numbers).size).toBe(2)
+  expect(await send(signed, { ...signed, no })).toEqual(numbers)
+})
+
 it('holds on request what makes servers difficult', async () => {
   await control({ path: FOLLOW_UPS, answer: 'no-grid', times: 1 })
   expect((await visits()).filter((visit) => !visit.divisionId)).toHaveLength(10)

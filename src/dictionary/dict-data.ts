@@ -9,6 +9,14 @@ export { getDoctorList } from '@/config/cache'
 export const dictionaryEntries = (code: string): DictionaryItem[] =>
   getDictionaryMap().find((dictionary) => dictionary.code === code)?.children ?? []
 
+/** What the server's dictionary offers, or the usual choices until it was downloaded. */
+export const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
+  const entries = dictionaryEntries(code)
+  return entries.length
+    ? entries.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
+    : usual
+}
+
 export const doctorOptions = (): OptionItem[] =>
   getDoctorList().map(({ doctorNo, name }) => ({ value: String(doctorNo), text: name }))
 

@@ -9,6 +9,7 @@ import { recordsOf, text } from '@/common/values'
 import type { BusinessTable } from '@/database/business-tables'
 import { ofResident } from '@/database/residents'
 import { texts } from './blank'
+import { withoutTerminated } from './signing-states'
 import { readRecord, type StoredRecord } from './stored'
 
 export interface FamilyMember extends StoredRecord {
@@ -167,7 +168,7 @@ export function findLatestFamilyContractForm(contracts: unknown): StoredRecord |
 
 /** When the household's latest contract ends, 0 when there is none. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
-  timeOf(findLatestFamilyContractForm(contracts)?.validTermYear) || 0
+  timeOf(findLatestFamilyContractForm(withoutTerminated(contracts))?.validTermYear) || 0
 
 const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
   [certNumId, residentName].map((mark) => String(mark ?? '').trim()).filter(Boolean)

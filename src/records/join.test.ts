@@ -140,6 +140,22 @@ it.each<Case>([
     },
   },
   {
+    what: 'nor is it one that was terminated, though both begin on one day',
+    own: {
+      contracts: [
+        { id: 0, phoneNum: '139', signaTime: '2026-05-01' },
+        { id: 1, phoneNum: '138', signaTime: '2026-05-01' },
+      ],
+    },
+    server: { contracts: [{ id: 1, phoneNum: '138', signaTime: '2026-05-01', updateTime: '2026-05-02' }] },
+    joined: {
+      contracts: [
+        { id: 0, phoneNum: '139', signaTime: '2026-05-01' },
+        { id: 1, phoneNum: '138', signaTime: '2026-05-01', updateTime: '2026-05-02' },
+      ],
+    },
+  },
+  {
     what: 'that a save has marked all rows is no change of theirs',
     own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {

@@ -23,8 +23,10 @@ const NAMES = [
   ...['signaTime', 'certNumId', 'residentName', 'drugName', 'drugNames', 'foodName', 'historyName'],
   'familyMember',
 ]
+/** The server's numbers go before the rest: a new contract may begin on the day of one that was terminated. */
+const NUMBERS = ['id', 'medicineId', 'no']
 /** One person may sign several contracts, which only their time tells apart until the server has numbered them. */
-const IDENTIFIERS = ['id', 'medicineId', 'no', 'signaTime', 'infoNum']
+const IDENTIFIERS = [...NUMBERS, 'signaTime', 'infoNum']
 
 /** Of these a record knows whose it is, or a household which one it is. */
 const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
@@ -54,7 +56,7 @@ const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: Stored
 function pairRows(rows: readonly StoredRecord[], others: readonly StoredRecord[]) {
   const pairs = new Map<StoredRecord, StoredRecord>()
   const left = new Set(others)
-  for (const isPair of [isSame, byFirstOf(IDENTIFIERS), byFirstOf(NAMES)]) {
+  for (const isPair of [isSame, ...[NUMBERS, IDENTIFIERS, NAMES].map(byFirstOf)]) {
     for (const row of rows) {
       const other = pairs.has(row) ? undefined : [...left].find((one) => isPair(row, one))
       if (other && left.delete(other)) pairs.set(row, other)

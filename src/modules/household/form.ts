@@ -1,6 +1,5 @@
 /** How a household lives: the first tab of its file. */
-import type { OptionItem } from '@/dictionary'
-import { dictionaryEntries, gridName, gridOptions } from '@/dictionary/dict-data'
+import { gridName, gridOptions, listedUnder } from '@/dictionary/dict-data'
 import { options } from '@/dictionary/options/option'
 import type { Form, FormTable } from '@/forms/types'
 import { platform } from '@/platform'
@@ -11,15 +10,7 @@ export function ownGrid(): { divisionId: string; divisionName: string } {
   return { divisionId, divisionName: gridName(divisionId) }
 }
 
-/** What the server's dictionary offers, or the usual choices until it was downloaded. */
-const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
-  const entries = dictionaryEntries(code)
-  return entries.length
-    ? entries.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
-    : usual
-}
 const povertyTypes = listedUnder('poverty_type', options('1 贫困户', '2 监测户', '3 普通户'))
-export const signingStates = listedUnder('signing_status', options('1 未续约', '2 已续约', '3 已解约'))
 
 const fixed = (...items: `${string} ${string}`[]) => {
   const list = options(...items)

@@ -50,6 +50,11 @@ it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
   ['begins where the last one ends', [contract('2023-06-01', '2024-06-01 00:00:00')], '2024-06-01 00:00:00'],
   ['begins today after one that has ended', [contract('2022-06-01', '2023-06-01')], '2024-05-10 00:00:00'],
   ['waits while the last one runs into next year', [contract('2024-01-05', '2025-01-05')], undefined],
+  [
+    'begins where the last one ends that was not terminated',
+    [{ ...contract('2024-06-01', '2025-06-01'), signingStatus: '3' }, contract('2023-06-01', '2024-06-01')],
+    '2024-06-01 00:00:00',
+  ],
 ])('a new contract %s', (_, latest, start) => {
   const next = newContract(household(...latest), noArchives)
   expect(next?.signaTime).toBe(start)
@@ -128,6 +133,13 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
   expect(newContract(alone, noArchives)).toMatchObject({
     ...{ contractor: WANG.residentName, certNumId: WANG.certNumId, infoNum: WANG.infoNum },
   })
+})
+
+it('begins like the contract that holds, not like the terminated one of that day', () => {
+  const day = ['2023-06-01', '2024-06-01'] as const
+  const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }
+  const signedAnew = { ...contract(...day), signingStatus: '2', phoneNum: '139' }
+  expect(newContract(household(terminated, signedAnew), noArchives)).toMatchObject({ phoneNum: '139' })
 })
 
 it('promises nobody anew what no package has any more', () => {

@@ -8,6 +8,7 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
+import { withoutTerminated } from '@/records/signing-states'
 import { useAppStore } from '@/store/app'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import { uploadKind } from '@/upload/upload'
@@ -36,7 +37,7 @@ const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
 
 async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
-  const latest = findLatestFamilyContractForm(row.form.contractFormList)
+  const latest = findLatestFamilyContractForm(withoutTerminated(row.form.contractFormList))
   if (endsInLaterYear(latest?.validTermYear)) $toast('当前时间内不可签约')
   // Back here once it is signed.
   else await open(row, 2, { mode: '', keepsList: true })

@@ -24,6 +24,7 @@ import {
   type Household,
 } from '@/records/household'
 import { counterpartOf } from '@/records/join'
+import { withoutTerminated } from '@/records/signing-states'
 import { joinEdit } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
@@ -136,12 +137,16 @@ function withKnownServices(line: ContractLine): ContractLine {
 
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
 export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
-  const latest = findLatestFamilyContractForm(household.contractFormList) as FamilyContract | undefined
-  if (endsInLaterYear(latest?.validTermYear)) return undefined
+  const { contractFormList } = household
+  const latest = findLatestFamilyContractForm(contractFormList)
+  const kept = findLatestFamilyContractForm(withoutTerminated(contractFormList))
+  if (endsInLaterYear(kept?.validTermYear)) return undefined
+  // What was terminated may have been signed anew for the same day.
+  const last = kept && readDay(kept.signaTime) === readDay(latest?.signaTime) ? kept : latest
   const head = archives.archiveOf({ certNumId: household.headCertNum })
   const people = peopleOf(household)
-  const { no: _no, ...start }: StoredRecord = latest
-    ? withoutLeavers(likeLast(latest), people)
+  const { no: _no, ...start }: StoredRecord = last
+    ? withoutLeavers(likeLast(last), people)
     : {
         ...contractFormData,
         contractor: text(household.headResidentName),
@@ -157,7 +162,7 @@ export function newContract(household: Household, archives: MemberArchives): Fam
     // Whoever has died or moved out would go on being signed, unseen among the others.
     return owners.has(line) ? copy : { ...copy, signFlag: 'n' }
   })
-  const signaTime = midnight([today(), readDay(latest?.validTermYear)].sort().at(-1)!)
+  const signaTime = midnight([today(), readDay(kept?.validTermYear)].sort().at(-1)!)
   return {
     ...start,
     id: 0,
