@@ -6,6 +6,7 @@ import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import { type FamilyContract, type Household, withHead } from '@/records/household'
+import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withCorrection, withoutMember } from './contracts/contract'
@@ -31,7 +32,8 @@ const contract = (
   contractItemList: contractItemList as FamilyContract['contractItemList'],
 })
 const household = (...contractFormList: FamilyContract[]): Household => ({
-  ...{ headResidentName: LI.residentName, headCertNum: LI.certNumId, divisionId: 'G1', houseNum: 'H1' },
+  ...{ headResidentName: LI.residentName, headCertNum: LI.certNumId, houseNum: 'H1' },
+  ...{ divisionId: 'G1', detailAddr: '东岭村1号' },
   familyMemberList: [LI, WANG, YOUNG_WANG],
   contractFormList,
 })
@@ -92,7 +94,9 @@ it('leaves each member their own line, namesakes and corrected names included', 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {
   setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
   const kept = { signingTeamNo: 'T1', phoneNum: '139', type: '1' }
+  const former = { divisionId: 'G0', homeAddress: '西岭村2号', signingFamQuatity: 3 }
   const ended = {
+    ...former,
     ...contract('2023-06-01', '2024-03-01', { ...line(WANG, '3'), id: 'L1', contractorId: 'C1' }),
     ...{ ...kept, certNumId: LI.certNumId, infoNum: LI.infoNum, partybName: WANG.residentName },
     ...{ contractDocId: 'D1', contractDoc: '周明慧', assesDoc: 'D1', assesDocName: '周明慧' },
@@ -110,7 +114,7 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
   const next = newContract({ ...household(ended), ...widowed, familyMemberList: [WANG] }, noArchives)
   expect(next).toEqual({
     ...{ ...kept, id: 0, houseNum: 'H1', contractor: '', certNumId: '', infoNum: '' },
-    partybName: WANG.residentName,
+    ...{ partybName: WANG.residentName, divisionId: 'G1', homeAddress: '东岭村1号', signingFamQuatity: 0 },
     contractItemList: [{ ...line(WANG, '3'), id: 0, contractorId: 0, popClass: '', popClassName: '' }],
     ...{ validTerm: '1', signaTime: '2024-05-10 00:00:00', validTermYear: '2025-05-10 00:00:00' },
   })
@@ -140,6 +144,17 @@ it('begins like the contract that holds, not like the terminated one of that day
   const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }
   const signedAnew = { ...contract(...day), signingStatus: '2', phoneNum: '139' }
   expect(newContract(household(terminated, signedAnew), noArchives)).toMatchObject({ phoneNum: '139' })
+})
+
+it('lets the head sign again under the name that was corrected since', () => {
+  noteCorrectedName(LI.certNumId, '李秀因', LI.residentName)
+  const misspelt = { contractor: '李秀因', partybName: '李秀因' }
+  for (const certNumId of [LI.certNumId, '']) {
+    const last = { ...contract('2022-06-01', '2023-06-01'), ...misspelt, certNumId }
+    expect(newContract(household(last), noArchives)).toMatchObject({
+      ...{ contractor: LI.residentName, partybName: LI.residentName, certNumId: LI.certNumId },
+    })
+  }
 })
 
 it('promises nobody anew what no package has any more', () => {

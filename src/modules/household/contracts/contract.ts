@@ -24,6 +24,7 @@ import {
   type Household,
 } from '@/records/household'
 import { counterpartOf } from '@/records/join'
+import { withCurrentNames } from '@/records/people'
 import { withoutTerminated } from '@/records/signing-states'
 import { joinEdit } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
@@ -108,19 +109,29 @@ const peopleOf = ({ headResidentName, headCertNum, familyMemberList }: Household
   { residentName: headResidentName, certNumId: headCertNum },
 ]
 
-/** Whoever has died or moved out since neither signs for the household nor confirms anything, unless named anew. */
-function withoutLeavers(last: StoredRecord, people: readonly FamilyMember[]): StoredRecord {
+/**
+ * Begins like the last one, for the household as it is now: whoever has died or moved out since neither signs for it nor
+ * confirms anything, unless named anew.
+ */
+function renewalOf(last: StoredRecord, household: Household): StoredRecord {
+  // Whose number it has may have been called otherwise then. The first one has none, and is the head's.
+  const certNumId = last.certNumId || household.headCertNum
+  const nameNow = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
+  const [contractor, partybName] = [last.contractor, last.partybName].map(nameNow)
   const called = (name: unknown) =>
-    people.filter(({ residentName }) => nameKey(residentName) === nameKey(name))
-  const namesakes = called(last.contractor)
+    peopleOf(household).filter(({ residentName }) => nameKey(residentName) === nameKey(name))
+  const namesakes = called(contractor)
   // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
-  const signer = namesakes.find(({ certNumId }) => isSameIdNumber(certNumId, last.certNumId)) ?? namesakes[0]
+  const signer = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
   return {
-    ...last,
-    contractor: signer ? last.contractor : '',
+    ...likeLast(last),
+    contractor: signer ? contractor : '',
     certNumId: text(signer?.certNumId),
     infoNum: text(signer?.infoNum),
-    ...(!called(last.partybName).length && { partybName: '' }),
+    partybName: called(partybName).length ? partybName : '',
+    divisionId: text(household.divisionId),
+    homeAddress: text(household.detailAddr),
+    signingFamQuatity: 0,
   }
 }
 
@@ -144,9 +155,8 @@ export function newContract(household: Household, archives: MemberArchives): Fam
   // What was terminated may have been signed anew for the same day.
   const last = kept && readDay(kept.signaTime) === readDay(latest?.signaTime) ? kept : latest
   const head = archives.archiveOf({ certNumId: household.headCertNum })
-  const people = peopleOf(household)
   const { no: _no, ...start }: StoredRecord = last
-    ? withoutLeavers(likeLast(last), people)
+    ? renewalOf(last, household)
     : {
         ...contractFormData,
         contractor: text(household.headResidentName),
@@ -156,7 +166,7 @@ export function newContract(household: Household, archives: MemberArchives): Fam
       }
   // A copy must not pass for the contract that it was made from, nor may its lines.
   const lines = recordsOf<ContractLine>(start.contractItemList)
-  const owners = ownersOf(lines, people)
+  const owners = ownersOf(lines, peopleOf(household))
   const newLines = lines.map((line) => {
     const copy = { ...withKnownServices(line), id: 0, contractorId: 0 }
     // Whoever has died or moved out would go on being signed, unseen among the others.
