@@ -269,6 +269,31 @@ it('prepares what the version before has left to be uploaded', async () => {
   expect(await findModel('profile')).toMatchObject([{ ...unsent, reason: DOUBTS.unnumbered, [mark]: null }])
 })
 
+it('takes the day from first visits that nobody has filled in', async () => {
+  await oldDatabase('1.1.13')
+  await initTable('followUp')
+  const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
+  const untouched = { type: 1, followupDate: 1, nextFlupDate: 1, compeleteRate: '10', ...unsent, data }
+  const rows = [
+    untouched,
+    { ...untouched, uploadStatus: '上传失败', reason: '症状不能为空' },
+    { ...untouched, ...sent, itemId: 7 },
+    { ...untouched, data: '{"systolicPress":"130"}' },
+    { ...untouched, data: '{"firstFollowUp":tr' },
+    // A check-up has filled it in.
+    { ...untouched, nextFlupDate: 2, compeleteRate: '40' },
+  ]
+  await addModel(
+    'followUp',
+    rows.map((row, i) => ({ id: i + 1, ...row })),
+  )
+  await prepareDatabase()
+  const due = { ...unsent, followupDate: null, nextFlupDate: 1 }
+  const left = await findModel<{ data: string }>('followUp')
+  expect(left).toMatchObject([due, { ...due, reason: '' }, ...rows.slice(2)])
+  expect(JSON.parse(left[0]!.data)).toEqual({ firstFollowUp: true, followupDate: '' })
+})
+
 it.each([
   ['1.0.10', '1.0.9', 1],
   ['1.1', '1.1.0', 0],

@@ -22,11 +22,22 @@ export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: Busines
 }
 
 /**
+ * Whether a row says nothing but when a first visit is due. What the server has named is a visit, also when its day can't
+ * be read.
+ */
+export const isAwaited = ({ linkKey, status }: BusinessTable): string =>
+  linkKey?.day
+    ? `(${linkKey.day} IS NULL AND nextFlupDate IS NOT NULL AND ${status} IS NOT '已上传' AND ifnull(itemId, '') = '')`
+    : 'false'
+
+/**
  * Whether something in a row waits for its upload. The status alone doesn't say it: most edits of a household leave
  * it "已上传".
  */
-export const isUnsent = ({ status, keepsServerData }: BusinessTable): string =>
-  `(${status} IS NOT '已上传'${keepsServerData ? ' OR serverData IS NOT NULL' : ''})`
+export function isUnsent(entry: BusinessTable): string {
+  const hasEdit = entry.keepsServerData ? 'serverData IS NOT NULL' : 'false'
+  return `((${entry.status} IS NOT '已上传' OR ${hasEdit}) AND NOT ${isAwaited(entry)})`
+}
 
 /** What changes together with the column `data`, by column. */
 export const alongWithEdit = (entry: BusinessTable): Record<string, string> => ({

@@ -24,7 +24,7 @@ import {
   SPECIAL_ARCHIVES,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
-import { alongWithEdit, isUnsent } from '@/database/unsent'
+import { alongWithEdit, isAwaited, isUnsent } from '@/database/unsent'
 import { buildFamilySignMembersText, isAbout } from './household'
 import { noteCorrectedName, peopleIn, withNames } from './people'
 import { readRecord, type StoredRecord } from './stored'
@@ -68,7 +68,7 @@ const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNum
 
 async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
   const { table, key, status } = entry
-  const isMeant = correction.onlyUnsent ? isUnsent(entry) : 'true'
+  const isMeant = correction.onlyUnsent ? `(${isUnsent(entry)} OR ${isAwaited(entry)})` : 'true'
   const marksOfEdit = Object.keys(alongWithEdit(entry))
   const where = `${isAbout(entry)} AND ${isMeant} AND ${notDeletedCondition()}`
   let count = 0

@@ -40,18 +40,14 @@ export async function deletedVisitOfDay(
   return deleted.find((visit) => dayOf(visit.followupDate) === dayOf(followupDate))
 }
 
-/**
- * Stores a visit that begins without a page. `drugs` is the name of their list; `columns` are those that don't follow from
- * the record.
- */
+/** Stores a visit that begins without a page. `drugs` is the name of their list. */
 export async function addVisit(
   tx: Tx,
   { type, drugs }: { type: number; drugs: string },
   record: StoredRecord,
-  columns: TableRecord<'followUp'> = {},
 ): Promise<void> {
   const source = { table: 'followUp', type } as const
-  const row = { ...columnsOf(source, record), ...columns }
+  const row: TableRecord<'followUp'> = columnsOf(source, record)
   const deleted = await deletedVisitOfDay(tx, source, record.certNumId, row.followupDate)
   if (!deleted) {
     await tx.addModel('followUp', { id: generateLocalRowId(), ...row, data: JSON.stringify(record) })

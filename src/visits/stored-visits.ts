@@ -1,11 +1,12 @@
 /** A resident's visits of one kind, as they are stored on this device. */
 import { dayOf, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import { ofType } from '@/database/business-tables'
+import { businessTables, ofType } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isAwaited } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
@@ -72,9 +73,11 @@ export interface HistoryItem {
   text: string
 }
 
+/** Of the visits that were made. */
 export async function readVisitDates(source: Source, certNumId: string): Promise<HistoryItem[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
-    `SELECT id, followupDate FROM ${source.table} WHERE ${ofBoth(source)}`,
+    `SELECT id, followupDate FROM ${source.table}
+     WHERE NOT ${isAwaited(businessTables[source.table])} AND ${ofBoth(source)}`,
     [certNumId],
   )
   return visits.map(({ id, followupDate }) => ({ id, text: dayOf(followupDate) }))

@@ -22,7 +22,7 @@ type Action =
   | { update: BusinessTableName; needs: readonly string[]; set: string; where: string }
   | { warnOf: string; warning: string }
   /** For what no other step can say. */
-  | { run: string }
+  | { run: string | ((tx: Tx) => Promise<unknown>) }
 
 export type Step = Action & {
   failure?: string
@@ -60,7 +60,7 @@ async function perform(tx: Tx, action: Action, version: string): Promise<void> {
     if (!(await hasColumns(tx, action.update, action.needs))) return
     await tx.execSql(`UPDATE ${action.update} SET ${action.set} WHERE ${action.where}`)
   } else if ('run' in action) {
-    await tx.execSql(action.run)
+    await (typeof action.run === 'string' ? tx.execSql(action.run) : action.run(tx))
   } else if (await hasColumns(tx, action.warnOf)) {
     console.warn(action.warning)
   }

@@ -8,7 +8,8 @@ const comparisons = {
   '<>': (column: string) => `${column} <> ?`,
   contains: (column: string) => `${column} LIKE ? ESCAPE '\\'`,
   between: (column: string) => `${column} BETWEEN ? AND ?`,
-  outside: (column: string) => `${column} NOT BETWEEN ? AND ?`,
+  /** A day that isn't there is in no range. */
+  outside: (column: string) => `(${column} BETWEEN ? AND ?) IS NOT TRUE`,
 }
 
 interface Comparison {
@@ -44,7 +45,8 @@ export function toSql(table: string, condition: Condition): string {
   const own = `${table}.${column}`
   // Forms leave an empty text where a date or a number is missing, and it would count as 0.
   const given = since || isNumber ? `NULLIF(${own}, '')` : own
-  if (since) return comparisons[operator](`(${given} - ${table}.${since})`)
+  // What follows nothing is no number of days later.
+  if (since) return comparisons[operator](`(${given} - ifnull(${table}.${since}, 0))`)
   return comparisons[operator](isNumber ? `CAST(${given} AS REAL)` : given)
 }
 

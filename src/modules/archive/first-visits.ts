@@ -1,5 +1,6 @@
-/** A disease that was just written into an archive opens its first follow-up, for the doctor to complete. */
+/** A disease that was just written into an archive makes a first follow-up due, until a doctor makes one. */
 import { dayToTime, today } from '@/common/dates'
+import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -9,41 +10,28 @@ import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
 import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
-import { addVisit } from '@/visits/deleted-visits'
+import { columnsOf } from '@/visits/stored-visits'
 import type { FirstVisit } from './form'
 
 interface Blank {
   blank: StoredRecord
   completeness: readonly string[]
-  drugs: string
 }
 
 const blanks: Record<FirstVisit, Blank> = {
-  hypertension: {
-    blank: blankHypertensionVisit,
-    completeness: hypertensionCompleteness,
-    drugs: 'hyptensFollowUpCurdrugstatList',
-  },
-  diabetes: {
-    blank: blankDiabetesVisit,
-    completeness: diabetesCompleteness,
-    drugs: 'diabatesFollowUpCurdrugstatList',
-  },
-  copd: { blank: blankCopdVisit, completeness: copdCompleteness, drugs: 'copdFollowUpCurdrugstatList' },
+  hypertension: { blank: blankHypertensionVisit, completeness: hypertensionCompleteness },
+  diabetes: { blank: blankDiabetesVisit, completeness: diabetesCompleteness },
+  copd: { blank: blankCopdVisit, completeness: copdCompleteness },
 }
 
-/** The name, the ID number and the date. */
+/** The name, the ID number and the date, with which the doctor begins. */
 const FILLED = 3
 
 /** False when the resident has a visit of this kind already. */
 export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Promise<boolean> {
   const { table, type } = recordKinds[visit]
-  const { blank, completeness, drugs } = blanks[visit]
+  const { blank, completeness } = blanks[visit]
   const certNumId = text(archive.certNumId)
-  const residentName = text(archive.residentName)
-  const divisionId = text(archive.divisionId)
-  const compeleteRate = String(Math.round((FILLED / completeness.length) * 100))
-  const followupDate = today()
   return runInTransaction(async (tx) => {
     const known = await tx.sqlModel(
       `SELECT id FROM ${table}
@@ -54,17 +42,22 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
     const record = {
       ...blank,
       certNumId,
-      residentName,
-      followupDate,
+      residentName: text(archive.residentName),
       flupDoc: '',
       flupDocId: archive.respDoc ?? '',
       specPopClass: archive.specPopClass ?? '',
-      divisionId,
+      divisionId: text(archive.divisionId),
       firstFollowUp: true,
-      compeleteRate,
+      compeleteRate: String(Math.round((FILLED / completeness.length) * 100)),
     }
-    // It is due at once.
-    await addVisit(tx, { type, drugs }, record, { nextFlupDate: dayToTime(followupDate, 'utc') })
+    await tx.addModel(table, {
+      id: generateLocalRowId(),
+      ...columnsOf({ table, type }, record),
+      followupDate: null,
+      // It is due at once.
+      nextFlupDate: dayToTime(today(), 'utc'),
+      data: JSON.stringify(record),
+    })
     return true
   })
 }

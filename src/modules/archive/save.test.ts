@@ -1,9 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { today } from '@/common/dates'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { softDeleteModel } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
 import { readRecord } from '@/records/stored'
 import type { Answer } from '@/upload/types'
@@ -72,20 +70,6 @@ it('opens the household and the first visits once', async () => {
     detailAddr: '西岭村2号',
     familyMemberList: [{ relationship: '02' }],
   })
-})
-
-it('opens a first visit in place of one of today that was deleted here and is still on the server', async () => {
-  await followArchive(archive, ['hypertension'])
-  const [known] = await findModel<{ id: number; data: string }>('followUp', 'type = 1')
-  const data = JSON.stringify({ ...readRecord(known!.data), id: '1734567890123456789', rate: '82' })
-  await editRow('followUp', known!.id, { itemId: '1734567890123456789', uploadStatus: '已上传', data })
-  await softDeleteModel('followUp', 'true')
-
-  await followArchive(archive, ['hypertension'])
-  const visits = await findModel<{ data: string }>('followUp')
-  const due = { nextFlupDate: Date.parse(today()) }
-  expect(visits).toMatchObject([{ id: known!.id, is_deleted: 0, uploadStatus: '未上传', ...due }])
-  expect(readRecord(visits[0]!.data)).toMatchObject({ id: '1734567890123456789', rate: '' })
 })
 
 it('changes the household only in what was changed in the archive, and opens none beside one with another head', async () => {

@@ -3,7 +3,6 @@ import { translateError } from '@/common/errors'
 import { ofType } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
-import { notDeletedCondition } from '@/database/soft-delete'
 import type { FurtherUpload } from '@/lists/types'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
@@ -12,7 +11,7 @@ import { uploadKind } from '@/upload/upload'
 import { type VisitName, visitNames, visitSource } from '@/visits/kind'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
 import { mayVisit } from './members/visits'
-import { UNSENT } from './visit-status'
+import { IS_MADE, UNSENT } from './visit-status'
 
 interface Pending {
   kind: VisitName
@@ -26,7 +25,7 @@ export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]
     const { table, type } = visitSource(kind)
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table}
-       WHERE ${ofResidents()} AND ${UNSENT} AND ${notDeletedCondition()} AND ${ofType(type)} ORDER BY id`,
+       WHERE ${ofResidents()} AND ${UNSENT} AND ${IS_MADE} AND ${ofType(type)} ORDER BY id`,
       [numbers],
     )
   }

@@ -1,7 +1,9 @@
 /** How far the visits of a household's people have got to the server: what its list shows, and what a filter asks. */
+import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isAwaited } from '@/database/unsent'
 import type { Condition } from '@/lists/query/condition'
 import { owners } from '@/lists/query/latest'
 import { visitSource } from '@/visits/kind'
@@ -23,10 +25,13 @@ const MAY_WAIT = `uploadStatus IS NOT '已上传'`
 const REFUSED = `(${MAY_WAIT} AND uploadStatus LIKE '%上传失败%')`
 export const UNSENT = `(${MAY_WAIT} AND ifnull(uploadStatus, '') NOT LIKE '%已上传%')`
 
+/** Somebody has made the visit, and nobody has deleted it. */
+export const IS_MADE = `NOT ${isAwaited(businessTables.followUp)} AND ${notDeletedCondition()}`
+
 /** Of every kind and day. */
 const visits = (columns: string, which: string, generalColumns = columns) =>
-  `SELECT ${columns} FROM followUp WHERE ${which} AND ${notDeletedCondition()}
-   UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${which} AND ${notDeletedCondition()}`
+  `SELECT ${columns} FROM followUp WHERE ${which} AND ${IS_MADE}
+   UNION ALL SELECT ${generalColumns} FROM commonFollowUp WHERE ${which} AND ${IS_MADE}`
 
 export interface MemberVisits {
   status: MemberStatus
@@ -86,7 +91,7 @@ const withVisits = (which: string) =>
 const isVisited = (table: string) =>
   `familyFile.id IN (
     WITH RECURSIVE ${owners(table, 'certNumId')} SELECT familyId FROM owner JOIN familyMember ON certNumId = name
-    WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${notDeletedCondition(table)}))`
+    WHERE EXISTS (SELECT 1 FROM ${table} WHERE ${table}.certNumId = name AND ${IS_MADE}))`
 
 const IS_VISITED = `(${isVisited('followUp')} OR ${isVisited('commonFollowUp')})`
 

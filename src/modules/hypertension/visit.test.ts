@@ -4,7 +4,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
-import { addModel, connect, editModel, initTable, sqlModel } from '@/database/connection'
+import { addModel, connect, editModel, findModel, initTable, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
 import { takePressureReadings } from '@/forms/measured/device-readings'
@@ -362,6 +362,26 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     form.fill({ systolicPress: '142', diastolicPress: '88' })
     await save()
     expect((await rows()).at(-1)).toMatchObject({ id: 3, form: { ...dates, systolicPress: '142' } })
+  })
+
+  it.each([
+    { type: 'edit', id: 9 },
+    { type: 'create', id: 9 },
+    { type: 'create', ...ZHANG },
+  ])('takes the place of the first visit that was due, opened by %o', async (query) => {
+    const due = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
+    const columns = { uploadStatus: '未上传', followupDate: null, nextFlupDate: Date.parse('2024-03-01') }
+    await addVisit(9, due, columns)
+    const visit = await open(query)
+    expect(visit.record).toMatchObject({ ...TODAY, ...ZHANG, flupDocId: 'D3', checkDate: '2024-03-05' })
+    expect(visit.isEditing.value).toBe(false)
+    expect(visit.history.visits.value).toEqual([])
+    visit.form.fill({ ...complete, ...TODAY, ...ZHANG })
+    await visit.save()
+    const stored = await findModel<{ data: string }>('followUp', 'certNumId = ?', [ZHANG.certNumId])
+    expect(stored).toMatchObject([{ followupDate: Date.parse('2024-03-05'), uploadStatus: '未上传' }])
+    expect(JSON.parse(stored[0]!.data)).not.toHaveProperty('firstFollowUp')
+    expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 
   it('takes the place on the server of a visit of that day that was deleted', async () => {

@@ -1,6 +1,7 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
 import { idNumberKey, isRightIdCardLength } from '@/common/id-card'
 import { isBlank, text } from '@/common/values'
+import { removeMetVisits } from '@/database/awaited-visits'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { journal, logDataOp } from '@/database/journal'
@@ -45,11 +46,12 @@ const rowsOf = (decisions: readonly Decision[], ...outcomes: Decision['outcome']
 
 const writtenRows = (decisions: readonly Decision[]) => rowsOf(decisions, 'inserted', 'updated')
 
-async function write(tx: Tx, { table }: SyncedTable, decisions: readonly Decision[]): Promise<void> {
+async function write(tx: Tx, { table, linkKey }: SyncedTable, decisions: readonly Decision[]): Promise<void> {
   await storeRows(tx, table, writtenRows(decisions))
   // What the doctor wrote in these is in the journal since it was saved.
   await updateUnjournaled(table, rowsOf(decisions, 'kept'), tx)
   await updateUnjournaled(table, rowsOf(decisions, 'unchanged'), tx)
+  if (linkKey?.day) await removeMetVisits(tx)
 }
 
 /** A stored row, and how it reads once it has another ID number, or an archive another name. */

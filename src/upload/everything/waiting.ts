@@ -5,7 +5,7 @@ import { sqlModel } from '@/database/connection'
 import { examEntries } from '@/database/exam-entries'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
-import { wasMissed } from '@/database/unsent'
+import { isAwaited, wasMissed } from '@/database/unsent'
 import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
 import { failedUploads } from '../failures'
 import type { UploadKindName } from '../kinds'
@@ -41,7 +41,10 @@ async function waitingArchives(): Promise<StoredRow[]> {
 
 /** Also earlier ones: who was visited twice since the last upload has two that the server doesn't know. */
 const waitingVisits = ({ table, type }: RecordKind) =>
-  sqlModel<StoredRow>(`SELECT id FROM ${table} WHERE ${ofType(type)} AND ${WAITING} ORDER BY followupDate`)
+  sqlModel<StoredRow>(
+    `SELECT id FROM ${table}
+     WHERE ${ofType(type)} AND ${WAITING} AND NOT ${isAwaited(businessTables.followUp)} ORDER BY followupDate`,
+  )
 
 function waitingSpecialArchives(storedAs: SpecialArchiveKey, archives: readonly StoredRow[]): StoredRow[] {
   const residents = new Set(archives.map(({ certNumId }) => idNumberKey(certNumId)))

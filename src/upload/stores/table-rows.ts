@@ -9,7 +9,7 @@ import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isUnsent } from '@/database/unsent'
+import { isAwaited, isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
@@ -22,6 +22,7 @@ import type { Answer, FailedRow, RecordStore, StoredRow, UploadKind } from '../t
 const CHUNK_SIZE = 25
 
 export const SUPERSEDED = '该居民还有一份更新的档案，只上传最新的一份，请清理重复档案'
+const NOT_MADE = '还没有随访，填写并保存后才能上传'
 const SHARED_IDENTIFIER = '服务器把它与本机的另一条记录当作同一条，请核对并删除其中一条'
 
 /** A row as the answer leaves it. One that was changed since it was sent keeps the changes and is still to be sent. */
@@ -155,7 +156,12 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
             [ids],
           )
         : []
+      const awaited = await sqlModel<StoredRow>(
+        `SELECT id FROM ${table} WHERE id ${IN_LIST} AND ${isAwaited(entry)}`,
+        [ids],
+      )
       const refusals = new Map([
+        ...awaited.map(({ id }) => [id, NOT_MADE] as const),
         ...superseded.map(({ id }) => [id, SUPERSEDED] as const),
         ...sharing.map(({ id }) => [id, SHARED_IDENTIFIER] as const),
       ])

@@ -1,9 +1,11 @@
 /** A resident's earlier visits of all kinds. */
 import { dayOf, readTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
+import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isAwaited } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
@@ -68,7 +70,7 @@ async function readTable(table: VisitTable, certNumId: string, limit: number) {
     .flatMap((source) => (source.table === table ? (source.type ?? []) : []))
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
-      WHERE ${ofResident()} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
+      WHERE ${ofResident()} AND NOT ${isAwaited(businessTables[table])} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
       ORDER BY followupDate DESC LIMIT ?2`,
     [certNumId, limit],
   )

@@ -1,6 +1,8 @@
 /** What follows once a visit is stored. Nothing that fails here takes the save back. */
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
+import { removeMetVisits } from '@/database/awaited-visits'
+import { runInTransaction } from '@/database/write-queue'
 import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'
 import type { SavedVisit } from './save-visit'
@@ -13,6 +15,7 @@ export async function afterSave(
   user: UserInfo,
 ): Promise<void> {
   const steps = [
+    () => runInTransaction(removeMetVisits),
     () => kind.afterSave?.(form),
     () => archive && formerNumber && renumberSpecialArchive(archive, formerNumber, form.record),
     () =>

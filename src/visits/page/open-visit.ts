@@ -57,10 +57,17 @@ const blank: Opening = async (kind, query, around) => ({
   isFirst: true,
 })
 
+function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
+  const { record, isFirst } = readForm(kind, visit)
+  return { ...copyOf(kind, around, { record, day: dayOf(visit.followupDate) || today() }), isFirst }
+}
+
 const edit: Opening = async (kind, query, around) => {
   const visit = await visitWithId(visitSource(kind.name), query.id)
   if (!visit) throw new Gone('找不到这条随访，可能已被删除')
   const { record, isFirst } = readForm(kind, visit)
+  // It was only due until now, and whatever is saved first takes its place.
+  if (isFirst && !visit.followupDate) return copy(kind, visit, around)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
     origins: olderIn(kind.form, record, dayOf(visit.followupDate)),
@@ -68,11 +75,6 @@ const edit: Opening = async (kind, query, around) => {
     id: Number(visit.id),
     isFirst,
   }
-}
-
-function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
-  const { record, isFirst } = readForm(kind, visit)
-  return { ...copyOf(kind, around, { record, day: dayOf(visit.followupDate) }), isFirst }
 }
 
 async function latestOf({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
@@ -103,7 +105,8 @@ const beginAgain: Opening = async (kind, query, around) => {
 const convert: Opening = async (kind, query, around) => {
   const other = readRecord(query.data)
   if (!other) throw unreadable()
-  const visits = kind.convert ? await visitsOf(visitSource(kind.name), text(other.certNumId)) : []
+  const known = kind.convert ? await visitsOf(visitSource(kind.name), text(other.certNumId)) : []
+  const visits = known.filter(({ followupDate }) => followupDate)
   const [latest] = visits
   // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
   const day = readDay(other.followupDate) || today()

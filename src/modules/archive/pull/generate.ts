@@ -5,6 +5,7 @@ import { addMonths, dayOf, readDay } from '@/common/dates'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, recordsOf, text } from '@/common/values'
+import { removeMetVisits } from '@/database/awaited-visits'
 import { IN_LIST } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
@@ -13,6 +14,7 @@ import type { Tx } from '@/database/operations'
 import { ofResidents } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
+import { isAwaited } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
@@ -160,7 +162,8 @@ async function generateVisit(
 const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<Checkup[]> =>
   runInTransaction(async (tx) => {
     const known = await tx.sqlModel<KnownVisit>(
-      `SELECT * FROM followUp WHERE ${ofResidents()} AND type = ? AND ${notDeletedCondition()}
+      `SELECT * FROM followUp
+       WHERE ${ofResidents()} AND type = ? AND NOT ${isAwaited(businessTables.followUp)} AND ${notDeletedCondition()}
        ORDER BY followupDate DESC, id DESC`,
       [idNumbers(checkups), kind.type],
     )
@@ -175,6 +178,7 @@ const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: 
       await generateVisit(tx, kind, { checkup, followupDate, visits })
       written.push(checkup)
     }
+    await removeMetVisits(tx)
     return written
   })
 

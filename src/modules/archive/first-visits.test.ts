@@ -1,0 +1,82 @@
+/** What a first visit is until somebody has made it, and what takes its place. */
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, it } from 'vitest'
+import { today } from '@/common/dates'
+import { businessTables } from '@/database/business-tables'
+import { findModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
+import { countRows } from '@/database/soft-delete'
+import { isUnsent } from '@/database/unsent'
+import { readMemberVisits } from '@/modules/household/visit-status'
+import { hypertensionUpload } from '@/modules/hypertension/upload'
+import { installTestPlatform } from '@/platform/testing'
+import { recordKinds } from '@/records/kinds'
+import { toFollowUp } from '@/sync/download/to-rows'
+import { mergeSyncRows } from '@/sync/merge/merge-rows'
+import { findWaiting } from '@/upload/everything/waiting'
+import { storeOf } from '@/upload/stores/store'
+import { visitFilters } from '@/visits/list/filters'
+import { readVisits } from '@/visits/list/read-visits'
+import { generateFromCheckups } from './pull/generate'
+import { readParts, savePart } from './pull/resident-parts'
+import { followArchive } from './save'
+
+const WANG = { residentName: '王秀英', certNumId: '33010619610914002X', divisionId: 'G1' }
+const made = { ...WANG, certNumId: WANG.certNumId.toLowerCase(), followupDate: '2026-05-01' }
+
+beforeEach(async () => {
+  installTestPlatform()
+  setActivePinia(createPinia())
+  await prepareDatabase()
+  await followArchive(WANG, ['hypertension', 'diabetes'])
+})
+
+const listed = async (quarterComplete: string) => {
+  const filters = { ...visitFilters, quarterComplete, append: '2' }
+  return (await readVisits(recordKinds.hypertension, filters, { number: 1, size: 20 })).rows
+}
+
+it('is due and not made, so that nobody counts or sends it', async () => {
+  const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
+  expect(row).toMatchObject({ followupDate: null, nextFlupDate: Date.parse(today()) })
+  expect(await listed('2')).toMatchObject([{ id: row!.id }])
+  expect(await listed('1')).toEqual([])
+  expect(await readMemberVisits([WANG.certNumId])).toEqual(new Map())
+
+  expect(await findWaiting()).toMatchObject({ hypertension: [], diabetes: [] })
+  expect(await countRows('followUp', isUnsent(businessTables.followUp))).toBe(0)
+  expect(await storeOf('hypertension').read([row!.id], hypertensionUpload)).toMatchObject([
+    { refusal: '还没有随访，填写并保存后才能上传' },
+  ])
+})
+
+it.each([
+  [
+    'generated from a check-up',
+    () => {
+      const history = [{ historyName: '0202', value: ['有'] }]
+      const checkup = {
+        ...made,
+        systolicPress: '150',
+        basicInfoVO: { ...made, basicInfoHistoryList: history },
+      }
+      return generateFromCheckups([checkup], '', () => {})
+    },
+  ],
+  [
+    'pulled from the server',
+    () =>
+      savePart(readParts([{ code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...made } } }])[0]!),
+  ],
+  [
+    'downloaded',
+    () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })]),
+  ],
+])('gives way to a visit that is %s', async (_, receive) => {
+  await receive()
+  const [visit, ...others] = await findModel<{ data: string; followupDate: number }>('followUp', 'type = 1')
+  expect(others).toEqual([])
+  expect(visit!.followupDate).toBeGreaterThan(0)
+  expect(JSON.parse(visit!.data)).not.toHaveProperty('firstFollowUp')
+  expect(await findModel('followUp', 'type = 2')).toMatchObject([{ followupDate: null }])
+})
