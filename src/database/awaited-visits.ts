@@ -30,3 +30,7 @@ export const removeMetVisits = (tx: Tx): Promise<boolean> =>
         AND made.followupDate IS NOT NULL AND ${notDeletedCondition('made')}
     )`,
   )
+
+/** The resident doesn't have the disease after all. Answers whether a visit was due. */
+export const removeAwaitedVisit = (tx: Tx, type: number, certNumId: string): Promise<boolean> =>
+  remove(tx, `${ofResident()} AND type = ?2`, [certNumId, type])

@@ -3,7 +3,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { today } from '@/common/dates'
 import { businessTables } from '@/database/business-tables'
-import { findModel } from '@/database/connection'
+import { editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { countRows } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
@@ -48,6 +48,16 @@ it('is due and not made, so that nobody counts or sends it', async () => {
   expect(await storeOf('hypertension').read([row!.id], hypertensionUpload)).toMatchObject([
     { refusal: '还没有随访，填写并保存后才能上传' },
   ])
+})
+
+it.each([
+  ['goes with a disease that the archive has lost again', true],
+  ['stays when somebody has made it', false],
+])('%s', async (_, isDue) => {
+  if (!isDue) await editModel('followUp', { followupDate: 1 })
+  const { done } = await followArchive(WANG, [], WANG, ['hypertension'])
+  expect(done).toEqual(isDue ? ['已取消未填写的高血压随访'] : [])
+  expect(await findModel('followUp', 'type = 2')).toHaveLength(1)
 })
 
 it.each([

@@ -2,6 +2,7 @@
 import { dayToTime, today } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
+import { removeAwaitedVisit } from '@/database/awaited-visits'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
@@ -61,3 +62,7 @@ export function createFirstVisit(visit: FirstVisit, archive: StoredRecord): Prom
     return true
   })
 }
+
+/** Answers whether one was due that nobody has made. */
+export const cancelFirstVisit = (visit: FirstVisit, archive: StoredRecord): Promise<boolean> =>
+  runInTransaction((tx) => removeAwaitedVisit(tx, recordKinds[visit].type, text(archive.certNumId)))

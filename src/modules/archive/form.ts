@@ -1,7 +1,7 @@
 /** The health archive of a resident, in the order of the paper form. */
 import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
 import { codesOf } from '@/forms/conditions'
-import type { Card, Condition, Field, FormTable, Rule } from '@/forms/types'
+import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
 import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
 import { leaveRegisteredDoor, typedDoor } from './addresses'
@@ -19,6 +19,12 @@ const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
   糖尿病: 'diabetes',
   慢性阻塞性肺疾病: 'copd',
 }
+
+/** For which diseases that are ticked in an archive the resident is visited. */
+export const visitsFor = (archive: FormRecord, diseases: readonly Disease[]): FirstVisit[] =>
+  diseases.flatMap(
+    ({ code, name }) => (archive[diseaseKeys(code).tick] === true && FOLLOWED_DISEASES[name]) || [],
+  )
 
 export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 

@@ -10,7 +10,7 @@ import { DISEASES } from '@/records/kinds'
 import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { expectCorrections } from '@/sync/renumbered'
-import { createFirstVisit } from './first-visits'
+import { cancelFirstVisit, createFirstVisit } from './first-visits'
 import type { FirstVisit } from './form'
 import { keepHousehold } from './household'
 import { toForm } from './open'
@@ -78,13 +78,14 @@ interface Step {
 }
 
 /**
- * What else a save brings about; `before` is the archive as it was until then. Each step says what it did, and one that
- * fails doesn't keep the others back.
+ * What else a save brings about; `before` is the archive as it was until then, `ended` is for diseases that it had by
+ * mistake. Each step says what it did, and one that fails doesn't keep the others back.
  */
 export async function followArchive(
   record: StoredRecord,
   visits: readonly FirstVisit[],
   before: StoredRecord = {},
+  ended: readonly FirstVisit[] = [],
 ): Promise<{ done: string[]; failed: string[] }> {
   const steps: Step[] = [
     ...(record.householderRel === 'y'
@@ -94,6 +95,11 @@ export async function followArchive(
       run: async () =>
         (await createFirstVisit(visit, record)) ? `已创建${DISEASES[visit].name}随访` : undefined,
       failed: `创建${DISEASES[visit].name}随访出错啦`,
+    })),
+    ...ended.map((visit) => ({
+      run: async () =>
+        (await cancelFirstVisit(visit, record)) ? `已取消未填写的${DISEASES[visit].name}随访` : undefined,
+      failed: `取消${DISEASES[visit].name}随访出错啦`,
     })),
   ]
   const done: string[] = []
