@@ -31,6 +31,8 @@ it.each<[string, typeof DmToHbp, FormRecord, FormRecord]>([
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
   ],
+  ['refers where the form says so', HbpToDm, { reasonRef: '头痛' }, { reasonRef: '头痛' }],
+  ['refers nobody where the form would hide it', HbpToCopd, { reasonRef: '头痛', refHosp: '县医院' }, {}],
   [
     'keeps what COPD and diabetes have in common',
     CopdToDm,

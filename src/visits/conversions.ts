@@ -26,13 +26,14 @@ const SAME_KEYS: readonly MapRow[] = [
   'medicineNot',
   'medicineOtherNot',
   'followupClass',
-  'reasonRef',
-  'refHosp',
   'flupDoc',
   'flupDocId',
   ['flupDocId', 'flupDoc', doctorName],
   'specPopClass',
 ]
+
+/** Forms for COPD ask for it under other keys, and would hide these. */
+const REFERRAL: readonly MapRow[] = ['reasonRef', 'refHosp']
 
 /** Diabetes and COPD share their keys. */
 const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
@@ -65,6 +66,7 @@ const fromHypertensionReaction: Convert = (code) =>
 
 const TO_HYPERTENSION: readonly MapRow[] = [
   ...SAME_KEYS,
+  ...REFERRAL,
   ...PAIRS.map(([hypertension, others]): MapRow => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionReaction],
 ]
@@ -92,7 +94,7 @@ const DIABETES_DRUGS = 'diabatesFollowUpCurdrugstatList'
 const COPD_DRUGS = 'copdFollowUpCurdrugstatList'
 
 export const DmToHbp = conversion(TO_HYPERTENSION, DIABETES_DRUGS, HYPERTENSION_DRUGS)
-export const HbpToDm = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, DIABETES_DRUGS)
+export const HbpToDm = conversion([...FROM_HYPERTENSION, ...REFERRAL], HYPERTENSION_DRUGS, DIABETES_DRUGS)
 export const HbpToCopd = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, COPD_DRUGS)
 
 /** Diabetes and COPD share their keys, but not all of what they ask. */

@@ -4,10 +4,10 @@ import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type {
   ChoiceField,
+  ChoicesField,
   DateField,
   Field,
   FormTable,
-  Nature,
   NumberField,
   Rule,
   TextField,
@@ -65,6 +65,9 @@ export const blankVisit = {
 
 export type VisitKey = keyof typeof blankVisit
 
+/** What has happened since the last visit is told once. */
+const NEWS = { nature: 'event', anew: true } as const
+
 const renewIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
 
 const choice = (
@@ -111,10 +114,10 @@ const several = (
   [key, other]: readonly [VisitKey, VisitKey],
   options: readonly OptionItem[],
   otherCode: string,
-  nature: Nature = 'lasting',
+  about: Pick<ChoicesField, 'nature' | 'anew'> = { nature: 'lasting' },
 ): Field<VisitKey>[] => [
-  { kind: 'choices', label, key, nature, options: () => options, wide: true },
-  { kind: 'text', label: `其他${label}`, key: other, nature, show: { key, has: otherCode } },
+  { kind: 'choices', label, key, ...about, options: () => options, wide: true },
+  { kind: 'text', label: `其他${label}`, key: other, ...about, show: { key, has: otherCode } },
 ]
 
 const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
@@ -273,7 +276,7 @@ export const copdForm: FormTable<VisitKey> = {
           key: 'copdFollowUpCurdrugstatList',
           wide: true,
         },
-        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5', 'event'),
+        ...several('药物变更原因', ['ywbgyy', 'ywbgyy_other'], drugChangeReasonList, '5', NEWS),
       ],
     },
     dietaryCard,
@@ -332,8 +335,7 @@ export const copdForm: FormTable<VisitKey> = {
     },
     {
       title: '因急性加重住院',
-      nature: 'event',
-      fields: [choice('因急性加重住院', 'acute', hospitalizedList)],
+      fields: [choice('因急性加重住院', 'acute', hospitalizedList, NEWS)],
     },
     {
       title: '随访医生及下次随访日期',

@@ -5,6 +5,7 @@ import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { texts } from '@/records/blank'
 import { copyOf } from '@/visits/page/new-visit'
 import { openVisit } from '@/visits/page/open-visit'
 import { addToVisit } from '@/visits/page/second-visit'
@@ -55,13 +56,16 @@ it.each([
   expect(copyOf(copdVisit, around, earlier, '2026-06-01').record).toMatchObject({ checkDate })
 })
 
-it('says when the hospital stay was that a copy brings along', () => {
-  const record = { acute: '2', reasonWay: '2', ywbgyy: '2', hxyyblfy: '4' }
+it('repeats no hospital stay, and says when the referral was that an old lung test asks for', () => {
+  const once = { acute: '2', ywbgyy: '5', ywbgyy_other: '停药', reasonRef: '血压高', isRef: '1' }
+  const record = { ...once, reasonWay: '2', hxyyblfy: '4' }
   const around = { settings: {}, signBookData: {}, userInfo: {} }
-  const { origins } = copyOf(copdVisit, around, { record, day: '2026-05-01' }, '2026-06-01')
+  const copied = copyOf(copdVisit, around, { record, day: '2026-05-01' }, '2026-06-01')
+  expect(copied.record).toMatchObject({ ...texts(...Object.keys(once)), reasonWay: '2' })
+  const { origins } = copied
   const said = Object.entries(origins).map(([key, { text }]) => [key, text])
   expect(Object.fromEntries(said)).toEqual({
-    ...{ acute: '5月1日', reasonWay: '5月1日', ywbgyy: '5月1日', hxyyblfy: '' },
+    ...{ reasonWay: '5月1日', hxyyblfy: '' },
   })
 })
 

@@ -38,6 +38,7 @@ const lastVisit = {
   ...LI,
   ...fromServer,
   ...{ followupDate: '2024-02-01', nextFlupDate: '2024-05-01', infoNum: 'L1', photo: 'data:old' },
+  ...{ reasonRef: '血压186/112', refHosp: '县医院', isRef: '1' },
   hyptensFollowUpCurdrugstatList: [{ medicineId: '88', drugName: '氨氯地平' }],
 }
 
@@ -112,6 +113,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       {
         ...TODAY,
         ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '' },
+        ...{ reasonRef: '', refHosp: '', isRef: '' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
       },
     ],

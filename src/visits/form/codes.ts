@@ -30,3 +30,9 @@ export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
 /** What says why the resident was not met. Who is met now would pass for lost, and nothing would be asked of the visit. */
 export const whyMissed = (visit: FormRecord): string[] =>
   hasTakenPlace(visit) ? [] : ['visitEffect', 'noVisitReason', 'noVisitReasonOther', 'noVisitReasonOtherNot']
+
+/**
+ * Who was referred once isn't referred again by the next visit. Forms for COPD, which ask for it in their own words, would
+ * hide that.
+ */
+export const REFERRAL = ['isRef', 'refDate', 'reasonRef', 'refHosp', 'refInstDepar', 'refResults']

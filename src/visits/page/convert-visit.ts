@@ -4,7 +4,7 @@ import { type Carried, carryOver, layOver, natureOf } from '@/forms/natures'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
 import { readRecord } from '@/records/stored'
-import { whyMissed } from '../form/codes'
+import { REFERRAL, whyMissed } from '../form/codes'
 import { transferAll } from '../history-import/transfer'
 import { importSource } from '../import-sources'
 import type { VisitKind, VisitName } from '../kind'
@@ -29,8 +29,8 @@ export async function convertVisit(
   { from, to }: { from: string; to: string },
 ): Promise<Carried> {
   const visit = { ...readRecord(query.data) }
-  // Who was missed then may well be met on another day.
-  if (from !== to) for (const key of whyMissed(visit)) delete visit[key]
+  // Who was missed or referred then may well be met on another day, and stay at home.
+  if (from !== to) for (const key of [...whyMissed(visit), ...REFERRAL]) delete visit[key]
   const origins = (query.origins ?? {}) as Origins
   const { residentName = '', certNumId = '', type } = visit
   const days = new Set([...Object.values(origins).map(({ day }) => day), undefined])

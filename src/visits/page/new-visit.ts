@@ -5,7 +5,7 @@ import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
 import { type Carried, carryOver } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
-import { whyMissed } from '../form/codes'
+import { REFERRAL, whyMissed } from '../form/codes'
 import { usualNextDate } from '../form/dates'
 import { withNewRows } from '../form/medication/copied-rows'
 import type { VisitKind } from '../kind'
@@ -65,7 +65,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, 
     hidden[key] === true ? keys : [],
   )
   const unshown = MEASUREMENTS.filter((key) => !fieldWith(form, key))
-  const left = [...unseen, ...unshown, ...whyMissed(earlier.record)]
+  const left = [...unseen, ...unshown, ...REFERRAL, ...whyMissed(earlier.record)]
   const known = Object.entries(earlier.record).filter(
     ([key]) => !left.includes(key) && !fieldWith(form, key)?.field.anew,
   )
