@@ -44,7 +44,7 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
 ])('draws its conclusions from %s = "%s"', (key, value, settings, result) => {
-  expect(choose({ followupClass: '3', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
+  expect(choose({ followupClass: '', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
 })
 
 it.each([

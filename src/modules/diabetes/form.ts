@@ -2,10 +2,9 @@
 
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import { fillFrom } from '@/forms/natures'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { blankDiabetesVisit } from '@/records/diabetes'
-import { classByGlucose } from '@/visits/form/classes'
+import { classByGlucose, renewClass } from '@/visits/form/classes'
 import { SATISFACTORY } from '@/visits/form/codes'
 import {
   bodyFields,
@@ -42,10 +41,8 @@ export const blankVisit = {
 type VisitKey = keyof typeof blankVisit
 
 /** High fasting glucose makes a visit unsatisfactory, when the server sends a limit. */
-export function getFollowupClass(form: Form): void {
-  const followupClass = classByGlucose(form.record, form.settings()) ?? SATISFACTORY
-  fillFrom(form, ['fasBdGluMg'], { followupClass })
-}
+export const getFollowupClass = (form: Form): void =>
+  renewClass(form, ['fasBdGluMg'], (visit, settings) => classByGlucose(visit, settings) ?? SATISFACTORY)
 
 const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
 

@@ -29,15 +29,25 @@ it.each([
   [AGED_65, '145', '90', limits, '2'],
   [AGED_50, '145', '85', limits, '2'],
   [AGED_50, '139', '', { ...limits, diastolicPress: null }, '1'],
-  [AGED_50, '200', '85', {}, '3'],
+  [AGED_50, '200', '85', {}, ''],
 ])(
   'puts %s with %s/%s into a class by %j',
   (certNumId, systolicPress, diastolicPress, followupClass, expected) => {
-    const form = open({ certNumId, diastolicPress, followupClass: '3' }, { followupClass })
+    const form = open({ certNumId, diastolicPress, followupClass: '' }, { followupClass })
     form.set(form.fieldOf('systolicPress'), 'systolicPress', systolicPress, 'input')
     expect(form.record.followupClass).toBe(expected)
   },
 )
+
+it.each([
+  ['stays', {}, '3'],
+  ['gives way when it is of an earlier visit', { followupClass: { text: '2月1日', day: '2024-02-01' } }, '1'],
+])('a reaction that the doctor has found %s, whatever the pressure', (_, origins, expected) => {
+  const form = open({}, { followupClass: limits })
+  form.load({ followupClass: '3', diastolicPress: '80' }, origins)
+  form.set(form.fieldOf('systolicPress'), 'systolicPress', '130', 'input')
+  expect(form.record.followupClass).toBe(expected)
+})
 
 it.each([
   ['2', '1'],

@@ -2,10 +2,9 @@
 import { watch } from 'vue'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import { fillFrom } from '@/forms/natures'
 import type { Form, FormTable } from '@/forms/types'
 import type { blankHypertensionVisit } from '@/records/hypertension'
-import { classByPressure, isElderly } from '@/visits/form/classes'
+import { classByPressure, isElderly, renewClass } from '@/visits/form/classes'
 import {
   bodyFields,
   classFields,
@@ -21,11 +20,8 @@ import { residentFields } from '@/visits/form/resident-fields'
 export type VisitKey =
   keyof typeof blankHypertensionVisit | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
-/** Without limits the doctor chooses. */
-export function getFollowupClass(form: Form): void {
-  const followupClass = classByPressure(form.record, form.settings())
-  if (followupClass) fillFrom(form, ['systolicPress', 'diastolicPress'], { followupClass })
-}
+export const getFollowupClass = (form: Form): void =>
+  renewClass(form, ['systolicPress', 'diastolicPress'], classByPressure)
 
 /** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
 export function followAge(form: Form): void {

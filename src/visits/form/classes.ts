@@ -1,9 +1,10 @@
 /** The class that a visit gets by its values, where the server sends limits. Nothing where it sends none. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { SetOptions } from '@/config/types'
-import type { FormRecord } from '@/forms/types'
+import { fillFrom } from '@/forms/natures'
+import type { Form, FormRecord } from '@/forms/types'
 import { isAtLeast } from './checks'
-import { NOT_SATISFACTORY, SATISFACTORY } from './codes'
+import { isClassByValues, NOT_SATISFACTORY, SATISFACTORY } from './codes'
 
 type Limits = Pick<SetOptions, 'followupClass'>
 
@@ -31,4 +32,14 @@ export function classByGlucose(
 ): string | undefined {
   if (!limits?.value) return undefined
   return isAtLeast(fasBdGluMg, limits.fasBdGluMg) ? NOT_SATISFACTORY : SATISFACTORY
+}
+
+/**
+ * After one of the values was typed by which a visit gets its class. A reaction or complication that the doctor has found
+ * in this visit stays; one that has come along from an earlier visit gives way. Without limits the doctor chooses.
+ */
+export function renewClass(form: Form, keys: readonly string[], classOf: typeof classByGlucose): void {
+  if (!isClassByValues(form.record) && !form.origins.followupClass) return
+  const followupClass = classOf(form.record, form.settings())
+  if (followupClass) fillFrom(form, keys, { followupClass })
 }
