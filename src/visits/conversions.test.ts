@@ -31,6 +31,7 @@ it.each<[string, typeof DmToHbp, FormRecord, FormRecord]>([
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
   ],
+  ['leaves the class to the other disease', HbpToDm, { followupClass: '1' }, {}],
   ['refers where the form says so', HbpToDm, { reasonRef: '头痛' }, { reasonRef: '头痛' }],
   ['refers nobody where the form would hide it', HbpToCopd, { reasonRef: '头痛', refHosp: '县医院' }, {}],
   [

@@ -25,7 +25,6 @@ const SAME_KEYS: readonly MapRow[] = [
   'medicCompli',
   'medicineNot',
   'medicineOtherNot',
-  'followupClass',
   'flupDoc',
   'flupDocId',
   ['flupDocId', 'flupDoc', doctorName],

@@ -40,11 +40,12 @@ const limit = { followupClass: { value: true, fasBdGluMg: 7 } }
 it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>([
   ['fasBdGluMg', '7', limit, { followupClass: '2' }],
   ['fasBdGluMg', '6.9', limit, { followupClass: '1' }],
-  ['fasBdGluMg', '', limit, { followupClass: '1' }],
+  ['fasBdGluMg', '', limit, { followupClass: '2' }],
+  ['fasBdGluMg', '16.7', {}, { followupClass: '2' }],
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
 ])('draws its conclusions from %s = "%s"', (key, value, settings, result) => {
-  expect(choose({ followupClass: '', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
+  expect(choose({ followupClass: '2', fasBdGluMgRequired: true }, settings, key, value)).toMatchObject(result)
 })
 
 it.each([

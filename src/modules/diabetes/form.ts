@@ -5,7 +5,6 @@ import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
 import { blankDiabetesVisit } from '@/records/diabetes'
 import { classByGlucose, renewClass } from '@/visits/form/classes'
-import { SATISFACTORY } from '@/visits/form/codes'
 import {
   bodyFields,
   caseFields,
@@ -40,9 +39,7 @@ export const blankVisit = {
 
 type VisitKey = keyof typeof blankVisit
 
-/** High fasting glucose makes a visit unsatisfactory, when the server sends a limit. */
-export const getFollowupClass = (form: Form): void =>
-  renewClass(form, ['fasBdGluMg'], (visit, settings) => classByGlucose(visit, settings) ?? SATISFACTORY)
+export const getFollowupClass = (form: Form): void => renewClass(form, ['fasBdGluMg'], classByGlucose)
 
 const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
 

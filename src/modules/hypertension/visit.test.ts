@@ -188,6 +188,17 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(visit.isEditing.value).toBe(isEditing)
   })
 
+  it.each([
+    ['150', '2'],
+    ['', ''],
+  ])('judges a pressure of "%s" from a diabetes visit itself, also for a newcomer', async (pressure, own) => {
+    const limits = { value: true, systolicPress: 140, diastolicPress: 90 }
+    useAppStore().toSetOptions({ followupClass: limits })
+    const data = { ...ZHANG, followupDate: '2024-03-05', bloodPressure: pressure, followupClass: '1' }
+    const { record } = await open({ type: 'switch', data, kind: 'diabetes' })
+    expect(record.followupClass).toBe(own)
+  })
+
   it('stores what a visit of another kind has brought, though nothing was typed', async () => {
     const visit = await open(glucoseVisit({ followupDate: '2024-02-01' }))
     await visit.save()

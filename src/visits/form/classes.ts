@@ -1,5 +1,6 @@
-/** The class that a visit gets by its values, where the server sends limits. Nothing where it sends none. */
+/** The class that a visit gets by its values. Nothing where the server sends no limits, or nothing was measured. */
 import { getAnalysisIdCard } from '@/common/id-card'
+import { isBlank } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import { fillFrom } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
@@ -18,8 +19,8 @@ export function classByPressure(
   { followupClass: limits }: Limits,
   isOld = isElderly(visit),
 ): string | undefined {
-  if (!limits?.value) return undefined
   const { systolicPress, diastolicPress } = visit
+  if (!limits?.value || (isBlank(systolicPress) && isBlank(diastolicPress))) return undefined
   const isHigh = isOld
     ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
     : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
@@ -30,7 +31,7 @@ export function classByGlucose(
   { fasBdGluMg }: FormRecord,
   { followupClass: limits }: Limits,
 ): string | undefined {
-  if (!limits?.value) return undefined
+  if (!limits?.value || isBlank(fasBdGluMg)) return undefined
   return isAtLeast(fasBdGluMg, limits.fasBdGluMg) ? NOT_SATISFACTORY : SATISFACTORY
 }
 

@@ -16,7 +16,8 @@ async function measuredIn(
   from?: VisitName,
 ): Promise<FormRecord> {
   if (!from) return {}
-  const [there, here] = await Promise.all([importSource(from), importSource(name)])
+  // That a disease is under control says nothing about another one.
+  const [there, { followupClass, ...here }] = await Promise.all([importSource(from), importSource(name)])
   const values = Object.entries(transferAll(visit, there, here))
   return Object.fromEntries(values.filter(([key]) => natureOf(form, key) === 'measured'))
 }

@@ -114,7 +114,10 @@ const convert: Opening = async (kind, query, around) => {
     from: day,
     to: latest ? day : today(),
   })
-  if (!latest) return { ...firstVisit(kind, around, converted), isFirst: true }
+  if (!latest) {
+    const first = { ...firstVisit(kind, around, converted), isFirst: true }
+    return kind.convert ? { ...first, isConverted: true } : first
+  }
 
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === day)
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
