@@ -11,7 +11,7 @@ import { readRecord, type StoredRecord } from '@/records/stored'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withCorrection, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
-import { readQuarterVisits, visitsOf } from './members/visits'
+import { readVisitStatus, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }
@@ -238,6 +238,42 @@ it.each([
   expect(withHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
 })
 
+it.each<[what: string, visits: [month: number, visitEffect: string][], status: string | undefined]>([
+  ['was missed', [[4, '2']], undefined],
+  [
+    'was missed after they had been met',
+    [
+      [4, '1'],
+      [5, '2'],
+    ],
+    '已随访',
+  ],
+  [
+    'has died before the quarter began',
+    [
+      [1, '1'],
+      [2, '3'],
+    ],
+    '已终止管理',
+  ],
+  [
+    'was taken on again',
+    [
+      [1, '3'],
+      [2, '1'],
+    ],
+    undefined,
+  ],
+])('says of a member who %s what is left to do', async (_, visits, status) => {
+  const visit = { certNumId: WANG.certNumId.toLowerCase(), type: 2 }
+  const rows = visits.map(([month, visitEffect], i) => ({
+    ...{ id: i + 1, ...visit, followupDate: Date.UTC(2024, month - 1, 2) },
+    data: JSON.stringify({ visitEffect }),
+  }))
+  await addModel('followUp', [...rows, { id: 9, ...visit, type: 1, followupDate: 1, data: '{"visitEff' }])
+  expect((await readVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
+})
+
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
   const visit = { certNumId: WANG.certNumId, type: 1 }
   await addModel('followUp', { id: 1, ...visit, followupDate: Date.UTC(2024, 3, 1) })
@@ -247,12 +283,12 @@ it('knows who is still to be visited this quarter, and whose archive is gone', a
     certNumId: LI.certNumId,
     followupDate: Date.UTC(2024, 2, 30),
   })
-  const isVisited = await readQuarterVisits([LI, WANG])
-  expect([
-    isVisited(WANG, 'hypertension'),
-    isVisited(WANG, 'diabetes'),
-    isVisited(LI, 'hypertension'),
-  ]).toEqual([true, false, false])
+  const statusOf = await readVisitStatus([LI, WANG])
+  expect([statusOf(WANG, 'hypertension'), statusOf(WANG, 'diabetes'), statusOf(LI, 'hypertension')]).toEqual([
+    '已随访',
+    undefined,
+    undefined,
+  ])
   expect([visitsOf('05, 06'), visitsOf('15'), visitsOf('')]).toEqual([
     ['hypertension', 'diabetes'],
     ['general'],

@@ -1,5 +1,5 @@
-/** Which follow-ups the people of a household need, and who was visited in this quarter. */
-import { idNumberKey } from '@/common/id-card'
+/** Which follow-ups the people of a household need, and who is due for one in this quarter. */
+import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { ofResidents } from '@/database/residents'
@@ -8,6 +8,7 @@ import type { FamilyMember } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { hasMenuPermission } from '@/store/menu'
+import { hasTakenPlace, NO_LONGER_LOOKED_AFTER } from '@/visits/form/codes'
 import { type VisitName, visitNames, visitSource } from '@/visits/kind'
 import { getQuarterBounds } from '@/visits/list/filters'
 
@@ -39,27 +40,34 @@ export function visitsOf(popClass: unknown): VisitName[] {
   return visits.length ? visits : ['general']
 }
 
-const keyOf = (certNumId: unknown, visit: VisitName) => `${idNumberKey(certNumId)} ${visit}`
+/** Why nobody is due for a visit in this quarter; nothing of somebody who is, also when they were missed. */
+export type VisitStatus = (member: FamilyMember, visit: VisitName) => '已随访' | '已终止管理' | undefined
 
-/** Answers who was visited for what since the quarter began. An empty ID number names nobody. */
-export async function readQuarterVisits(
-  members: readonly FamilyMember[],
-): Promise<(member: FamilyMember, visit: VisitName) => boolean> {
+/** An empty ID number names nobody. */
+export async function readVisitStatus(members: readonly FamilyMember[]): Promise<VisitStatus> {
   const numbers = members.flatMap(({ certNumId }) => certNumId || [])
-  const read = (table: 'followUp' | 'commonFollowUp', type: string) =>
-    sqlModel<{ certNumId: string; type: number }>(
-      `SELECT DISTINCT certNumId, ${type} AS type FROM ${table}
-       WHERE ${ofResidents()} AND followupDate >= ? AND ${notDeletedCondition()}`,
+  /** Those of the quarter and the last one, whenever that was. */
+  const read = (table: 'followUp' | 'commonFollowUp', typeOf: (row: string) => string) =>
+    sqlModel(
+      `SELECT certNumId, ${typeOf('made')} AS type, followupDate >= ?2 AS isRecent,
+         iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
+       FROM ${table} AS made
+       WHERE ${ofResidents()} AND ${notDeletedCondition()} AND followupDate >= min(?2, (
+         SELECT max(followupDate) FROM ${table} AS latest
+         WHERE latest.certNumId = made.certNumId AND ${typeOf('latest')} = ${typeOf('made')} AND ${notDeletedCondition('latest')}
+       ))
+       ORDER BY followupDate DESC`,
       [numbers, getQuarterBounds()[0]],
     )
   const [chronic, general] = numbers.length
-    ? await Promise.all([read('followUp', 'type'), read('commonFollowUp', '0')])
+    ? await Promise.all([read('followUp', (row) => `${row}.type`), read('commonFollowUp', () => '0')])
     : [[], []]
-  const visited = new Set(
-    [...chronic, ...general].flatMap(({ certNumId, type }) => {
-      const visit = routineVisits.find((one) => (visitSource(one).type ?? 0) === Number(type))
-      return visit ? keyOf(certNumId, visit) : []
-    }),
-  )
-  return (member, visit) => Boolean(member.certNumId) && visited.has(keyOf(member.certNumId, visit))
+  return ({ certNumId }, visit) => {
+    const { table, type = 0 } = visitSource(visit)
+    const visits = (table === 'followUp' ? chronic : general).filter(
+      (made) => made.type === type && isSameIdNumber(made.certNumId, certNumId),
+    )
+    if (String(visits[0]?.visitEffect) === NO_LONGER_LOOKED_AFTER) return '已终止管理'
+    return visits.some((made) => made.isRecent && hasTakenPlace(made)) ? '已随访' : undefined
+  }
 }
