@@ -51,7 +51,8 @@ export const proposeNextDate: Rule = (form) =>
 export const appendNextDate: Rule = (form) => {
   const followupDate = text(form.record.followupDate)
   form.fill({ nextFlupDate: getAppendFollowUpDate(followupDate, form.settings()) })
-  if (isOn(form.state.editing) && followupDate && followupDate < today()) {
+  const isSeen = form.shownKeys().includes('nextFlupDate')
+  if (isSeen && isOn(form.state.editing) && followupDate && followupDate < today()) {
     const notice = `基于设置和历史记录，下次随访日期已由(${followupDate})自动推算`
     platform.feedback.toast({ text: notice, duration: 3000 })
   }
