@@ -11,7 +11,7 @@ import { isSame } from './versions'
 const KEPT_BY_SERVER = new Set(
   [
     'id no versionNo visitId examNum medicineId followId contractorId houseNum infoNum barcodeNum empiId tenantId',
-    'createUser createDept createTime updateUser updateTime',
+    'createUser createDept createTime updateUser updateTime addFollowUpTimes',
   ].flatMap((names) => names.split(' ')),
 )
 

@@ -26,11 +26,15 @@ export const examinationParts = {
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 } as const satisfies Partial<UploadKind>
 
+const areNumbers = (list: readonly unknown[]) =>
+  list.length > 0 && list.every((item) => typeof item === 'number')
+
 /** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
-const canReplace = (known: unknown, given: unknown): boolean =>
-  Array.isArray(given)
-    ? (isBlank(known) || Array.isArray(known)) && given.every(isRecord)
-    : !Array.isArray(known) && (!isRecord(given) || isRecord(known))
+function canReplace(known: unknown, given: unknown): boolean {
+  if (!Array.isArray(given)) return !Array.isArray(known) && (!isRecord(given) || isRecord(known))
+  if (isBlank(known)) return given.every(isRecord) || areNumbers(given)
+  return Array.isArray(known) && (areNumbers(known) ? areNumbers(given) : given.every(isRecord))
+}
 
 /** Those that say something: an empty value never takes the place of a known one. */
 export const pickGiven = (

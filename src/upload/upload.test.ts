@@ -139,7 +139,7 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
   ['the connection breaks before', { answer: 'drop' }, all('未上传'), LOST],
   ['the connection breaks after', { answer: 'lose' }, all('未上传'), LOST],
 ])('when %s, a second upload brings everything there once', async (_what, rule, expected, message) => {
-  for (const certNumId of PEOPLE) await record(certNumId)
+  for (const certNumId of PEOPLE) await record(certNumId, { addFollowUpTimes: [0, 0, 0, 9] })
   if (rule) await sample.disturb({ path: UPLOAD, times: 1, ...rule })
 
   const { isAnswered, ...outcome } = await upload()
@@ -160,7 +160,9 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
     const [visit, ...others] = await onServer(PEOPLE[i]!)
     expect(others).toEqual([])
     expect(row).toMatchObject({ itemId: visit!.id, uploadStatus: '已上传', reason: '' })
-    expect(JSON.parse(row.data)).toMatchObject({ id: visit!.id, visitId: visit!.visitId, inputter: '周明慧' })
+    const { id, visitId, addFollowUpTimes } = visit!
+    expect(addFollowUpTimes).toEqual([0, 0, 0, 0])
+    expect(JSON.parse(row.data)).toMatchObject({ id, visitId, addFollowUpTimes, inputter: '周明慧' })
   }
 })
 

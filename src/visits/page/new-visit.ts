@@ -57,8 +57,16 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
 /** Where the form doesn't show them, nobody would see that they are of an earlier day. */
 const MEASUREMENTS = ['rate', 'waistline']
 
+/** Additional visits are counted for each quarter of a year, and another year begins without. */
+const withoutOldCounts = (visit: FormRecord, from: string, to: string): FormRecord => {
+  if (from.slice(0, 4) === to.slice(0, 4)) return visit
+  const { addFollowUpTimes, ...others } = visit
+  return others
+}
+
 /** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
-export function copyOf(kind: VisitKind, around: Surroundings, earlier: Earlier, day = today()): Carried {
+export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day = today()): Carried {
+  const earlier = { ...last, record: withoutOldCounts(last.record, last.day, day) }
   const { blank, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>

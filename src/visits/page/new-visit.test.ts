@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { hypertensionVisit } from '@/modules/hypertension/kind'
+import { copyOf } from './new-visit'
+
+const copy = (record: object, day = '2026-03-31') =>
+  copyOf(
+    hypertensionVisit,
+    { settings: {}, signBookData: {}, userInfo: {} },
+    { record: { ...record }, day },
+    '2026-06-30',
+  ).record
+
+it('counts the additional visits of its own year', () => {
+  const counted = { addFollowUpTimes: [1, 0, 0, 0] }
+  expect(copy(counted)).toMatchObject(counted)
+  expect(copy(counted, '2025-12-31')).not.toHaveProperty('addFollowUpTimes')
+})
