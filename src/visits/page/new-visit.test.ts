@@ -10,6 +10,19 @@ const copy = (record: object, day = '2026-03-31') =>
     '2026-06-30',
   ).record
 
+it('begins without who has made the last one, and when', () => {
+  const made = {
+    createUser: '7',
+    createName: '王医生',
+    createTime: '2026-03-31 09:00:00',
+    modStat: '1',
+    failMsg: '居民已迁出',
+  }
+  const record = copy({ ...made, remark: '听力差' })
+  expect(record).toMatchObject({ createUser: '', createTime: '', modStat: '', failMsg: '', remark: '听力差' })
+  expect(record).not.toHaveProperty('createName')
+})
+
 it('counts the additional visits of its own year', () => {
   const counted = { addFollowUpTimes: [1, 0, 0, 0] }
   expect(copy(counted)).toMatchObject(counted)

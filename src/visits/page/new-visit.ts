@@ -57,16 +57,21 @@ const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
 /** Where the form doesn't show them, nobody would see that they are of an earlier day. */
 const MEASUREMENTS = ['rate', 'waistline']
 
-/** Additional visits are counted for each quarter of a year, and another year begins without. */
-const withoutOldCounts = (visit: FormRecord, from: string, to: string): FormRecord => {
-  if (from.slice(0, 4) === to.slice(0, 4)) return visit
-  const { addFollowUpTimes, ...others } = visit
-  return others
+/** Who has made a visit, when, and what became of it on its way says nothing about the next one. */
+const HISTORY = [
+  ...['createUser', 'createDept', 'createTime', 'createName', 'createPer'],
+  ...['updateUser', 'updateTime', 'failMsg', 'modStat'],
+]
+
+/** What a visit tells the next one. Additional visits are counted for each quarter of a year. */
+export function withoutHistory({ record, day }: Earlier, to: string): FormRecord {
+  const left = day.slice(0, 4) === to.slice(0, 4) ? HISTORY : [...HISTORY, 'addFollowUpTimes']
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !left.includes(key)))
 }
 
 /** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
 export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day = today()): Carried {
-  const earlier = { ...last, record: withoutOldCounts(last.record, last.day, day) }
+  const earlier = { ...last, record: withoutHistory(last, day) }
   const { blank, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>

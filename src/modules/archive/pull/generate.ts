@@ -23,6 +23,7 @@ import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
 import { AT_THE_CLINIC, BY_PHONE, isClassByValues, whyMissed } from '@/visits/form/codes'
+import { withoutHistory } from '@/visits/page/new-visit'
 import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
 import { columnsOf } from '@/visits/stored-visits'
@@ -128,11 +129,16 @@ async function generateVisit(
 ): Promise<void> {
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const stored = sameDay && readRecord(sameDay.data)
-  const isEarlier = (visit: KnownVisit) => dayOf(visit.followupDate) < followupDate
+  const earlier = visits.find((visit) => dayOf(visit.followupDate) < followupDate)
+  const last = readRecord(earlier?.data)
   // What the doctor has entered that day stays where the check-up says nothing.
   const record: StoredRecord = stored
     ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
-    : newVisit(kind, readRecord(visits.find(isEarlier)?.data), checkup)
+    : newVisit(
+        kind,
+        last && withoutHistory({ record: last, day: dayOf(earlier?.followupDate) }, followupDate),
+        checkup,
+      )
   // Who was examined has been met.
   for (const key of whyMissed(record)) record[key] = ''
   if (String(record.followupMeth) === BY_PHONE) record.followupMeth = AT_THE_CLINIC
