@@ -48,3 +48,8 @@ export const syncProgress = reactive<SyncProgress>({
   records: [],
   coversPage: false,
 })
+
+/** By this the server has accepted the account of the latest run, whatever comes of the rest. */
+export const hasAnythingCome = (): boolean =>
+  [...syncProgress.reference, ...syncProgress.records].some(({ state }) => state === 'done') ||
+  syncProgress.records.some(({ downloaded }) => downloaded > 0)
