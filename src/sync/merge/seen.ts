@@ -1,6 +1,7 @@
 /** What a download has shown of the server's records. */
 import { readTime, today } from '@/common/dates'
 import { isBlank, text } from '@/common/values'
+import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { isOfAnother, keysOf } from './keys'
@@ -48,6 +49,12 @@ export function noteGrids(table: string, account: string, grids: Iterable<string
   platform.storage.set(keyOfDoctors(table), doctors)
   return own.filter((grid) => doctors[grid]!.isOver)
 }
+
+/** Whether somebody synchronises this device with an own account: no other one has brought all their villages since. */
+export const hasBroughtGrids = (account: string): boolean =>
+  Object.keys(businessTables).some((table) =>
+    Object.values(doctorsOf(table)).some((grid) => grid.account === account),
+  )
 
 /** Whether a colleague looks after a grid by now; nothing while nobody can tell. */
 export function isHandedOver(table: string, grid: string): boolean | undefined {
