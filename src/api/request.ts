@@ -2,7 +2,7 @@
  * Calls to the server whose address was stored at the last synchronisation. A failure is told to the doctor here:
  * callers get undefined then, and only have to test the result. A server that has nothing to give answers with null.
  */
-import { translateError } from '@/common/errors'
+import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { type HttpReply, NotSentError, platform } from '@/platform'
@@ -85,6 +85,14 @@ function explain({ code, msg }: Partial<ApiReply>, status: number): string {
   return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
 }
 
+/** Why there was no answer. From elsewhere, one server may have another address than the latest synchronisation used. */
+export function explainNoAnswer(error: unknown): string {
+  const [, address] = /unreachable (\S+)/.exec(errorText(error)) ?? []
+  return address
+    ? `连不上服务器 ${address}；网络正常时请在右上角菜单的“上传地址”中修改`
+    : translateError(error)
+}
+
 export async function request<Result = unknown>(
   options: RequestOptions,
   baseKey: AddressKey = 'sysWebUrl',
@@ -105,7 +113,7 @@ export async function request<Result = unknown>(
   } catch (error) {
     if (silent) throw error
     const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
-    return void tell(translateError(error) || '请求失败，请检查网络环境', failure)
+    return void tell(explainNoAnswer(error) || '请求失败，请检查网络环境', failure)
   }
   const { data: body, status } = answer
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}

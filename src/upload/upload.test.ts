@@ -29,7 +29,8 @@ let device: Awaited<ReturnType<typeof installDeviceAt>>
 let before: () => Promise<unknown>
 /** Happens between a request and its answer. */
 let meanwhile: () => Promise<unknown>
-let isServerAway: boolean
+/** Why no request leaves the device. */
+let obstacle: string
 /** What the device hears of the server's answer to an upload. */
 let heard: (reply: string) => string
 
@@ -39,9 +40,9 @@ beforeEach(async () => {
   before = async () => {}
   meanwhile = async () => {}
   heard = (reply) => reply
-  isServerAway = false
+  obstacle = ''
   device = await installDeviceAt(sample, async (address, answer) => {
-    if (isServerAway) throw new Error('request:fail')
+    if (obstacle) throw new Error(obstacle)
     if (address.endsWith('/korvel-sys')) throw new Error('平台转到了 https://login.example')
     if (address.includes(UPLOAD)) await before()
     const text = await answer()
@@ -382,18 +383,19 @@ it.each(['""', '0', '{}'])('finds a visit that was accepted with %s for an ident
 })
 
 it.each([
-  ['the server has refused the upload', false],
-  ['nobody could be reached', true],
-])('holds nothing back when %s', async (_what, isAway) => {
+  ['the server has refused the upload', '', '系统维护中'],
+  ['nobody could be reached', 'request:fail', LOST],
+  ['the server has another address here', 'request:fail timeout', /^连不上服务器 http:.*“上传地址”中修改$/],
+])('holds nothing back when %s', async (_what, why, reason) => {
   const earlier = await record(first)
-  isServerAway = isAway
-  if (!isAway) await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
+  obstacle = why
+  if (!why) await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
   expect(await uploadKind('hypertension', [{ id: earlier }])).toMatchObject({
     isAnswered: false,
-    isOffline: isAway,
-    failed: [{ id: earlier, certNumId: first, reason: isAway ? LOST : '系统维护中' }],
+    isOffline: !!why,
+    failed: [{ id: earlier, certNumId: first, reason: expect.stringMatching(reason) }],
   })
-  isServerAway = false
+  obstacle = ''
   // Of two visits, the server shows the later one alone.
   await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
   expect((await uploadKind('hypertension', [{ id: earlier }])).message).toBe('成功：1条，失败：0条')

@@ -1,6 +1,6 @@
 /** Brings records of one kind to the server. */
-import { baseAddress } from '@/api/request'
-import { isNetworkError, translateError } from '@/common/errors'
+import { baseAddress, explainNoAnswer } from '@/api/request'
+import { errorText, isNetworkError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
 import { finishLongWork } from '@/guards/at-work'
 import { NotSentError, platform } from '@/platform'
@@ -25,6 +25,9 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
   const url = baseAddress(server)
   await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
+    // From a network that doesn't lead to an address, mostly nothing comes back at all.
+    const isLost = /timeout/.test(errorText(error))
+    if (isLost) throw new NotSentError(`request:fail unreachable ${new URL(url).origin}`)
     if (error instanceof NotSentError || isNetworkError(error)) throw error
   })
 }
@@ -97,7 +100,7 @@ async function uploadRows(
     return await conclude(name, ids, await inTurn(() => send(name, ids, { ...options, sender })), options)
   } catch (error) {
     console.error('上传失败', error)
-    const reason = translateError(error)
+    const reason = explainNoAnswer(error)
     return isNetworkError(error) ? none(reason, true) : none(`出错了,${reason}`)
   }
 }

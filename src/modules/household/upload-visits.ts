@@ -86,9 +86,11 @@ function tellSummary(summary: FamilyFollowUpUploadSummary): string {
   const { total, success, fail, skipped, failList } = summary
   const again = '请连接网络后重新上传。'
   if (summary.offline) tell('网络异常', `当前网络不可用，${total}条随访未上传。`, again)
-  else if (summary.networkError)
-    tell('网络异常', '上传过程中网络中断。', `已上传${success}条，${fail + skipped}条未上传。`, again)
-  else if (failList.length)
+  else if (summary.networkError) {
+    const counts = `已上传${success}条，${fail + skipped}条未上传。`
+    const why = failList.slice(-1).map(({ reason }) => `原因：${reason}`)
+    tell('网络异常', '上传过程中网络中断。', counts, again, ...why)
+  } else if (failList.length)
     tell(
       `随访上传：成功${success}条，失败${fail}条`,
       ...failList

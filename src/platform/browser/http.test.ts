@@ -44,7 +44,7 @@ const noHost = () => Promise.reject(new TypeError('Failed to fetch'))
 it.each([
   ['the host is away', noHost, true, /request:fail/, 'may have arrived'],
   ['the device is offline', noHost, false, /request:fail/, 'not sent'],
-  ['the server is away', relayFailure('unreachable'), true, /request:fail/, 'not sent'],
+  ['the server is away', relayFailure('unreachable'), true, /unreachable http:\/\/10\.0\.0\.5 /, 'not sent'],
   ['the connection breaks', relayFailure('no-reply'), true, /request:fail/, 'may have arrived'],
   ['the server is slow', relayFailure('timeout'), true, /request:fail.*timeout/, 'may have arrived'],
   ['the request is too large', relayFailure('too-large'), true, /^数据超过 64 MB$/, 'not sent'],

@@ -23,9 +23,9 @@ const NO_CONNECTION = ['unreachable', 'no-reply', 'timeout']
 
 function relayFailure(reason: string, url: string, text: string): Error {
   const Failure = NOT_SENT.includes(reason) ? NotSentError : Error
-  if (NO_CONNECTION.includes(reason)) return new Failure(`request:fail ${reason} ${text}`)
+  const { origin } = new URL(url)
+  if (NO_CONNECTION.includes(reason)) return new Failure(`request:fail ${reason} ${origin} ${text}`)
   if (reason === 'refused') {
-    const { origin } = new URL(url)
     return new Failure(`不能访问 ${origin}：这个服务器地址不在允许的范围内，请联系管理员添加。`)
   }
   return new Failure(JSON.parse(text).message)
