@@ -364,7 +364,8 @@ export interface RuntimeService {
   keepAwake(): () => void
   /** Whoever closes or reloads the application while this is needed is asked first. Answers what ends it. */
   askBeforeClosing(isNeeded: () => boolean): () => void
-  restart(): void
+  /** Whoever has confirmed already what ends with it isn't asked again. */
+  restart(isConfirmed?: boolean): void
   /** To where the person can paste it from. */
   copy(text: string): Promise<void>
 }

@@ -90,6 +90,8 @@ export function createRuntime(storage: StorageService): RuntimeService {
   // The browser drops the lock whenever the page is hidden.
   changes.on('show', renewLock)
 
+  let isEndConfirmed = false
+
   return {
     systemInfo: () => systemInfo(storage),
     versionName: version,
@@ -106,13 +108,16 @@ export function createRuntime(storage: StorageService): RuntimeService {
     keepAwake,
     askBeforeClosing(isNeeded) {
       const ask = (event: BeforeUnloadEvent) => {
-        if (isNeeded()) event.preventDefault()
+        if (!isEndConfirmed && isNeeded()) event.preventDefault()
       }
       addEventListener('beforeunload', ask)
       return () => removeEventListener('beforeunload', ask)
     },
-    restart() {
-      const reload = () => location.reload()
+    restart(isConfirmed = false) {
+      const reload = () => {
+        isEndConfirmed = isConfirmed
+        location.reload()
+      }
       storage.flush().then(reload, reload)
     },
     copy: (text) => navigator.clipboard.writeText(text),

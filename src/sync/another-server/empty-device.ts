@@ -19,15 +19,11 @@ const KEPT = [
 
 let wasEmptied = false
 
-/**
- * Comes to its end only where the page stays, because the browser has asked about an open form or upload. The doctor then
- * works on, and no later start may empty the device.
- */
+/** Comes to its end only where the page stays. The doctor then works on, and no later start may empty the device. */
 export async function emptyAndRestart(): Promise<void> {
   platform.storage.set(ASKED_FOR, true)
-  platform.runtime.restart()
-  // Short ones: however long the browser's question stands, only one of them passes.
-  for (let i = 0; i < 10; i++) await new Promise((resolve) => setTimeout(resolve, 1000))
+  platform.runtime.restart(true)
+  await new Promise((resolve) => setTimeout(resolve, 10_000))
   platform.storage.remove(ASKED_FOR)
 }
 
