@@ -28,8 +28,7 @@ export const DOUBTS = {
   /** A synchronisation didn't bring it: resident or village may be a colleague's by now (`merge/orphans.ts`). */
   missed: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请核对后再上传',
   /** The same of its whole village, which may only be quiet. The archives tell, once they have come as late. */
-  quiet:
-    '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请先同步个人档案（在登录页）再上传',
+  quiet: '上次同步时服务器没有返回这条记录，居民可能已转到同事的网格，请先同步个人档案（在登录页）再上传',
   /** It goes up again for the number of its household, and a colleague may have corrected it (`unnumbered.ts`). */
   unnumbered: '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传',
 }
