@@ -30,10 +30,14 @@ async function saveIncomplete(page: Page): Promise<void> {
   await incomplete.getByRole('button', { name: '强制保存' }).tap()
 }
 
-async function uploadArchives(page: Page, count: number): Promise<void> {
+async function uploadArchives(
+  page: Page,
+  count: number,
+  without = ['高血压随访', '糖尿病随访'],
+): Promise<void> {
   await top(page).getByRole('button', { name: '一键上传' }).tap()
   const everything = page.getByRole('dialog', { name: '一键上传' })
-  for (const name of ['高血压随访', '糖尿病随访']) await everything.getByRole('checkbox', { name }).tap()
+  for (const name of without) await everything.getByRole('checkbox', { name }).tap()
   await everything.getByRole('button', { name: '确认上传' }).tap()
   await expect(everything).toContainText(`成功：${count}`)
   await everything.getByRole('button', { name: '关闭' }).tap()
@@ -57,6 +61,7 @@ test('an archive brings its household and first visit, and comes back from the s
   await expect(rows(page)).toContainText('糖')
   await changeList(page, '糖尿病随访')
   await search(page, '赵新民')
+  await expect(rows(page)).toContainText('本季度：未随访')
 
   // A neighbour whom the server knows, with more than the form shows.
   const [before] = (await recordsOn(sample, 'archive')) as [Record<string, unknown>]
@@ -68,7 +73,8 @@ test('an archive brings its household and first visit, and comes back from the s
   await toast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
 
-  await uploadArchives(page, 2)
+  await uploadArchives(page, 2, [])
+  expect(await recordsOn(sample, 'diabetes', certNumId)).toEqual([])
   await expect(rows(page)).toContainText('已上传')
   await search(page, certNumId)
   await expect(rows(page)).toContainText('已上传')
