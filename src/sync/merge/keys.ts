@@ -46,7 +46,7 @@ const membersOf = ({ data }: Columns) => readRecord(data)?.familyMemberList
  * when it has kept nobody.
  */
 export function isOfAnother(one: Columns, other: Columns): boolean {
-  if ('familyMembers' in other) return areStrangers(membersOf(one), membersOf(other))
+  if ('familyMembers' in one) return areStrangers(membersOf(one), membersOf(other))
   return Object.entries({ certNumId: idNumberKey, residentName: nameKey }).every(([column, toKey]) => {
     const [own, theirs] = [toKey(one[column]), toKey(other[column])]
     return own !== '' && theirs !== '' && own !== theirs

@@ -91,7 +91,7 @@ function join(
 function findConflict(localRow: StoredRow, serverRow: ServerRow): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
   const data = localRow.serverData ?? localRow.data
-  if (isOfAnother({ data }, serverRow)) return undefined
+  if (isOfAnother({ ...localRow, data }, serverRow)) return undefined
   const localMemberCount = countMembers(readRecord(data) ?? {})
   const serverMemberCount = countMembers(readRecord(serverRow.data) ?? {})
   if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
