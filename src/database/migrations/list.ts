@@ -488,7 +488,7 @@ export const migrations: readonly Migration[] = [
         where: isUntouched,
       },
       {
-        // By the journal, from which a recovery would bring the day back.
+        // Through the journal: a recovery from it would bring the day back.
         run: (tx) =>
           tx.editModel(followUp.table, isUntouched, {
             followupDate: null,

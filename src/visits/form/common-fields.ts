@@ -1,7 +1,7 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { hasTakenPlace, INTERMITTENT, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
-import { appendNextDate, moveVisit, planIfOpen } from './dates'
+import { appendNextDate, moveVisit, planMissingDate } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
@@ -9,7 +9,7 @@ type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReaso
 /** Who is met after all has no reason to be missed any more. */
 const chooseOutcome: Rule = (form, value) => {
   if (value && hasTakenPlace(form.record)) form.fill({ noVisitReason: '', noVisitReasonOtherNot: '' })
-  planIfOpen(form, value)
+  planMissingDate(form, value)
 }
 
 export const visitFields: readonly Field<VisitKeys>[] = [
@@ -36,7 +36,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     options: 'sfValueList',
     clearable: true,
     marked: true,
-    on: { change: chooseOutcome, blur: planIfOpen },
+    on: { change: chooseOutcome, blur: planMissingDate },
   },
   {
     kind: 'choice',

@@ -65,7 +65,7 @@ export const renewNextDate: Rule = (form, value) => {
 }
 
 /** After the outcome changed. Who is looked after needs a next date, which the doctor can't always choose. */
-export const planIfOpen: Rule = (form, value) => {
+export const planMissingDate: Rule = (form, value) => {
   if (!form.record.nextFlupDate) renewNextDate(form, value)
 }
 

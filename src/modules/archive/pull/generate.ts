@@ -97,18 +97,29 @@ interface KnownVisit extends TableRow<'followUp'> {
   id: number
 }
 
-/** A visit of this day, which goes on from the last one, or from a blank one. */
-function newVisit(kind: GeneratedKind, last: StoredRecord | undefined, checkup: Checkup): StoredRecord {
+interface DayOfCheckup {
+  checkup: Checkup
+  followupDate: string
+  /** All that the resident has of this kind, the latest first. */
+  visits: readonly KnownVisit[]
+}
+
+/** A visit of this day, which goes on from the last one before it, or from a blank one. */
+function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfCheckup): StoredRecord {
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const start = last ?? {
-    ...kind.blank,
-    certNumId: checkup.certNumId,
-    residentName,
-    flupDoc: name,
-    flupDocId: doctorNo,
-  }
+  const last = visits.find((visit) => dayOf(visit.followupDate) < followupDate)
+  const record = readRecord(last?.data)
+  const start = record
+    ? withoutHistory({ record, day: dayOf(last?.followupDate) }, followupDate)
+    : {
+        ...kind.blank,
+        certNumId: checkup.certNumId,
+        residentName,
+        flupDoc: name,
+        flupDocId: doctorNo,
+      }
   return {
     ...start,
     ...Object.fromEntries(kind.own.map((key) => [key, ''])),
@@ -118,27 +129,14 @@ function newVisit(kind: GeneratedKind, last: StoredRecord | undefined, checkup: 
   }
 }
 
-async function generateVisit(
-  tx: Tx,
-  kind: GeneratedKind,
-  {
-    checkup,
-    followupDate,
-    visits,
-  }: { checkup: Checkup; followupDate: string; visits: readonly KnownVisit[] },
-): Promise<void> {
+async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Promise<void> {
+  const { checkup, followupDate, visits } = day
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const stored = sameDay && readRecord(sameDay.data)
-  const earlier = visits.find((visit) => dayOf(visit.followupDate) < followupDate)
-  const last = readRecord(earlier?.data)
   // What the doctor has entered that day stays where the check-up says nothing.
   const record: StoredRecord = stored
     ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
-    : newVisit(
-        kind,
-        last && withoutHistory({ record: last, day: dayOf(earlier?.followupDate) }, followupDate),
-        checkup,
-      )
+    : newVisit(kind, day)
   // Who was examined has been met.
   for (const key of whyMissed(record)) record[key] = ''
   if (String(record.followupMeth) === BY_PHONE) record.followupMeth = AT_THE_CLINIC
