@@ -130,6 +130,8 @@ export interface StoredEntry {
 export interface RecordStore {
   /** How many were never sent since their last change. */
   countWaiting(): Promise<number>
+  /** Those that the server has said no to, and that `countWaiting` doesn't count. */
+  findRefused(): Promise<RowId[]>
   read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
   /** Says at each row why it wasn't sent, or no longer says so. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>

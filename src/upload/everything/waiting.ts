@@ -1,18 +1,17 @@
 /** The records that "一键上传" offers: of each kind those that were never sent since their last change. */
 import { idNumberKey } from '@/common/id-card'
-import { type BusinessTable, businessTables, ofType } from '@/database/business-tables'
+import { businessTables, ofType } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { examEntries } from '@/database/exam-entries'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { readSpecialArchives, type SpecialArchiveKey } from '@/database/special-archives'
-import { isAwaited, wasMissed } from '@/database/unsent'
+import { isAwaited } from '@/database/unsent'
 import { kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
 import { failedUploads } from '../failures'
 import type { UploadKindName } from '../kinds'
 import { findOlder } from '../prepare'
 import { storeOf } from '../stores/store'
 import { supersededCondition } from '../stores/table-rows'
-import type { StoredRow } from '../types'
+import type { RowId, StoredRow } from '../types'
 
 /** In the order in which the doctor reads them. */
 export const OFFERED = kindsWith('amongAll').map((kind) => {
@@ -76,21 +75,6 @@ const countWaiting = (name: UploadKindName): Promise<number> =>
       return 0
     })
 
-/** What the server has refused, unless a synchronisation missed it since: its resident may have moved to a colleague. */
-async function findRefused({ table, type, examsIn }: RecordKind): Promise<unknown[]> {
-  if (examsIn) {
-    const refused = examEntries(examsIn).filter(({ statusName }) => statusName === '上传失败')
-    return refused.map(({ barcodeNum }) => barcodeNum)
-  }
-  if (!table) return []
-  const entry: BusinessTable = businessTables[table]
-  const rows = await sqlModel(
-    `SELECT ${entry.key} AS id FROM ${table}
-     WHERE ${entry.status} = '上传失败' AND NOT ${wasMissed(entry)} AND ${ofType(type)} AND ${notDeletedCondition()}`,
-  )
-  return rows.map(({ id }) => id)
-}
-
 /**
  * What only its own list sends: other kinds, special archives of residents whose archive doesn't wait, and what was
  * refused, once the doctor has read why.
@@ -102,8 +86,9 @@ export async function findElsewhere(offered: Partial<Waiting>): Promise<{ name: 
     const here = offered[name as OfferedKind]
     const isWhole = here !== undefined && !kind.storedAs
     const waiting = isWhole ? 0 : (await countWaiting(name)) - (here?.length ?? 0)
-    const isRead = (id: unknown) => !unread.some((one) => one.kind === name && String(one.id) === String(id))
-    return { name: kind.name, count: waiting + (await findRefused(kind)).filter(isRead).length }
+    const isRead = (id: RowId) => !unread.some((one) => one.kind === name && String(one.id) === String(id))
+    const refused = await storeOf(name).findRefused()
+    return { name: kind.name, count: waiting + refused.filter(isRead).length }
   })
   return (await Promise.all(found)).filter(({ count }) => count > 0)
 }

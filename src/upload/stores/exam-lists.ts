@@ -15,8 +15,12 @@ export function examList(key: ExamListKey): RecordStore {
     uploadStatus: entry.statusName,
   })
 
+  const withStatus = (status: string) => examEntries(key).filter(({ statusName }) => statusName === status)
+
   return {
-    countWaiting: async () => examEntries(key).filter(({ statusName }) => statusName === '未上传').length,
+    countWaiting: async () => withStatus('未上传').length,
+
+    findRefused: async () => withStatus('上传失败').map(idOf),
 
     async read(ids) {
       const entries = examEntries(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))

@@ -17,6 +17,9 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
   return {
     countWaiting: async () => readSpecialArchives(key).length,
 
+    // They go on waiting among the others.
+    findRefused: async () => [],
+
     async read(ids) {
       const wanted = new Set(ids.map(String))
       return readSpecialArchives(key)

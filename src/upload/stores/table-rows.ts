@@ -9,7 +9,7 @@ import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isAwaited, isUnsent } from '@/database/unsent'
+import { isAwaited, isUnsent, wasMissed } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { completeAnswer, joinRecords } from '@/records/join'
 import { readRecord } from '@/records/stored'
@@ -146,6 +146,15 @@ export function tableRows(entry: BusinessTable, type?: number): RecordStore {
   return {
     countWaiting: () =>
       countRows(table, `${isUnsent(entry)} AND uploadStatus IS NOT '上传失败' AND ${ofType(type)}`),
+
+    async findRefused() {
+      // Of whom a synchronisation has missed since, the resident may have moved to a colleague.
+      const rows = await sqlModel<{ id: number }>(
+        `SELECT id FROM ${table}
+         WHERE uploadStatus = '上传失败' AND NOT ${wasMissed(entry)} AND ${ofType(type)} AND ${notDeletedCondition()}`,
+      )
+      return rows.map(({ id }) => id)
+    },
 
     async read(ids, { onePerResident }) {
       const rows = await findModel<StoredRow>(table, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])

@@ -39,6 +39,11 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
   return {
     countWaiting: () => countRows(table, `${status} = '未上传'`),
 
+    async findRefused() {
+      const rows = await findModel(table, `${status} = '上传失败' AND ${notDeletedCondition()}`)
+      return rows.map((row) => toStoredRow(row).id)
+    },
+
     async read(ids, { isDamaged }) {
       const rows = await findModel(table, `${key} ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
       return rows.map((form) => ({
