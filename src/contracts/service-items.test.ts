@@ -48,13 +48,14 @@ it('widens the classes by what is chosen, never by what is for everybody alone',
   expect(resolveFamilySigningMemberPopClassAfterServiceConfirm('15', ['1'])).toBe('15,05')
 })
 
-it('makes nobody ill by a service that they are offered anyway, nor by one that comes with a package', () => {
+it('makes nobody ill by a service that other people are offered, too', () => {
   const shared = [services('02', '7', '8'), services('05', '5', '7'), services('06', '6', '7', '1')]
   setCachedConfig('serviceData', { ccspList: [services('00', '1'), ...shared] })
   const classesAfter = resolveFamilySigningMemberPopClassAfterServiceConfirm
   expect(classesAfter('02', ['1', '7', '8'])).toBe('02')
   expect(classesAfter('02', ['7', '5'])).toBe('02,05')
   expect(classesAfter('00', ['7', '5'])).toBe('05')
+  expect(classesAfter('00', ['7'])).toBe('00')
 })
 
 it('groups the packages for somebody, and chooses a whole group with one tap', () => {

@@ -65,27 +65,21 @@ function mergeClasses(own: unknown, others: readonly string[]): string {
 export const mergeFamilySigningMemberPopClassWithProfile = (own: unknown, ofArchive: unknown): string =>
   mergeClasses(own, splitFamilySigningServiceNumbers(ofArchive))
 
-/** Whether somebody of these classes is offered what such packages have, or everybody is. */
-const isOffered = (packageClasses: readonly string[][], classes: unknown): boolean => {
-  const own = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
-  return packageClasses.some((codes) => codes.join() === GENERAL || codes.some((code) => own.includes(code)))
-}
-
 /**
- * Packages share items, and a check-up makes no elderly person a diabetic: an item that somebody is offered anyway adds
- * nothing. What only one class has goes first, so that a whole package adds no more than its own class.
+ * Packages share items, and a check-up makes nobody a diabetic: an item tells only of a class for which all its packages
+ * are made, and nothing of who is offered it anyway.
  */
-export const resolveFamilySigningMemberPopClassAfterServiceConfirm = (
+export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
   own: unknown,
   numbers: readonly string[],
-): string =>
-  numbers
-    .map(classesWith)
-    .sort((one, other) => one.flat().length - other.flat().length)
-    .reduce(
-      (classes, added) => (isOffered(added, classes) ? classes : mergeClasses(classes, added.flat())),
-      mergeClasses(own, []),
-    )
+): string {
+  const classes = splitFamilySigningServiceNumbers(own).filter((code) => code !== GENERAL)
+  const added = numbers.map(classesWith).flatMap(([first = [], ...others]) => {
+    const isOffered = [first, ...others].flat().some((code) => classes.includes(code))
+    return isOffered ? [] : first.filter((code) => others.every((codes) => codes.includes(code)))
+  })
+  return mergeClasses(own, added)
+}
 
 /** Numbers that no package has any more are dropped, unless no package is here at all. */
 export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown): string[] {
