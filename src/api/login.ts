@@ -21,10 +21,20 @@ interface ListedUser extends UserInfo {
   password?: string
 }
 
+/** Whoever has synchronised logs in next, also when the application was closed in between. */
+const NEXT = 'nextLogin'
+
+export const expectLogin = ({ account, passwordMd5 }: Credentials): void =>
+  platform.storage.set(NEXT, { account, passwordMd5 })
+
+export const readNextLogin = (): Partial<Credentials> =>
+  (platform.storage.get(NEXT) as Credentials | undefined) ?? getLoginInfo()
+
 export const readUsers = (): ListedUser[] => recordsOf(getStorageSyncFormat('userInfoList'))
 
 function keepLogin(account: string, passwordMd5: string, user: ListedUser): void {
   if (account !== getLoginInfo().account) forgetChoices()
+  platform.storage.remove(NEXT)
   accounts.add({ account, passwordMd5, name: user.doctorInfo?.name ?? '' })
   useUserStore().setToken({
     token: `offline:${account}`,
