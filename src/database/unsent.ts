@@ -22,12 +22,13 @@ export function isOnlyTurnedBack({ status, hasRevertMark, hasLastTime }: Busines
 }
 
 /**
- * Whether a row says nothing but when a first visit is due. What the server has named is a visit, also when its day can't
- * be read.
+ * Whether a row says nothing but when a first visit is due, as its mark tells. Other visits without a day are somebody's
+ * work, which only the day is missing in.
  */
 export const isAwaited = ({ linkKey, status }: BusinessTable): string =>
   linkKey?.day
-    ? `(${linkKey.day} IS NULL AND nextFlupDate IS NOT NULL AND ${status} IS NOT '已上传' AND ifnull(itemId, '') = '')`
+    ? `(${linkKey.day} IS NULL AND ${status} IS NOT '已上传' AND ifnull(itemId, '') = ''
+        AND iif(json_valid(data), data ->> '$.firstFollowUp', 0) IS 1)`
     : 'false'
 
 /**

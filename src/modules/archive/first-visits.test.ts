@@ -50,6 +50,13 @@ it('is due and not made, so that nobody counts or sends it', async () => {
   ])
 })
 
+it('is no other visit, though that may have lost its day', async () => {
+  await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
+  expect(await countRows('followUp', isUnsent(businessTables.followUp))).toBe(1)
+  await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
+  expect(await findModel('followUp', 'type = 1')).toHaveLength(2)
+})
+
 it.each([
   ['goes with a disease that the archive has lost again', true],
   ['stays when somebody has made it', false],
