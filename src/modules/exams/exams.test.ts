@@ -94,6 +94,11 @@ it('leaves the verdict that the doctor has chosen until the diagnosis says somet
   showExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
   expect(write('窦性心动过缓')).toBe('2')
   expect(write('窦性心律，正常')).toBe('1')
+  expect(write('窦性心律，ST段压低')).toBe('')
+
+  showExam(ecgForm, form)
+  form.fill({ electrocardiogramResult: '2' })
+  expect([write('疑似急性心肌梗死'), write('')]).toEqual(['2', '2'])
 })
 
 const strip = { urPrtn: '++', urGls: '-', rbc: '3' }

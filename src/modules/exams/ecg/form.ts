@@ -27,11 +27,17 @@ export function classify(diagnosis: string): string {
   return isOfAll && certain.length === said.length ? NORMAL : ''
 }
 
-/** What the doctor has chosen stays until the diagnosis says something else than before. */
+/**
+ * What the doctor has chosen stays until the diagnosis says something else than before. One that decides nothing takes
+ * back only what it has said itself.
+ */
 function follow(form: Form, diagnosis: unknown): void {
-  const electrocardiogramResult = classify(text(diagnosis))
-  if (electrocardiogramResult !== form.state.said) form.fill({ electrocardiogramResult })
-  form.state.said = electrocardiogramResult
+  const { said } = form.state
+  const now = classify(text(diagnosis))
+  const isDecided = now === NORMAL || now === ABNORMAL
+  if (now !== said && (isDecided || form.record.electrocardiogramResult === said))
+    form.fill({ electrocardiogramResult: now })
+  form.state.said = now
 }
 
 function noteWhatIsSaid(form: Form): void {
