@@ -9,10 +9,10 @@ const ABNORMAL = '2'
 const NONE = '3'
 
 /** Said beside a verdict, these take nothing from it. */
-const ASIDE = /^(心电图(示|提示)?|窦性心律(不?齐|整齐)?|心率|HR|bpm|次|分钟?)$/i
+const ASIDE = /^(心电图(检查)?(示|提示)?|窦性心律(不?齐|整齐)?|心?电轴(不偏|正常)|心率|HR|bpm|次|分钟?)$/i
 /** Said of the whole trace. An axis that is normal says nothing of the rest. */
 const ALL_NORMAL =
-  /^(心电图|窦性心律)?在?((大致|基本)?正常(范围)?内?|(未见|未发现|没有|无)(明显|明确)?异常)(心电图|窦性心律)?$/
+  /^(心电图(检查)?|窦性心律)?在?((大致|基本)?正常(范围)?内?|(未见|未发现|没有|无)(明显|明确)?异常)(心电图|窦性心律)?$/
 const ABNORMALITY = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
 
 /** What a diagnosis comes to; the empty text when only the doctor can say. A suspicion decides nothing. */
