@@ -1,12 +1,17 @@
 import { expect, it } from 'vitest'
+import { prepareDatabase } from '@/database/ready'
 import { checkForm } from '@/forms/checks'
 import { asAnswered } from '@/forms/conditions'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { installTestPlatform } from '@/platform/testing'
 import { copyOf } from '@/visits/page/new-visit'
+import { saveVisit } from '@/visits/page/save-visit'
 import { formOf } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
 import { copdActiveUpload } from './upload'
+
+const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 
 const read = (data: FormRecord) =>
   formOf(copdActiveVisit, {
@@ -83,6 +88,19 @@ it('asks for no class of somebody who was lost, and keeps the one that a stored 
   const met = { ...form.record }
   form.fill({ isLost: '1' })
   expect(asAnswered(form, met).visitEvaluate).toBe('')
+})
+
+it('stores no signs of an earlier day for somebody who was lost', async () => {
+  installTestPlatform()
+  await prepareDatabase()
+  const around = { settings: {}, signBookData: {}, userInfo: {} }
+  const known = { ...LI, kczg: '1', symptomsDesc: '夜间咳嗽' }
+  const { record, origins } = copyOf(copdActiveVisit, around, { record: known, day: '2026-05-01' })
+  const { form } = openWith({})
+  form.load({ ...record, isLost: '1' }, origins)
+  const now = { ...form.record }
+  const saved = await saveVisit(copdActiveVisit, form, { read: {}, shown: record, now, origins }, false)
+  expect(saved.record).toMatchObject({ kczg: '', symptomsDesc: '夜间咳嗽' })
 })
 
 it('says no in nobody’s name who was lost, until they are reached after all', () => {

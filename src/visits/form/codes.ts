@@ -23,9 +23,12 @@ export const OTHER = '99'
 const LOST_FOR_NOW = '2'
 export const NO_LONGER_LOOKED_AFTER = '3'
 
+/** Active visits ask whether somebody was lost, all others for an outcome. */
+const LOST = '1'
+
 /** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
-export const hasTakenPlace = ({ visitEffect }: FormRecord): boolean =>
-  ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
+export const hasTakenPlace = ({ visitEffect, isLost }: FormRecord): boolean =>
+  isLost !== LOST && ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
 
 /** What says why the resident was not met. Who is met now would pass for lost, and nothing would be asked of the visit. */
 export const whyMissed = (visit: FormRecord): string[] =>
