@@ -1,6 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
 import { unflatten } from '@/common/flatten'
+import type { TableRow } from '@/database/schema'
 import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
@@ -9,7 +10,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
-import { newCheckup, openCheckup } from './open'
+import { fromRow, newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
 import { canChoose, checkToothData, chooseTeeth } from './sections/teeth'
@@ -133,4 +134,17 @@ it('says nothing that nobody has found out', () => {
     treatmentData: { treatmentMadications: [{ drugName: '氨氯地平' }], treatmentHistorys: [emptied] },
   })
   expect(new Set(Object.values(item?.oldElderData as FormRecord))).toEqual(new Set(['']))
+})
+
+it('tells the server of a stay that was emptied, also when an earlier version had numbered both alike', () => {
+  const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
+  const [hospital, sickbed] = stays.map((stay) => ({ ...stay, id: '1' }))
+  const rowWith = (...treatmentHistorys: unknown[]) => ({
+    id: 1,
+    treatmentData: JSON.stringify({ treatmentHistorys }),
+  })
+  const stored = rowWith({ ...hospital, reason: '骨折' }, sickbed) as unknown as TableRow<'pushDatas'>
+  const [, other] = fromRow(stored)['treatmentData.treatmentHistorys'] as FormRecord[]
+  const row = rowWith(hospital, other)
+  expect(checkupUpload.toItem?.(row, row)).toMatchObject({ treatmentData: { treatmentHistorys: [hospital] } })
 })

@@ -18,7 +18,7 @@ import { usualDoctor } from '@/widgets/usual-doctor'
 import { DAMAGED } from './cards'
 import { checkupForm } from './form'
 import { checkupImport } from './import'
-import { blankCheckup, checkupSections, damagedSections } from './record'
+import { blankCheckup, checkupSections, damagedSections, withOwnIds } from './record'
 import { vital } from './sections/general-condition'
 
 /** Where the picker of the assessing doctor keeps the last choice. */
@@ -50,19 +50,23 @@ export function newCheckup(): FormRecord {
   }
 }
 
+const STAYS = 'treatmentData.treatmentHistorys'
+
 export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   const damaged = damagedSections(row)
   if (damaged.length) console.error('JSON解析失败', damaged.join())
   const sections = checkupSections
     .filter((section) => !damaged.includes(section))
     .map((section) => [section, { ...blankCheckup[section], ...readRecord(row[section]) }])
+  const record = flatten(safeDeepClone(Object.fromEntries(sections)))
   return {
     residentName: text(row.residentName),
     certNumId: text(row.certNumId),
     barcodeNum: text(row.barcodeNum),
     measuredArm: usualArm(),
     [DAMAGED]: damaged,
-    ...flatten(safeDeepClone(Object.fromEntries(sections))),
+    ...record,
+    ...(Array.isArray(record[STAYS]) && { [STAYS]: withOwnIds(recordsOf(record[STAYS])) }),
   }
 }
 

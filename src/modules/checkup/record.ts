@@ -22,6 +22,16 @@ export const blankVaccination = texts('vaccName', 'inculatDate', 'inculatInstit'
 export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boolean =>
   Object.values(row).every(isBlank)
 
+/**
+ * Earlier versions gave both stays of a check-up one `id` before anything was written. It belongs to the one of which
+ * something is.
+ */
+export const withOwnIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
+  rows.map((row) => {
+    const isShared = rows.some((other) => other !== row && other.id === row.id)
+    return isShared && isBlankRow(row) ? { ...row, id: '' } : row
+  })
+
 /** Nothing that is measured has a value before it is measured. */
 export const blankCheckup = {
   comData: {

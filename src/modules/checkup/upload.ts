@@ -1,10 +1,10 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord } from '@/common/values'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-import { checkupSections, damagedSections, isBlankRow } from './record'
+import { checkupSections, damagedSections, isBlankRow, withOwnIds } from './record'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -35,21 +35,18 @@ function withoutUnmade(section: StoredRecord): StoredRecord {
   return Object.values(answers).every(isBlank) ? answers : section
 }
 
-/**
- * The server has to hear of a stay that was emptied, or it would keep it. Both of a check-up have the same `id` where an
- * earlier version gave it to them before anything was written.
- */
-const isEmptied = ({ id, hospType }: StoredRecord, rows: readonly StoredRecord[]) =>
-  !isBlank(id) && !isBlank(hospType) && rows.filter((row) => row.id === id).length === 1
+/** The server has to hear of a stay that was emptied, or it would keep it. */
+const isEmptied = ({ id, hospType }: StoredRecord) => !isBlank(id) && !isBlank(hospType)
 
 /** The server would take the row that waits for a first drug for one. */
 const withoutBlankRows = (section: StoredRecord): StoredRecord =>
   Object.fromEntries(
-    Object.entries(section).map(([key, value]) => {
-      if (!Array.isArray(value)) return [key, value]
-      const rows = recordsOf(value)
-      return [key, value.filter((row) => !isRecord(row) || !isBlankRow(row) || isEmptied(row, rows))]
-    }),
+    Object.entries(section).map(([key, value]) => [
+      key,
+      Array.isArray(value) && value.every(isRecord)
+        ? withOwnIds(value).filter((row) => !isBlankRow(row) || isEmptied(row))
+        : value,
+    ]),
   )
 
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
