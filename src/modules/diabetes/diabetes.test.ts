@@ -42,6 +42,7 @@ it.each<[key: string, value: string, settings: FormRecord, result: FormRecord]>(
   ['fasBdGluMg', '6.9', limit, { followupClass: '1' }],
   ['fasBdGluMg', '', limit, { followupClass: '2' }],
   ['fasBdGluMg', '16.7', {}, { followupClass: '2' }],
+  ['fasBdGluMg', '16.7', { followupClass: { value: true, systolicPress: 140 } }, { followupClass: '2' }],
   ['fasBdGluMgRequired', 'false', {}, { fasBdGluMgRequired: false, posBdGluMgRequired: true }],
   ['posBdGluMgRequired', 'true', {}, { fasBdGluMgRequired: true, posBdGluMgRequired: true }],
 ])('draws its conclusions from %s = "%s"', (key, value, settings, result) => {

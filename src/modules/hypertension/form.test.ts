@@ -30,6 +30,7 @@ it.each([
   [AGED_50, '145', '85', limits, '2'],
   [AGED_50, '139', '', { ...limits, diastolicPress: null }, '1'],
   [AGED_50, '200', '85', {}, ''],
+  [AGED_50, '200', '', { value: true, systolicPress: '' }, ''],
 ])(
   'puts %s with %s/%s into a class by %j',
   (certNumId, systolicPress, diastolicPress, followupClass, expected) => {

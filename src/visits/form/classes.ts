@@ -1,10 +1,9 @@
 /** The class that a visit gets by its values. Nothing where the server sends no limits, or nothing was measured. */
 import { getAnalysisIdCard } from '@/common/id-card'
-import { isBlank } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import { fillFrom } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
-import { isAtLeast } from './checks'
+import { isAtLeast, isAtMost } from './checks'
 import { isClassByValues, NOT_SATISFACTORY, SATISFACTORY } from './codes'
 
 type Limits = Pick<SetOptions, 'followupClass'>
@@ -14,26 +13,29 @@ const ELDERLY = 64
 export const isElderly = ({ certNumId }: FormRecord): boolean =>
   Number(getAnalysisIdCard(String(certNumId), 'age')) > ELDERLY
 
+/** By the values for which there is a limit. Some servers send limits for the pressure alone, or leave them empty. */
+function classBy(...pairs: (readonly [value: unknown, limit: unknown])[]): string | undefined {
+  const compared = pairs.filter((pair) => isAtLeast(...pair) || isAtMost(...pair))
+  if (!compared.length) return undefined
+  return compared.some((pair) => isAtLeast(...pair)) ? NOT_SATISFACTORY : SATISFACTORY
+}
+
 export function classByPressure(
   visit: FormRecord,
   { followupClass: limits }: Limits,
   isOld = isElderly(visit),
 ): string | undefined {
+  if (!limits?.value) return undefined
   const { systolicPress, diastolicPress } = visit
-  if (!limits?.value || (isBlank(systolicPress) && isBlank(diastolicPress))) return undefined
-  const isHigh = isOld
-    ? isAtLeast(systolicPress, limits.systolicPress1) || isAtLeast(diastolicPress, limits.diastolicPress1)
-    : isAtLeast(systolicPress, limits.systolicPress) || isAtLeast(diastolicPress, limits.diastolicPress)
-  return isHigh ? NOT_SATISFACTORY : SATISFACTORY
+  return isOld
+    ? classBy([systolicPress, limits.systolicPress1], [diastolicPress, limits.diastolicPress1])
+    : classBy([systolicPress, limits.systolicPress], [diastolicPress, limits.diastolicPress])
 }
 
-export function classByGlucose(
+export const classByGlucose = (
   { fasBdGluMg }: FormRecord,
   { followupClass: limits }: Limits,
-): string | undefined {
-  if (!limits?.value || isBlank(fasBdGluMg)) return undefined
-  return isAtLeast(fasBdGluMg, limits.fasBdGluMg) ? NOT_SATISFACTORY : SATISFACTORY
-}
+): string | undefined => (limits?.value ? classBy([fasBdGluMg, limits.fasBdGluMg]) : undefined)
 
 /**
  * After one of the values was typed by which a visit gets its class. A reaction or complication that the doctor has found
