@@ -182,13 +182,11 @@ export function findMissingMembers(members: unknown, otherMembers: unknown): Sto
   })
 }
 
-const areAllMissing = (members: unknown, otherMembers: unknown) =>
-  recordsOf(members).length > 0 &&
-  findMissingMembers(members, otherMembers).length === recordsOf(members).length
-
-/** Whether two households have nobody in common. Of one without people nobody can tell. */
-export const areStrangers = (members: unknown, otherMembers: unknown): boolean =>
-  areAllMissing(members, otherMembers) && areAllMissing(otherMembers, members)
+/** Whether two households have nobody in common. Of one whose people have neither number nor name nobody can tell. */
+export function areStrangers(members: unknown, otherMembers: unknown): boolean {
+  const [own, theirs] = [members, otherMembers].map((people) => recordsOf(people).flatMap(marksOf))
+  return own!.length > 0 && theirs!.length > 0 && !own!.some((mark) => theirs!.includes(mark))
+}
 
 /** Their names: "张三、李四". */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {

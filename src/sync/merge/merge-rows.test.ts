@@ -371,7 +371,7 @@ it.each([
   'mixes no households that have changed their identifiers on the server, one of them %s',
   async (_what, edit) => {
     const { id, ...home } = { ...household, headCertNum: resident, familyMemberList: [own, newborn] }
-    const neighbours = { ...home, headCertNum: others.certNumId, familyMemberList: [others] }
+    const neighbours = { ...home, headCertNum: others.certNumId, familyMemberList: [others, {}] }
     await store('familyFile', { ...home, id: '8' }, { id: 1 })
     await store('familyFile', { ...neighbours, id: '9' }, { id: 2 })
     if (edit) await editRow('familyFile', 1, toColumns('familyFile', { ...home, ...edit, id: '8' }))
