@@ -13,7 +13,7 @@ export const dictionaryEntries = (code: string): DictionaryItem[] =>
 export const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
   const entries = dictionaryEntries(code)
   return entries.length
-    ? entries.map(({ dictKey, dictValue }) => ({ value: dictKey, text: dictValue }))
+    ? entries.map(({ dictKey, dictValue }) => ({ value: String(dictKey), text: dictValue }))
     : usual
 }
 
