@@ -397,6 +397,12 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 
+  it('opens a visit that the server has without a day as itself', async () => {
+    const known = { ...ZHANG, id: 'S9', firstFollowUp: true, followupDate: null }
+    await addVisit(9, known, { itemId: 'S9', followupDate: null })
+    expect((await open({ type: 'edit', id: 9 })).isEditing.value).toBe(true)
+  })
+
   it('takes the place on the server of a visit of that day that was deleted', async () => {
     // As it was downloaded, with a time.
     const followupDate = '2024-03-05 00:00:00'

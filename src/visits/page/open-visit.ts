@@ -1,6 +1,6 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import { type Carried, carryOver, fromArchive, layOver, olderIn } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
@@ -66,8 +66,8 @@ const edit: Opening = async (kind, query, around) => {
   const visit = await visitWithId(visitSource(kind.name), query.id)
   if (!visit) throw new Gone('找不到这条随访，可能已被删除')
   const { record, isFirst } = readForm(kind, visit)
-  // It was only due until now, and whatever is saved first takes its place.
-  if (isFirst && !visit.followupDate) return copy(kind, visit, around)
+  // It was only due until now, and whatever is saved first takes its place. What the server has named was made.
+  if (isFirst && !visit.followupDate && isBlank(record.id)) return copy(kind, visit, around)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
     origins: olderIn(kind.form, record, dayOf(visit.followupDate)),
