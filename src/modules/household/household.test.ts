@@ -8,6 +8,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { type FamilyContract, type Household, withHead } from '@/records/household'
 import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
+import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withCorrection, withoutMember } from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
@@ -272,6 +273,17 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
   }))
   await addModel('followUp', [...rows, { id: 9, ...visit, type: 1, followupDate: 1, data: '{"visitEff' }])
   expect((await readVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
+})
+
+it('takes no visit without a day for one of this quarter', async () => {
+  const visit = {
+    ...toColumns('commonFollowUp', { certNumId: WANG.certNumId, followupDate: null }),
+    data: '{}',
+  }
+  await addModel('commonFollowUp', { id: 1, ...visit })
+  expect((await readVisitStatus([WANG]))(WANG, 'general')).toBeUndefined()
+  await addModel('commonFollowUp', { id: 2, ...visit, followupDate: 1, data: '{"visitEffect":"3"}' })
+  expect((await readVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {

@@ -46,15 +46,18 @@ export type VisitStatus = (member: FamilyMember, visit: VisitName) => '已随访
 /** An empty ID number names nobody. */
 export async function readVisitStatus(members: readonly FamilyMember[]): Promise<VisitStatus> {
   const numbers = members.flatMap(({ certNumId }) => certNumId || [])
+  // An empty text, which visits without a day have, is later than any day.
+  const isDated = (row: string) => `${row}.followupDate != ''`
   /** Those of the quarter and the last one, whenever that was. */
   const read = (table: 'followUp' | 'commonFollowUp', typeOf: (row: string) => string) =>
     sqlModel(
       `SELECT certNumId, ${typeOf('made')} AS type, followupDate >= ?2 AS isRecent,
          iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
        FROM ${table} AS made
-       WHERE ${ofResidents()} AND ${notDeletedCondition()} AND followupDate >= min(?2, (
+       WHERE ${ofResidents()} AND ${notDeletedCondition()} AND ${isDated('made')} AND followupDate >= min(?2, (
          SELECT max(followupDate) FROM ${table} AS latest
-         WHERE latest.certNumId = made.certNumId AND ${typeOf('latest')} = ${typeOf('made')} AND ${notDeletedCondition('latest')}
+         WHERE latest.certNumId = made.certNumId AND ${typeOf('latest')} = ${typeOf('made')}
+           AND ${isDated('latest')} AND ${notDeletedCondition('latest')}
        ))
        ORDER BY followupDate DESC`,
       [numbers, getQuarterBounds()[0]],
