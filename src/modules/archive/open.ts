@@ -16,7 +16,8 @@ import { baseInfoData, type Disease, toFields } from './record'
 
 /** The name that belongs to the number. Whoever has filed the archive may be another doctor. */
 function responsibleDoctor({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
-  const listed = doctorOptions().find(({ value }) => value === text(respDoc))?.text
+  // The list may have somebody without a number.
+  const listed = doctorOptions().find(({ value }) => value && value === text(respDoc))?.text
   const hasFiled = !respDoc || text(respDoc) === text(createPer)
   return listed || text(respDocName || (hasFiled ? createName : ''))
 }

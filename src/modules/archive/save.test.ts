@@ -45,7 +45,10 @@ it.each([
   [{ respDoc: 'D9', createPer: 'D9' }, '周明慧'],
   [{}, '周明慧'],
 ])('names the responsible doctor of %j', (stored, respDocName) => {
-  setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '李国栋' }])
+  setCachedConfig('doctorList', [
+    { doctorNo: '', name: '管理员' },
+    { doctorNo: 'D2', name: '李国栋' },
+  ])
   const form = toForm({ createPer: 'D1', createName: '周明慧', ...stored }, [])
   expect(form.respDocName).toBe(respDocName)
 })
