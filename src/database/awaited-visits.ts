@@ -11,6 +11,19 @@ import { isAwaited } from './unsent'
 
 const { followUp } = businessTables
 
+/**
+ * Former versions gave such a row the day on which it was made, which is also the one on which the visit is due. What a
+ * doctor has saved lost the mark, and what a check-up has filled in is due later, and more complete.
+ */
+const isUntouched = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
+  AND CAST(compeleteRate AS REAL) <= 10 AND iif(json_valid(data), data ->> '$.firstFollowUp', false)`
+
+export async function takeDayFromUntouched(tx: Tx): Promise<void> {
+  await tx.execSql(`UPDATE followUp SET data = json_set(data, '$.followupDate', '') WHERE ${isUntouched}`)
+  // By the journal, from which a recovery would bring the day back.
+  await tx.editModel('followUp', isUntouched, { followupDate: null, uploadStatus: '未上传', reason: '' })
+}
+
 async function remove(tx: Tx, condition: string, values: readonly unknown[] = []): Promise<boolean> {
   const rows = await tx.sqlModel<{ id: number }>(
     `SELECT id FROM followUp AS awaited WHERE ${isAwaited(followUp)} AND ${condition}`,

@@ -1,5 +1,6 @@
 /** Every change of the schema since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
+import { takeDayFromUntouched } from '@/database/awaited-visits'
 import {
   type BusinessTable,
   type BusinessTableName,
@@ -102,13 +103,6 @@ const revertMark = 'syncOrphanRevertedToNotUploadedAt'
 
 /** Of a household's contracts, those that were signed here and never uploaded. */
 const isNewContract = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
-
-/**
- * Of visits that an archive has asked for, those that no doctor has saved: they still have the mark, and are due on the day
- * on which they were made. What a check-up has filled in is due later, and more complete.
- */
-const isUntouched = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
-  AND CAST(compeleteRate AS REAL) <= 10 AND iif(json_valid(data), data ->> '$.firstFollowUp', false)`
 
 /** Only servers end contracts: one that was never uploaded has this from the contract that it was copied from. */
 const noEnd = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
@@ -480,22 +474,6 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.1.14',
     description: '建档时自动生成、从未填写的首次随访不再算作已随访，也不再上传：只保留下次随访日期',
-    steps: [
-      {
-        update: followUp.table,
-        needs: ['data'],
-        set: "data = json_set(data, '$.followupDate', '')",
-        where: isUntouched,
-      },
-      {
-        // Through the journal: a recovery from it would bring the day back.
-        run: (tx) =>
-          tx.editModel(followUp.table, isUntouched, {
-            followupDate: null,
-            uploadStatus: '未上传',
-            reason: '',
-          }),
-      },
-    ],
+    steps: [{ run: takeDayFromUntouched }],
   },
 ]

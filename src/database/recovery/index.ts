@@ -4,6 +4,7 @@
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
+import { takeDayFromUntouched } from '../awaited-visits'
 import { inBatches } from '../batches'
 import { sqlModel } from '../connection'
 import { bumpDataVersion } from '../data-version'
@@ -131,6 +132,8 @@ export async function restoreFromLogs(days = 30, onProgress?: (done: number, tot
     }
   } finally {
     setRestoreMode(false)
+    // The journal may still have those of former versions.
+    await runInTransaction(takeDayFromUntouched)
     bumpDataVersion()
   }
   const count = (...statuses: Outcome['status'][]) =>

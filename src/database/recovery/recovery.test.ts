@@ -244,6 +244,18 @@ it.each<Case>([
   expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
 })
 
+it('brings back that a first visit is due, and none that nobody has made', async () => {
+  const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
+  const untouched = { ...visit, nextFlupDate: day, compeleteRate: '10', uploadStatus: '未上传', data }
+  await addModel('followUp', { id: 1, ...untouched })
+  await runQueuedSqliteWriteStatement('DELETE FROM followUp')
+  const due = { id: 1, followupDate: null, nextFlupDate: day }
+  expect(await restoreFromLogs()).toMatchObject({ recovered: 1 })
+  expect(await findModel('followUp')).toMatchObject([due])
+  expect(await restoreFromLogs()).toMatchObject({ recovered: 0 })
+  expect(await findModel('followUp')).toMatchObject([due])
+})
+
 const changed = { residentName: '张山' }
 
 it.each<[what: string, write: () => Promise<unknown>, names: string[]]>([
