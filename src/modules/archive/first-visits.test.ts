@@ -13,6 +13,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
 import { toFollowUp } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
+import { expectAnswers } from '@/sync/unanswered'
 import { findWaiting } from '@/upload/everything/waiting'
 import { storeOf } from '@/upload/stores/store'
 import { visitFilters } from '@/visits/list/filters'
@@ -88,6 +89,14 @@ it.each([
   [
     'downloaded',
     () => mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })]),
+  ],
+  [
+    'downloaded, although a former version had sent it without an answer',
+    async () => {
+      const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
+      await expectAnswers('followUp', [{ id: row!.id, sent: made, fields: [] }])
+      await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
+    },
   ],
 ])('gives way to a visit that is %s', async (_, receive) => {
   await receive()

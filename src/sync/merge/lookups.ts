@@ -6,7 +6,7 @@ import { anyCase } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { updateUnjournaled } from '@/database/unjournaled'
-import { isOnlyTurnedBack, isUnsent } from '@/database/unsent'
+import { isAwaited, isOnlyTurnedBack, isUnsent } from '@/database/unsent'
 import { byWorth } from '@/database/upkeep/duplicates'
 import { asNew } from '@/records/join'
 import { readRecord } from '@/records/stored'
@@ -150,7 +150,10 @@ async function linkHouseholds(
   return identifyRows(tx, table, linked)
 }
 
-/** A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. */
+/**
+ * A record whose upload wasn't answered is known by what was sent, whatever its day or person are by now. Former versions
+ * also sent first visits that are only due: what arrived is a visit, and takes their place.
+ */
 async function linkSentRows(
   tx: Tx,
   entry: SyncedTable,
@@ -160,7 +163,8 @@ async function linkSentRows(
   if (!attempts.length) return 0
   const { table } = entry
   const nameless = await tx.sqlModel<LocalRow>(
-    `SELECT * FROM ${table} WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND ${notDeletedCondition()}`,
+    `SELECT * FROM ${table}
+     WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${isAwaited(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
   const waiting = attempts.flatMap((attempt) => {
