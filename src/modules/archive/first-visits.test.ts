@@ -40,7 +40,7 @@ const listed = async (quarterComplete: string) => {
 it('is due and not made, so that nobody counts or sends it', async () => {
   const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
   expect(row).toMatchObject({ followupDate: null, nextFlupDate: Date.parse(today()) })
-  expect(await listed('2')).toMatchObject([{ id: row!.id }])
+  expect(await listed('2')).toMatchObject([{ id: row!.id, uploadStatus: '待随访' }])
   expect(await listed('1')).toEqual([])
   expect(await readMemberVisits([WANG.certNumId])).toEqual(new Map())
 

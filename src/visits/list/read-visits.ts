@@ -21,7 +21,7 @@ const COLUMNS = [
   'syncOrphanRevertedToNotUploadedAt',
 ] as const
 
-const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect']
+const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
 
 type StoredRow = WithForm<Pick<TableRow<VisitTable>, (typeof COLUMNS)[number]>>
 
@@ -40,9 +40,12 @@ export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number
 
 function toVisitRow({ form, ...row }: StoredRow) {
   const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
+  // Of a first visit that is only due there is nothing to upload.
+  const isAwaited = form.firstFollowUp && !row.followupDate && row.uploadStatus === '未上传'
   return {
     ...row,
     form,
+    uploadStatus: isAwaited ? '待随访' : row.uploadStatus,
     age: getAnalysisIdCard(row.certNumId, 'age'),
     specClassIcons: populationTags(form.specPopClass),
     followupQuarter,
