@@ -13,15 +13,22 @@ const renewEnd: Rule = (form) => {
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
 }
 
-/** Also what was chosen for another class: nobody signs a service that the page doesn't show. */
-function services({ record }: Form): OptionItem[] {
+/**
+ * Also what was chosen for another class: nobody signs a service that the page doesn't show, and who has unticked one by
+ * mistake ticks it again.
+ */
+function services({ record, state }: Form): OptionItem[] {
   const names = serviceNames()
   const offered = offeredItems(record.residentType).map(({ serNo }) => serNo)
-  const numbers = new Set([...offered, ...splitFamilySigningServiceNumbers(record.serverPackage)])
-  return [...numbers].flatMap((value) => {
+  const numbers = [offered, state.servicesBefore, record.serverPackage].join()
+  return splitFamilySigningServiceNumbers(numbers).flatMap((value) => {
     const text = names.get(value)
     return text === undefined ? [] : { value, text }
   })
+}
+
+const rememberServices: Rule = ({ state }, _now, before) => {
+  state.servicesBefore = [state.servicesBefore, before].join()
 }
 
 /** A new contract promises everything that the resident is offered; the doctor takes away what isn't wanted. */
@@ -110,6 +117,7 @@ export const contractForm = (page: {
           options: services,
           marked: true,
           wide: true,
+          on: { change: rememberServices },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },

@@ -45,8 +45,8 @@ it('leaves the beginning of a new number that is typed right after the name', ()
   expect(form.record).toMatchObject({ ...none, certNumId: '110' })
 })
 
-it('shows every service that is chosen, also one for another class', () => {
-  const { form, resident } = openContract({ residentType: '05', serverPackage: '5,3,9' })
+it('shows every service that is chosen, also one for another class, and leaves it there once it is unticked', () => {
+  const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,3,9' })
   const services = (popClass: string, serNo: string) => ({
     ...{ popClass, popClassName: '' },
     hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
@@ -55,7 +55,12 @@ it('shows every service that is chosen, also one for another class', () => {
     ccspList: ['3', '4', '5'].map((number) => services(`0${number}`, number)),
   })
   const { field } = fieldWith(contractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
-  expect(form.options((field as ChoicesField).options).map(({ text }) => text)).toEqual(['服务5', '服务3'])
+  const offered = () => form.options((field as ChoicesField).options).map(({ text }) => text)
+  expect(offered()).toEqual(['服务5', '服务3'])
+  form.set(field, 'serverPackage', '5', 'change')
+  expect(offered()).toEqual(['服务5', '服务3'])
+  resident.typedName('李四')
+  expect(offered()).toEqual([])
 })
 
 it('asks whose number was typed before the contract becomes another resident’s', async () => {

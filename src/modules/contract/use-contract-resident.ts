@@ -37,6 +37,7 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
   function forget(alongWith = {}): void {
     if (known.certNumId) {
       form().fill({ ...DETAILS, ...alongWith })
+      form().state.servicesBefore = ''
       forgotten()
     }
     known = NOBODY
