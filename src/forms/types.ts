@@ -26,8 +26,11 @@ export type Condition<K extends string = string> =
   | { all: readonly Condition<K>[] }
   | { any: readonly Condition<K>[] }
 
-/** What follows from something the doctor did in a field. Loading a record runs no rules. */
-export type Rule = (form: Form, value: unknown, before?: unknown) => void
+/**
+ * What follows from something the doctor did in a field. Loading a record runs no rules. `before` has what stood in the
+ * field until then, by key; nothing when the rule runs without anything having changed.
+ */
+export type Rule = (form: Form, value: unknown, before?: FormRecord) => void
 
 /**
  * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
@@ -293,6 +296,8 @@ export interface Form {
   origins: Origins
   /** Key of a field to what stands beside it until it is taken over or the value changes. */
   offers: Record<string, Offer>
+  /** Key to the rule that has written there last. Nobody else has since, and the record wasn't saved. */
+  writtenBy: Map<string, Rule>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean

@@ -30,6 +30,9 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
   const offers = shallowReactive<Record<string, Offer>>({})
+  const writtenBy: Form['writtenBy'] = new Map()
+  /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
+  const beforeTyping: FormRecord = {}
   const lists = new Map<OptionListName, OptionItem[]>()
   const context = () => ({
     record,
@@ -51,6 +54,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     errors,
     origins,
     offers,
+    writtenBy,
     options(source) {
       if (typeof source === 'function') return source(form)
       const list = lists.get(source) ?? copyOptions(source)
@@ -67,7 +71,9 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       // All of them, so that the record takes over the order of the keys, by which changes are told.
       for (const key of Object.keys(record)) delete record[key]
       Object.assign(record, next)
-      for (const notes of [errors, origins]) for (const key of Object.keys(notes)) delete notes[key]
+      for (const notes of [errors, origins, beforeTyping])
+        for (const key of Object.keys(notes)) delete notes[key]
+      writtenBy.clear()
       Object.assign(origins, from)
     },
     fill(values, from = {}) {
@@ -75,32 +81,43 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
         record[key] = value
         delete errors[key]
         delete offers[key]
+        writtenBy.delete(key)
         if (from[key]) origins[key] = from[key]
         else delete origins[key]
       }
     },
     measure(values, text) {
       const keys = Object.keys(values)
+      const before = Object.fromEntries(keys.map((key) => [key, record[key]]))
       const measured = keys.filter((key) => !isBlank(values[key]))
       form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
       const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))
       for (const [field, key] of fields) {
         const { input, change, blur } = field?.on ?? {}
-        for (const rule of [input, change, blur]) rule?.(form, record[key])
+        for (const rule of [input, change, blur]) rule?.(form, record[key], before)
       }
     },
     set(field, key, value, event) {
       const before = record[key]
       const isSame = before === value
       // A choice that is made again is true of today.
-      if (!isSame || event === 'change') delete origins[key]
+      if (!isSame || event === 'change') {
+        delete origins[key]
+        writtenBy.delete(key)
+      }
       if (isSame) return
       record[key] = value
+      if (event === 'input' && !(key in beforeTyping)) beforeTyping[key] = before
       delete errors[key]
       delete offers[key]
-      field.on?.[event]?.(form, value, before)
+      field.on?.[event]?.(form, value, { [key]: before })
     },
-    blur: (field, value) => field.on?.blur?.(form, value),
+    blur(field, value) {
+      const typed = keysOf(field).filter((key) => key in beforeTyping)
+      const before = Object.fromEntries(typed.map((key) => [key, beforeTyping[key]]))
+      for (const key of typed) delete beforeTyping[key]
+      field.on?.blur?.(form, value, before)
+    },
     warn(key, warning) {
       if (warning) errors[key] = warning
       else delete errors[key]

@@ -112,6 +112,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** After the form was filled from a row, or stored there. */
   function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
     known.value = { ...next, origins: { ...form.origins } }
+    // What is stored was meant.
+    form.writtenBy.clear()
     form.state.editing = isStored.value
     change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
   }

@@ -30,6 +30,22 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   expect([form.record, feedback.answers]).toEqual([left, []])
 })
 
+it('knows as much as before of a resident who is named again after a slip', async () => {
+  installTestPlatform()
+  const record = { ...LI, currentAdd: '东岭村', sex: '2' }
+  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const about = ['infoNum', 'currentAdd', 'sex']
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', about, needsNumber: true, beginFor: async () => {} }),
+  )!
+  change.remember('stored')
+  for (const named of [{ residentName: '李秀英1', certNumId: '' }, LI]) {
+    form.fill({ infoNum: '', currentAdd: '', sex: '', ...named })
+    expect(await change.settleResident()).toBe(true)
+  }
+  expect(form.record).toEqual(record)
+})
+
 it('says with whose record it is that their ID number can’t be right', async () => {
   const { feedback } = installTestPlatform()
   const form = useForm({ table: { cards: [] }, record: LI, settings: () => ({}) })

@@ -7,7 +7,7 @@ import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { changesOf } from '@/records/versions'
@@ -118,7 +118,7 @@ export function useResidentChange(
     for (const [key, value] of Object.entries(begun)) {
       if (value !== day || form.record[key] !== day) continue
       form.fill({ [key]: now })
-      fieldWith(form.table, key)?.field.on?.change?.(form, now, day)
+      fieldWith(form.table, key)?.field.on?.change?.(form, now, { [key]: day })
     }
     const dated = changesOf(before, content())
     begun = { ...begun, ...dated }
@@ -153,6 +153,12 @@ export function useResidentChange(
     return true
   }
 
+  /** Who only touched a box has named the same person again, of whom as much is known as before. */
+  function knowAgain(): void {
+    const lost = about.filter((key) => !isBlank(owner[key]) && isBlank(form.record[key]))
+    form.fill(Object.fromEntries(lost.map((key) => [key, owner[key]])))
+  }
+
   async function settle(): Promise<boolean> {
     const [before, named] = [personIn(owner), personIn(form.record)]
     if (needsNumber && !named.certNumId) return true
@@ -181,7 +187,7 @@ export function useResidentChange(
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
       if (!(await describe(now))) return true
-    }
+    } else if (isSameIdNumber(before.certNumId, named.certNumId)) knowAgain()
     if (named.residentName || named.certNumId) owner = person()
     return true
   }

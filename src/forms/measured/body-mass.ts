@@ -1,5 +1,6 @@
 import { fillFrom } from '@/forms/natures'
 import type { Rule } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 
 /** From kilograms and centimetres; empty without either. */
 export const bodyMassIndex = (weight: unknown, height: unknown): string => {
@@ -12,11 +13,10 @@ export const bodyMassIndex = (weight: unknown, height: unknown): string => {
  * Fills the index of each weight, under the keys that the form has for them. It may be corrected until weight or height
  * change again.
  */
-export const renewBodyMass =
-  (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
-  (form) => {
+export const renewBodyMass = (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
+  withWayBack(Object.values(indexes), [height, ...Object.keys(indexes)], (form) => {
     for (const [weight, key] of Object.entries(indexes)) {
       const index = bodyMassIndex(form.record[weight], form.record[height])
       if (index) fillFrom(form, [weight, height], { [key]: index })
     }
-  }
+  })

@@ -20,6 +20,8 @@ const read = (data: FormRecord) =>
     residentName: '张三',
     divisionId: '',
     followupDate: 0,
+    uploadStatus: '',
+    itemId: '',
     data: JSON.stringify(data),
   })!
 

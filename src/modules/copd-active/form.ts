@@ -1,6 +1,7 @@
 /** What a doctor asks a COPD patient between the regular follow-ups. */
 import { isBlank } from '@/common/values'
 import type { Condition, FormRecord, FormTable, Rule } from '@/forms/types'
+import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import { lists, texts } from '@/records/blank'
 import { dietaryCard } from '@/visits/form/common-fields'
 import { doctorField } from '@/visits/form/doctor-field'
@@ -63,18 +64,18 @@ export const withAnswers = (record: FormRecord): FormRecord => ({
 export const idleDescriptions = (record: FormRecord): FormRecord =>
   texts(...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])))
 
-const emptyDescriptions: Rule = (form) => form.fill(idleDescriptions(form.record))
+const emptyDescriptions = (key: keyof typeof DESCRIPTIONS): Rule =>
+  emptyWhile({ key, is: NO }, ...DESCRIPTIONS[key])
 
 /** What a visit begins with a "no" to. */
 const DENIED = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
 
 /** Of somebody who wasn't reached nobody has said no to anything. */
-const chooseReached: Rule = (form, isLost) => {
+const chooseReached = withWayBack(DENIED, ['isLost'], (form, isLost) => {
   const [former, now] = isLost === YES ? [NO, ''] : ['', NO]
   const answers = DENIED.filter((key) => form.record[key] === former)
   form.fill(Object.fromEntries(answers.map((key) => [key, now])))
-  emptyDescriptions(form, isLost)
-}
+})
 
 /** What has happened since the last visit would pass for happening twice. */
 const news = { nature: 'event', anew: true } as const
@@ -95,7 +96,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           key: 'isLost',
           ...news,
           options: () => yesNo,
-          on: { change: chooseReached },
+          on: { change: each([chooseReached, emptyDescriptions('isLost')]) },
         },
         { kind: 'text', label: '失访原因', key: 'noVisitReason', ...news, show: isYes('isLost') },
         {
@@ -112,7 +113,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           key: 'isHosp',
           ...news,
           options: () => yesNo,
-          on: { change: emptyDescriptions },
+          on: { change: emptyDescriptions('isHosp') },
         },
         {
           kind: 'number',
@@ -169,7 +170,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           ...news,
           options: () => yesNo,
           wide: true,
-          on: { change: emptyDescriptions },
+          on: { change: emptyDescriptions('condWorsenCheck') },
         },
         {
           kind: 'choices',
@@ -187,7 +188,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           ...news,
           options: () => yesNo,
           wide: true,
-          on: { change: emptyDescriptions },
+          on: { change: emptyDescriptions('isNewComorbidity') },
         },
         {
           kind: 'choices',

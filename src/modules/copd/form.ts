@@ -12,6 +12,7 @@ import type {
   Rule,
   TextField,
 } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 import { texts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
@@ -100,7 +101,7 @@ const measured = (
   choice(`${label}(${unit})`, key, applicableList),
   number(`${label}测量值`, value, unit, {
     show: { not: { key, is: NOT_MEASURED } },
-    on: { input: (form) => form.fill({ [key]: MEASURED }) },
+    on: { input: withWayBack([key], [value], (form) => form.fill({ [key]: MEASURED })) },
   }),
 ]
 

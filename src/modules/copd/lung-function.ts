@@ -2,6 +2,7 @@
 import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 import { NEGATIVE, POSITIVE } from './options'
 
 type Measured = Pick<
@@ -36,11 +37,11 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
 }
 
 /** Follows the values, and may be chosen by hand as long as one of them is missing. */
-export function renewResult(form: Form): void {
+export const renewResult = withWayBack(['zqgjg'], ['fev1', 'szhFev1'], (form) => {
   const zqgjg = bronchodilation(form.record)
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
   else if (form.origins.zqgjg) form.fill({ zqgjg: '' })
-}
+})
 
 /** Values of an earlier visit don't count. */
 const isOfToday = (form: Form, key: string) =>

@@ -3,6 +3,7 @@
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
+import { each, withWayBack } from '@/forms/way-back'
 import { blankDiabetesVisit } from '@/records/diabetes'
 import { classByGlucose, renewClass } from '@/visits/form/classes'
 import {
@@ -50,10 +51,13 @@ const demands = () => [
 ]
 
 /** One of the two glucose values is always asked for. The record holds the choice as true or false. */
-const demandOr =
-  (key: VisitKey, other: VisitKey): Rule =>
-  (form, value) =>
-    form.fill(value === REQUIRED ? { [key]: true } : { [key]: false, [other]: true })
+const demandOr = (key: VisitKey, other: VisitKey): Rule =>
+  each([
+    (form, value) => form.fill({ [key]: value === REQUIRED }),
+    withWayBack([other], [key], (form, value) => {
+      if (value !== REQUIRED) form.fill({ [other]: true })
+    }),
+  ])
 
 const REACTED = '2'
 const choosesDemand: Condition<never> = { setting: 'velmoraFollowup' }
@@ -143,7 +147,7 @@ export const diabetesForm: FormTable<VisitKey> = {
           nature: 'measured',
           anew: true,
           marked: { not: { key: 'fasBdGluMgRequired', is: 'false' } },
-          on: { input: getFollowupClass },
+          on: { input: withWayBack(['followupClass'], ['fasBdGluMg'], getFollowupClass) },
         },
         {
           kind: 'choice',

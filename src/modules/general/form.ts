@@ -6,7 +6,7 @@ import { codesOf } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import type { Condition, Form, FormTable, OptionSource } from '@/forms/types'
 import { isLookedAfter } from '@/visits/form/common-fields'
-import { appendNextDate, renewNextDate } from '@/visits/form/dates'
+import { appendNextDate, moveNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
 import type { blankGeneralVisit } from './record'
@@ -70,7 +70,7 @@ export const generalForm: FormTable<VisitKey> = {
           key: 'followupDate',
           nature: 'own',
           marked: true,
-          on: { change: renewNextDate },
+          on: { change: moveNextDate },
         },
         {
           kind: 'choice',

@@ -3,6 +3,7 @@ import { watch } from 'vue'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Form, FormTable } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { classByPressure, isElderly, renewClass } from '@/visits/form/classes'
 import {
@@ -20,8 +21,9 @@ import { residentFields } from '@/visits/form/resident-fields'
 export type VisitKey =
   keyof typeof blankHypertensionVisit | 'checkDate' | 'treatmentOther' | 'photo' | 'dietaryList'
 
-export const getFollowupClass = (form: Form): void =>
-  renewClass(form, ['systolicPress', 'diastolicPress'], classByPressure)
+const PRESSURE = ['systolicPress', 'diastolicPress'] as const
+
+export const getFollowupClass = (form: Form): void => renewClass(form, PRESSURE, classByPressure)
 
 /** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
 export function followAge(form: Form): void {
@@ -70,10 +72,10 @@ export const hypertensionForm: FormTable<VisitKey> = {
       title: '体征',
       nature: 'measured',
       fields: [
-        pressureField(['systolicPress', 'diastolicPress'], {
+        pressureField(PRESSURE, {
           anew: true,
           marked: true,
-          on: { input: getFollowupClass },
+          on: { input: withWayBack(['followupClass'], PRESSURE, getFollowupClass) },
         }),
         {
           kind: 'number',

@@ -1,5 +1,5 @@
 /** Codes of choices on which rules depend. */
-import type { FormRecord } from '@/forms/types'
+import type { Condition, FormRecord } from '@/forms/types'
 
 /** The class of a visit by its values. */
 export const SATISFACTORY = '1'
@@ -29,6 +29,11 @@ const LOST = '1'
 /** Whether the resident was met. Of a visit to somebody who wasn't, little is asked. */
 export const hasTakenPlace = ({ visitEffect, isLost }: FormRecord): boolean =>
   isLost !== LOST && ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
+
+/** An outcome that says so. */
+export const isMet: Condition<'visitEffect'> = {
+  not: { key: 'visitEffect', is: ['', LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER] },
+}
 
 /** What says why the resident was not met. Who is met now would pass for lost, and nothing would be asked of the visit. */
 export const whyMissed = (visit: FormRecord): string[] =>

@@ -1,16 +1,17 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
-import { hasTakenPlace, INTERMITTENT, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
+import { each, emptyWhile, withWayBack } from '@/forms/way-back'
+import { INTERMITTENT, isMet, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
 import { appendNextDate, moveVisit, planMissingDate } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
 /** Who is met after all has no reason to be missed any more. */
-const chooseOutcome: Rule = (form, value) => {
-  if (value && hasTakenPlace(form.record)) form.fill({ noVisitReason: '', noVisitReasonOtherNot: '' })
-  planMissingDate(form, value)
-}
+const chooseOutcome = each([
+  emptyWhile(isMet, 'noVisitReason', 'noVisitReasonOtherNot'),
+  withWayBack(['nextFlupDate'], ['visitEffect'], planMissingDate),
+])
 
 export const visitFields: readonly Field<VisitKeys>[] = [
   {
@@ -158,10 +159,6 @@ export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] =>
   },
 ]
 
-/** Regular use needs no reason. */
-const dropReasons: Rule = (form, value) => {
-  if (value === REGULAR) form.fill({ medicineNot: '', medicineOtherNot: '' })
-}
 const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
 
 export const adherenceField: ChoiceField<'medicCompli'> = {
@@ -170,7 +167,8 @@ export const adherenceField: ChoiceField<'medicCompli'> = {
   key: 'medicCompli',
   options: 'fuyaoList',
   marked: true,
-  on: { change: dropReasons },
+  // Regular use needs no reason.
+  on: { change: emptyWhile(takesRegularly, 'medicineNot', 'medicineOtherNot') },
 }
 
 type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'

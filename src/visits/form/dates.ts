@@ -4,6 +4,7 @@ import { addMonths, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
 import { isOn } from '@/forms/conditions'
 import type { Form, FormRecord, Rule } from '@/forms/types'
+import { each, withWayBack } from '@/forms/way-back'
 import { platform } from '@/platform'
 import { hasTakenPlace, NOT_SATISFACTORY } from './codes'
 
@@ -77,13 +78,17 @@ export const dateAnew =
   }
 
 /**
- * After the doctor has changed the date. A new visit begins with today's, also for its examinations, and many are
- * entered days later.
+ * A new visit begins with today's date, also for its examinations, and many are entered days later.
  */
-export const moveVisit: Rule = (form, value, before) => {
+const moveExaminations: Rule = (form, value, before) => {
   const { record, origins, state } = form
   const examined = text(record.checkDate)
   const isOfVisit = !isOn(state.editing) && examined && !origins.checkDate
-  if (isOfVisit && value && (examined === before || examined > text(value))) form.fill({ checkDate: value })
-  renewNextDate(form, value)
+  if (isOfVisit && value && (examined === before?.followupDate || examined > text(value)))
+    form.fill({ checkDate: value })
 }
+
+/** After the doctor has changed the date of the visit. */
+export const moveNextDate = withWayBack(['nextFlupDate'], ['followupDate'], renewNextDate)
+
+export const moveVisit = each([withWayBack(['checkDate'], ['followupDate'], moveExaminations), moveNextDate])

@@ -12,6 +12,8 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
   let setAside: Carried | undefined
+  /** Who looks up the right day has a slip to take back. */
+  let writtenBy: Form['writtenBy'] = new Map()
   /** Counts what the doctor wants to see, so that an answer to something older is dropped. */
   let wanted = 0
 
@@ -30,6 +32,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   async function returnToOpenVisit(): Promise<void> {
     if (!setAside) return
     form.load(setAside.record, setAside.origins)
+    for (const [key, rule] of writtenBy) form.writtenBy.set(key, rule)
     // Whatever watches the record runs now, while the form still counts as locked.
     await nextTick()
     setAside = undefined
@@ -46,6 +49,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     if (asked !== wanted || resident !== certNumId()) return
     const record = visit && formOf(kind, visit)
     if (!record) return $toast('数据解析失败')
+    if (!setAside) writtenBy = new Map(form.writtenBy)
     setAside ??= asItStands()
     form.load(record)
     viewedId.value = id
