@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { ADDRESSES, type AddressName, chooseRegion, regionParts, typedAddress } from './addresses'
+import { ADDRESSES, type AddressName, chooseRegion, regionParts } from './addresses'
 import { archiveForm } from './form'
 
 const table = archiveForm([], { chosen() {}, leftIdNumber() {} })
@@ -11,11 +11,7 @@ const open = (record: object = {}) => useForm({ table, record: { ...record }, se
 function enter(form: ReturnType<typeof open>, key: string, text: string): void {
   for (const [name, keys] of Object.entries(ADDRESSES) as [AddressName, (typeof ADDRESSES)[AddressName]][]) {
     if (key === keys.codes) chooseRegion(form, name, { codes: [], names: [], fullAddress: text, items: [] })
-    if (key === keys.text) {
-      form.fill({ [key]: text })
-      typedAddress(form, name)
-    }
-    if (key === keys.door) {
+    if (key === keys.text || key === keys.door) {
       const { field } = fieldWith(table, key)!
       form.set(field, key, text, 'input')
       form.blur(field, text)
@@ -61,6 +57,33 @@ it.each<[who: string, entered: Record<string, string>, currentAdd: string, addre
   expect(form.record).toMatchObject({ currentAdd, addressNumber })
 })
 
+it.each<[what: string, key: string, slip: string[], changed: object]>([
+  [
+    'a corrected address that still ends with it',
+    'currentAdd',
+    ['东岭村三组20号'],
+    { currentAdd: '东岭村三组20号' },
+  ],
+  ['an address that was mistyped', 'currentAdd', ['东', '东岭村20号'], {}],
+  ['the number of an address that ends otherwise', 'homePlaceNumber', ['2', '20'], {}],
+])('leaves its number to %s', (_, key, slip, changed) => {
+  const record = {
+    permanentAdd: '东岭村20号院',
+    homePlaceNumber: '20',
+    currentAdd: '东岭村20号',
+    addressNumber: '20号',
+  }
+  const form = open({ ...record, ...regionParts(record) })
+  for (const text of slip) enter(form, key, text)
+  expect(form.record).toMatchObject({ ...record, ...changed })
+})
+
+it('leaves nothing of an address that was typed into the wrong box', () => {
+  const form = open({ permanentAdd: '', currentAdd: '' })
+  for (const text of ['东岭村', '']) enter(form, 'permanentAdd', text)
+  expect(form.record).toMatchObject({ permanentAdd: '', currentAdd: '' })
+})
+
 it('changes no address at which the doctor only looks', () => {
   const record = {
     permanentAdd: '东岭村20号院',
@@ -69,7 +92,6 @@ it('changes no address at which the doctor only looks', () => {
     addressNumber: '20',
   }
   const form = open({ ...record, ...regionParts(record) })
-  for (const name of ['permanent', 'current'] as const) typedAddress(form, name)
-  for (const key of ['homePlaceNumber', 'addressNumber']) form.blur(fieldWith(table, key)!.field, '20')
+  for (const [key, value] of Object.entries(record)) form.blur(fieldWith(table, key)!.field, value)
   expect(form.record).toMatchObject(record)
 })

@@ -2,7 +2,8 @@
 import { text } from '@/common/values'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
-import type { Form, FormRecord } from '@/forms/types'
+import type { Form, FormRecord, Rule } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 import type { StoredRecord } from '@/records/stored'
 import type { ChosenRegion } from '@/widgets/region-cascade'
 
@@ -26,6 +27,8 @@ export const ADDRESSES = {
     village: 'currentVillageCode',
   },
 } as const
+const { permanent, current } = ADDRESSES
+const WHERE_THEY_LIVE = [current.text, current.door, current.region]
 
 export type AddressName = keyof typeof ADDRESSES
 
@@ -76,7 +79,6 @@ export function regionLevels(archive: StoredRecord): StoredRecord {
  * region, and stays behind with it; one that was typed before there was a region stays.
  */
 function numberIn(record: FormRecord, region: unknown): string {
-  const { permanent, current } = ADDRESSES
   const [number, registered] = [text(record[current.door]), text(record[permanent.door])]
   if (region && region === record[permanent.region]) return number || registered
   const hasMoved = record[current.region] && record[current.region] !== region
@@ -107,40 +109,41 @@ const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', '
 export const chooseVillage = (form: Form, name: AddressName, village: Village): void =>
   moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
 
-/** Who typed the permanent address by hand mostly lives there. */
-export function typedAddress(form: Form, name: AddressName): void {
-  const { permanent, current } = ADDRESSES
-  const { record, fill } = form
-  const region = regionParts(record)[current.region]
-  if (name === 'current' && region !== record[current.region])
-    fill({ [current.door]: numberIn(record, region) })
-  fill(regionParts(record))
-  if (name === 'permanent' && !record[current.text]) {
-    fill({
-      [current.text]: record[permanent.text],
-      [current.door]: numberIn(record, record[permanent.region]),
-      [current.region]: record[permanent.region],
-    })
-  }
-}
+/** After an address was typed by hand. Who typed the permanent one mostly lives there. */
+export const leaveAddress = (name: AddressName): Rule =>
+  withWayBack([permanent.region, ...WHERE_THEY_LIVE], [ADDRESSES[name].text], ({ record, fill }) => {
+    const region = regionParts(record)[current.region]
+    // An address that still ends with its number keeps it. "201" doesn't end with 1.
+    const hasNumber = region !== record[current.text] && !/\d$/.test(text(region))
+    if (name === 'current' && !hasNumber && region !== record[current.region])
+      fill({ [current.door]: numberIn(record, region) })
+    fill(regionParts(record))
+    if (name === 'permanent' && !record[current.text]) {
+      fill({
+        [current.text]: record[permanent.text],
+        [current.door]: numberIn(record, record[permanent.region]),
+        [current.region]: record[permanent.region],
+      })
+    }
+  })
 
 /** The address ends with its number. Who only looks at that changes nothing. */
-export function typedDoor({ record, fill }: Form, name: AddressName): void {
+export const typeDoor = (name: AddressName): Rule => {
   const { text: whole, door, region } = ADDRESSES[name]
-  if (record[region]) fill({ [whole]: text(record[region]) + text(record[door]) })
+  return withWayBack([whole], [door], ({ record, fill }) => {
+    if (record[region]) fill({ [whole]: text(record[region]) + text(record[door]) })
+  })
 }
 
 /** Who lives where they are registered has the same number there. */
-export function leaveRegisteredDoor(form: Form): void {
-  const { permanent, current } = ADDRESSES
+export const leaveRegisteredDoor = withWayBack(WHERE_THEY_LIVE, [permanent.door], (form) => {
   const { record } = form
   const region = text(record[current.region])
   if (region && region === record[permanent.region] && !record[current.door]) moveTo(form, 'current', region)
-}
+})
 
 /** The resident lives where they are registered. */
 export function copyAddress({ record, fill, settings }: Form): void {
-  const { permanent, current } = ADDRESSES
   const chosen = settings().usePlatformRegion === true ? (['codes', 'names', 'village'] as const) : []
   for (const part of ['text', 'door', 'region', ...chosen] as const) {
     const value = record[permanent[part]]

@@ -2,9 +2,10 @@
 import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
 import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
+import { emptyWhile, withWayBack } from '@/forms/way-back'
 import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
-import { leaveRegisteredDoor, typedDoor } from './addresses'
+import { leaveAddress, leaveRegisteredDoor, typeDoor } from './addresses'
 import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
 
 export const ABOUT_PERSON = '个人基本信息'
@@ -42,16 +43,17 @@ const followDisease =
     form.state.begins = value ? [...others, visit] : others
   }
 
-const answerDiseases =
-  (diseases: readonly Disease[]): Rule =>
-  (form) => {
-    if (!form.holds(healthy)) return
-    for (const { code } of diseases) {
+const answerDiseases = (diseases: readonly Disease[]): Rule => {
+  const none = Object.fromEntries(
+    diseases.flatMap(({ code }) => {
       const { tick, date } = diseaseKeys(code)
-      form.fill({ [tick]: false, [date]: '' })
-    }
-    form.state.begins = []
-  }
+      return Object.entries({ [tick]: false, [date]: '' })
+    }),
+  )
+  return withWayBack(Object.keys(none), healthy, (form) => {
+    if (form.holds(healthy)) form.fill(none)
+  })
+}
 
 const diseaseField = (disease: Disease): Field => {
   const { tick, date, name } = diseaseKeys(disease.code)
@@ -91,11 +93,8 @@ const LIVING = [
   'drnkWaterOther',
   'toilet',
 ]
-const isFilled: Condition = { not: { key: 'fillOrNot', is: 'n' } }
-
-const clearLiving: Rule = (form, value) => {
-  if (value === 'n') form.fill(Object.fromEntries(LIVING.map((key) => [key, ''])))
-}
+const isUnfilled: Condition = { key: 'fillOrNot', is: 'n' }
+const isFilled: Condition = { not: isUnfilled }
 
 /** What the page does when the doctor names somebody whom the device knows. */
 export interface WhoseArchive {
@@ -137,19 +136,31 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
       { kind: 'text', label: '工作单位', key: 'company' },
       { kind: 'text', label: '联系人姓名', key: 'contactName' },
       { kind: 'number', label: '联系人电话', key: 'contactTel', grouped: true },
-      { kind: 'slot', label: '户籍地址', name: 'permanentAddress', key: 'permanentAdd' },
+      {
+        kind: 'slot',
+        label: '户籍地址',
+        name: 'permanentAddress',
+        key: 'permanentAdd',
+        on: { blur: leaveAddress('permanent') },
+      },
       {
         kind: 'text',
         label: '门牌号',
         key: 'homePlaceNumber',
-        on: { input: (form) => typedDoor(form, 'permanent'), blur: leaveRegisteredDoor },
+        on: { input: typeDoor('permanent'), blur: leaveRegisteredDoor },
       },
-      { kind: 'slot', label: '现住址', name: 'currentAddress', key: 'currentAdd' },
+      {
+        kind: 'slot',
+        label: '现住址',
+        name: 'currentAddress',
+        key: 'currentAdd',
+        on: { blur: leaveAddress('current') },
+      },
       {
         kind: 'text',
         label: '门牌号',
         key: 'addressNumber',
-        on: { input: (form) => typedDoor(form, 'current') },
+        on: { input: typeDoor('current') },
       },
     ],
   },
@@ -250,7 +261,7 @@ const health = (diseases: readonly Disease[]): Card[] => [
         key: 'fillOrNot',
         options: 'fillList',
         wide: true,
-        on: { change: clearLiving },
+        on: { change: emptyWhile(isUnfilled, ...LIVING) },
       },
       {
         kind: 'choice',
