@@ -3,7 +3,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { unflatten } from '@/common/flatten'
 import type { TableRow } from '@/database/schema'
 import { answered } from '@/forms/questions/questionnaire'
-import type { FormRecord } from '@/forms/types'
+import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { navigationState } from '@/navigation/shared-state'
 import { platform } from '@/platform'
@@ -13,8 +13,8 @@ import { checkupForm } from './form'
 import { fromRow, newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
-import { canChoose, checkToothData, chooseTeeth } from './sections/teeth'
-import { codeOfTimeUnit, treatmentBlocks } from './sections/treatment'
+import { canChoose, checkToothData, chooseTeeth, TEETH_KEY } from './sections/teeth'
+import { codeOfTimeUnit } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
 
@@ -100,10 +100,24 @@ it.each([
   expect(questionnaire.questions.map(({ key }) => known[key])).toEqual(chosen)
 })
 
-it('keeps of the teeth only what belongs to a chosen finding', () => {
-  const closed = chooseTeeth(['2'])
-  expect(closed).toMatchObject({ 'peData.peOrgan.toothType': ['2'], 'peData.peOrgan.toothCariesLeftTop': '' })
-  expect('peData.peOrgan.toothLackLeftTop' in closed).toBe(false)
+it('keeps of the teeth only what belongs to a chosen finding, as long as that is chosen', () => {
+  const [lack, caries] = ['peData.peOrgan.toothLackLeftTop', 'peData.peOrgan.toothCariesLeftTop'] as const
+  const { field } = fieldWith(checkupForm, TEETH_KEY)!
+  const form = useForm({
+    table: checkupForm,
+    record: { [TEETH_KEY]: ['2', '3'], [lack]: '1', [caries]: '2' },
+    settings: () => ({}),
+  })
+  const choose = (...codes: string[]) => {
+    form.set(field, TEETH_KEY, chooseTeeth(codes), 'change')
+    return [form.record[lack], form.record[caries]]
+  }
+  expect([choose('2'), choose('1', '2'), choose('3'), choose('2', '3')]).toEqual([
+    ['1', ''],
+    ['', ''],
+    ['', '2'],
+    ['1', '2'],
+  ])
   expect(['', '1223', '1009', '9'].map((numbers) => checkToothData(numbers).length)).toEqual([0, 1, 2, 1])
 })
 
@@ -123,8 +137,7 @@ it('says nothing that nobody has found out', () => {
   expect(['日', '3', undefined].map(codeOfTimeUnit)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
   const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
-  const written = treatmentBlocks[0]!.toRow!({ ...stays[0], reason: '骨折' })
-  const emptied = { ...written, reason: '' }
+  const emptied = { ...stays[0], id: '7' }
   const earlier = stays.map((stay) => ({ ...stay, id: '1' }))
   const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied, ...earlier] }
   const { oldElderData } = unflatten(newCheckup())

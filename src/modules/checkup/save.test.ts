@@ -3,6 +3,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { dayOf } from '@/common/dates'
 import { editRow, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
+import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { checkupForm } from './form'
@@ -26,6 +27,24 @@ it('saves a check-up again in its place, but not one that was deleted meanwhile'
   expect(await findModel('pushDatas')).toMatchObject([{ residentName: '王秀兰', statusName: '未上传' }])
   await editRow('pushDatas', id, { is_deleted: 1 })
   await expect(saveCheckup(renamed)).rejects.toThrow('可能已被删除')
+})
+
+it('gives a hospital stay the number by which the server knows it once it is saved', async () => {
+  const STAYS = 'treatmentData.treatmentHistorys'
+  const blank = newCheckup()
+  const [hospital, sickbed] = blank[STAYS] as FormRecord[]
+  const edit = {
+    read: blank,
+    shown: blank,
+    now: { ...blank, [STAYS]: [{ ...hospital, reason: '骨折' }, sickbed] },
+  }
+  const { id, record } = await saveCheckup(edit)
+  const [written, unwritten] = record[STAYS] as FormRecord[]
+  expect([written!.id, unwritten!.id]).toEqual([expect.stringMatching(/^\d+$/), ''])
+
+  const emptied = { ...record, [STAYS]: [{ ...written, reason: '' }, unwritten] }
+  const again = await saveCheckup({ id, read: record, shown: record, now: emptied })
+  expect(again.record[STAYS]).toEqual(emptied[STAYS])
 })
 
 it('dates a check-up by the day on which it was begun', async () => {

@@ -1,12 +1,13 @@
 import { formatTime, readTime, today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
-import { text } from '@/common/values'
+import { recordsOf, text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
 import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
+import type { StoredRecord } from '@/records/stored'
 import { DAMAGED } from './cards'
 import { fromRow } from './open'
-import { checkupSections } from './record'
+import { checkupSections, isBlankRow } from './record'
 
 function columnsOf(record: FormRecord) {
   const parts = unflatten(record)
@@ -34,11 +35,27 @@ function columnsOfNew({ barcodeNum }: FormRecord, day: string) {
 /** The arm that the monitor is put on is a matter of the page. */
 const withoutArm = ({ measuredArm: _, ...record }: FormRecord) => record
 
+const STAYS = 'treatmentData.treatmentHistorys'
+
+/**
+ * By its `id` the server knows a hospital stay again, also when it is emptied. One that was emptied before any save never
+ * was there.
+ */
+function withStayIds(record: FormRecord, time: number): FormRecord {
+  if (!record[STAYS]) return record
+  const withId = (stay: StoredRecord, position: number) =>
+    stay.id || isBlankRow(stay) ? stay : { ...stay, id: String(time + position) }
+  return { ...record, [STAYS]: recordsOf<StoredRecord>(record[STAYS]).map(withId) }
+}
+
 /** `day` is that on which a new one was begun. */
-export const saveCheckup = ({ id, read, shown, now }: Edit, day = today()): Promise<SavedRow> =>
-  storeRecord({
+export function saveCheckup({ id, read, shown, now }: Edit, day = today()): Promise<SavedRow> {
+  const time = Date.now()
+  const [before, record] = [shown, now].map((one) => withStayIds(withoutArm(one), time))
+  return storeRecord({
     table: 'pushDatas',
-    edit: { id, read, shown: withoutArm(shown), now: withoutArm(now) },
+    edit: { id, read, shown: before!, now: record! },
     toRecord: fromRow,
     columns: (record) => ({ ...columnsOf(record), ...(id === undefined && columnsOfNew(record, day)) }),
   })
+}

@@ -1,5 +1,5 @@
 import { options } from '@/dictionary/options/option'
-import { codesOf } from '@/forms/conditions'
+import { each, emptyWhile } from '@/forms/way-back'
 import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
 
 const section = 'healthEvaluation'
@@ -12,6 +12,8 @@ const targets = [
   { code: '6', key: `${section}.descr2`, label: '建议接种疫苗', placeholder: '建议接种疫苗...' },
   { code: '7', key: `${section}.descr3`, label: '其他危险因素', placeholder: '其他...' },
 ] as const
+
+const has = (code: string) => ({ key: `${section}.riskControl`, has: code }) as const
 
 export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
   {
@@ -62,12 +64,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         options: 'weixianList',
         asList: true,
         wide: true,
-        on: {
-          change(form, chosen) {
-            const left = targets.filter(({ code }) => !codesOf(chosen).includes(code))
-            form.fill(Object.fromEntries(left.map(({ key }) => [key, ''])))
-          },
-        },
+        on: { change: each(targets.map(({ code, key }) => emptyWhile({ not: has(code) }, key))) },
       },
       ...targets.map(
         ({ code, key, label, placeholder }): CheckupField => ({
@@ -75,7 +72,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
           label,
           key,
           placeholder,
-          show: { key: `${section}.riskControl`, has: code },
+          show: has(code),
         }),
       ),
     ],

@@ -1,6 +1,7 @@
 import type { OptionListName } from '@/dictionary'
 import type { ChoiceField } from '@/forms/types'
 import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../cards'
+import { closeRows, TEETH_KEY } from './teeth'
 
 const organ = 'peData.peOrgan'
 const lungs = 'peData.peLungs'
@@ -45,7 +46,7 @@ export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation
     right: '/viscera',
     fields: [
       finding('口唇', `${organ}.organFuncOralLip`, 'mouthJunLie'),
-      { kind: 'slot', label: '齿列', name: 'teeth', key: `${organ}.toothType`, wide: true },
+      { kind: 'slot', label: '齿列', name: 'teeth', key: TEETH_KEY, wide: true, on: { change: closeRows } },
       finding('咽部', `${organ}.organFuncOralPharynx`, 'yanbuList'),
       {
         kind: 'pair',

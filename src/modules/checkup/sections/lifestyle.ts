@@ -1,27 +1,24 @@
 import type { OptionListName } from '@/dictionary'
-import type { Rule } from '@/forms/types'
-import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../cards'
+import { emptyWhile } from '@/forms/way-back'
+import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
 
 const NEVER = '1'
 const NO_EXERCISE = '4'
 const STILL_DRINKS = '1'
 const OTHER_DRINK = '9'
 
-/** Answers that a choice makes pointless go with it. */
-const clears =
-  (code: string, ...keys: CheckupKey[]): Rule =>
-  (form, value) => {
-    if (value === code) form.fill(Object.fromEntries(keys.map((key) => [key, ''])))
-  }
-
 const exercise = 'lifeData.lifePhysicalExercise'
 const smoke = 'lifeData.lifeSmoke'
 const drink = 'lifeData.lifeDrinkWine'
 const hazards = 'lifeData.lifeOde'
 
-const exercises = { not: { key: `${exercise}.phyExerFrq`, is: NO_EXERCISE } } as const
-const smokes = { not: { key: `${smoke}.smokingInfoStatus`, is: NEVER } } as const
-const drinks = { not: { key: `${drink}.drkInfoFrq`, is: NEVER } } as const
+const neverExercises = { key: `${exercise}.phyExerFrq`, is: NO_EXERCISE } as const
+const neverSmokes = { key: `${smoke}.smokingInfoStatus`, is: NEVER } as const
+const neverDrinks = { key: `${drink}.drkInfoFrq`, is: NEVER } as const
+const stillDrinks = { key: `${drink}.drkInfoIsAbs`, is: STILL_DRINKS } as const
+const exercises = { not: neverExercises } as const
+const smokes = { not: neverSmokes } as const
+const drinks = { not: neverDrinks } as const
 
 type Hazard = 'dust' | 'radiate' | 'physicalFactor' | 'chemicalSubstances' | 'others'
 
@@ -54,8 +51,8 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'exerciseRate',
         wide: true,
         on: {
-          change: clears(
-            NO_EXERCISE,
+          change: emptyWhile(
+            neverExercises,
             `${exercise}.phyExerTime`,
             `${exercise}.phyExerStickTime`,
             `${exercise}.phyExerOtherForm`,
@@ -108,8 +105,8 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'smokeStatus',
         wide: true,
         on: {
-          change: clears(
-            NEVER,
+          change: emptyWhile(
+            neverSmokes,
             `${smoke}.smokingInfoDaily`,
             `${smoke}.smokingInfoStart`,
             `${smoke}.smokingInfoCess`,
@@ -156,8 +153,8 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'drinkStatus',
         wide: true,
         on: {
-          change: clears(
-            NEVER,
+          change: emptyWhile(
+            neverDrinks,
             `${drink}.drkInfoStartDrk`,
             `${drink}.drkInfoVol`,
             `${drink}.drkInfoIsAbsYear`,
@@ -200,7 +197,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'isNotDrink',
         clearable: true,
         show: drinks,
-        on: { change: clears(STILL_DRINKS, `${drink}.drkInfoAbsAge`) },
+        on: { change: emptyWhile(stillDrinks, `${drink}.drkInfoAbsAge`) },
       },
       {
         kind: 'number',
@@ -208,7 +205,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         key: `${drink}.drkInfoAbsAge`,
         nature: 'lasting',
         unit: '岁',
-        show: { all: [drinks, { not: { key: `${drink}.drkInfoIsAbs`, is: STILL_DRINKS } }] },
+        show: { all: [drinks, { not: stillDrinks }] },
       },
       {
         kind: 'choices',

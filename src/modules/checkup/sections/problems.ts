@@ -1,5 +1,5 @@
 import type { OptionListName } from '@/dictionary'
-import { codesOf } from '@/forms/conditions'
+import { emptyWhile } from '@/forms/way-back'
 import { type CheckupCard, cardsOf } from '../cards'
 import type { Checkup } from '../record'
 
@@ -34,17 +34,14 @@ export const problems: readonly CheckupCard[] = cardsOf(
   '/healthproblem',
   groups.map(({ title, right, key, options, none, other }) => {
     const remark = `healthy.${key}Code` as const
+    const hasOther = { key: `healthy.${key}`, has: other } as const
     const field = {
       label: title,
       key: `healthy.${key}`,
       options,
       wide: true,
-      remark: { key: remark, enable: { key: `healthy.${key}`, has: other } },
-      on: {
-        change(form, chosen) {
-          if (!codesOf(chosen).includes(other)) form.fill({ [remark]: '' })
-        },
-      },
+      remark: { key: remark, enable: hasOther },
+      on: { change: emptyWhile({ not: hasOther }, remark) },
     } as const satisfies Partial<CheckupCard['fields'][number]>
     return {
       title,

@@ -2,6 +2,7 @@
 import type { FlatKey } from '@/common/flatten'
 import { codesOf } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
+import { each, emptyWhile } from '@/forms/way-back'
 import type { Checkup } from '../record'
 
 const organ = 'peData.peOrgan'
@@ -33,15 +34,15 @@ export const toothRows = [
   row('4', '义齿(假牙)', 'False'),
 ]
 
+export const chooseTeeth = (chosen: readonly string[]): string[] =>
+  chosen.includes(NORMAL) ? [NORMAL] : [...chosen]
+
 /** What was written about teeth goes when their row is closed. */
-export function chooseTeeth(chosen: readonly string[]): FormRecord {
-  const codes = chosen.includes(NORMAL) ? [NORMAL] : chosen
-  const closed = toothRows.filter(({ code }) => !codes.includes(code))
-  return {
-    [TEETH_KEY]: [...codes],
-    ...Object.fromEntries(closed.flatMap((one) => one.quadrants.map(({ key }) => [key, '']))),
-  }
-}
+export const closeRows = each(
+  toothRows.map(({ code, quadrants }) =>
+    emptyWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
+  ),
+)
 
 /** Normal teeth and the findings exclude each other. Where a stored record has both, "normal" can be taken back. */
 export function canChoose(code: string, record: FormRecord): boolean {

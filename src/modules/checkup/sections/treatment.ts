@@ -1,7 +1,7 @@
 import { copyOptions, type OptionItem } from '@/dictionary'
 import type { Card, FormRecord, FormTable } from '@/forms/types'
 import { type CheckupCard, cardsOf } from '../cards'
-import { blankDrug, blankVaccination, isBlankRow } from '../record'
+import { blankDrug, blankVaccination } from '../record'
 
 export interface TreatmentBlock {
   title: string
@@ -13,8 +13,6 @@ export interface TreatmentBlock {
   /** What a row says once it is filled in. */
   summary: (row: FormRecord) => string[]
   blank: FormRecord
-  /** What becomes of a row that was written. */
-  toRow?: (row: FormRecord) => FormRecord
   isHere?: (row: FormRecord) => boolean
 }
 
@@ -53,8 +51,6 @@ const stays = (
     [reason, institDeprt, medicRecrdNum].filter(Boolean).join(' · '),
   ],
   blank: {},
-  // By its `id` the server knows the stay again, also when it is emptied.
-  toRow: (row) => (row.id || isBlankRow(row) ? row : { ...row, id: String(Date.now()) }),
   isHere: ({ hospType }) => String(hospType) === type,
 })
 
