@@ -61,6 +61,12 @@ export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofRes
 /** Whether a row of this table is about the resident. A household is about each of its people. */
 export const isAbout = ({ headKey }: BusinessTable): string => (headKey ? IS_MEMBER : ofResident())
 
+/** Whoever has no ID number is known by the name. */
+export const isSamePerson = (one: FamilyMember, other: FamilyMember): boolean =>
+  one.certNumId || other.certNumId
+    ? isSameIdNumber(one.certNumId, other.certNumId)
+    : !!one.residentName && one.residentName === other.residentName
+
 /** The head of the household, among the codes of relations. */
 export const HEAD_OF_HOUSEHOLD = '02'
 

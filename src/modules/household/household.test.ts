@@ -10,7 +10,14 @@ import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
-import { faultOfLines, newContract, ownersOf, withCorrection, withoutMember } from './contracts/contract'
+import {
+  faultOfLines,
+  newContract,
+  ownersOf,
+  withCorrection,
+  withMemberAgain,
+  withoutMember,
+} from './contracts/contract'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readVisitStatus, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -90,6 +97,18 @@ it('leaves each member their own line, namesakes and corrected names included', 
 
   expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
+})
+
+it('gives a member who was taken out by mistake the lines back, but none in what was signed since', () => {
+  const running = { ...contract('2023-06-01', '2024-06-01', line(LI, '4'), line(WANG, '3')), id: '7' }
+  const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
+  const [left] = withoutMember([running], WANG)
+  // What was corrected meanwhile stays so.
+  const corrected = { ...left!, phoneNum: '139' }
+  expect(withMemberAgain([signed, corrected], WANG, [running])).toEqual([
+    signed,
+    { ...running, phoneNum: '139' },
+  ])
 })
 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {

@@ -15,6 +15,7 @@ import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -52,6 +53,23 @@ export const withoutMember = (contracts: readonly FamilyContract[], member: Fami
     const own = lineOf(member, contract.contractItemList)
     return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
   })
+
+/** With the lines that a member had before leaving, who was taken out by mistake. None in what was signed since. */
+export function withMemberAgain(
+  contracts: readonly FamilyContract[],
+  member: FamilyMember,
+  before: readonly FamilyContract[],
+): FamilyContract[] {
+  const lines = before.map((former) => {
+    const line = lineOf(member, former.contractItemList)
+    return [counterpartOf(former, contracts), line && former.contractItemList.indexOf(line), line] as const
+  })
+  return contracts.map((contract) => {
+    const [, position, line] = lines.find(([known]) => known === contract) ?? []
+    if (!line) return contract
+    return { ...contract, contractItemList: contract.contractItemList.toSpliced(position!, 0, line) }
+  })
+}
 
 /** Whose line each one is. Nobody has the line of a namesake. */
 export function ownersOf(
@@ -130,7 +148,7 @@ function renewalOf(last: StoredRecord, household: Household): StoredRecord {
     infoNum: text(signer?.infoNum),
     partybName: called(partybName).length ? partybName : '',
     divisionId: text(household.divisionId),
-    homeAddress: text(household.detailAddr),
+    homeAddress: text(household.detailAddr || last.homeAddress),
     signingFamQuatity: 0,
   }
 }
@@ -196,15 +214,15 @@ export function withCorrection(
   return contracts.map((one) => (one === known ? joined : one))
 }
 
-const renewEnd: Rule = (form) => {
+const renewEnd = withWayBack(['validTermYear'], ['signaTime', 'validTerm'], (form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })
-}
+})
 
 /** The date box gives a day; contracts hold its beginning. */
-const chooseStart: Rule = (form, value) => {
+const chooseStart: Rule = (form, value, before) => {
   form.fill({ signaTime: midnight(readDay(value)) })
-  renewEnd(form, value)
+  renewEnd(form, value, before)
 }
 
 export const contractForm = (selectTeam: Rule): FormTable => ({
