@@ -4,14 +4,15 @@ import { teamOptions } from '@/contracts/teams'
 import { addYears, endField, termOptions } from '@/contracts/terms'
 import type { OptionItem } from '@/dictionary'
 import type { Form, FormTable, Rule } from '@/forms/types'
+import { each, withWayBack } from '@/forms/way-back'
 import type { Resident } from '@/widgets/residents'
 import { checkedNumber, isWhoseNumber } from '@/widgets/whose-number'
 import { selectSigningTeam, teamHint } from './last-choices'
 
-const renewEnd: Rule = (form) => {
+const renewEnd = withWayBack(['validTermYear'], ['signaTime', 'validTerm'], (form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
-}
+})
 
 /**
  * Also what was chosen for another class: nobody signs a service that the page doesn't show, and who has unticked one by
@@ -28,7 +29,7 @@ function services({ record, state }: Form): OptionItem[] {
 }
 
 const rememberServices: Rule = ({ state }, _now, before) => {
-  state.servicesBefore = [state.servicesBefore, before].join()
+  state.servicesBefore = [state.servicesBefore, before?.serverPackage].join()
 }
 
 /** A new contract promises everything that the resident is offered; the doctor takes away what isn't wanted. */
@@ -43,6 +44,7 @@ export const contractForm = (page: {
   chosen: (resident: Resident) => void
   typedName: (name: string) => void
   typedNumber: (certNumId: string) => void
+  tickedServices: () => void
   chooseServices: () => void
 }): FormTable => ({
   cards: [
@@ -117,7 +119,7 @@ export const contractForm = (page: {
           options: services,
           marked: true,
           wide: true,
-          on: { change: rememberServices },
+          on: { change: each([rememberServices, page.tickedServices]) },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },

@@ -11,6 +11,11 @@ const OTHER = '110119197003150158'
 const details = { phone: '139', contractorId: 'C1', infoNum: 'L1', partybName: LI.residentName }
 const none = { phone: '', contractorId: '', infoNum: '' }
 
+const services = (popClass: string, serNo: string) => ({
+  ...{ popClass, popClassName: '' },
+  hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
+})
+
 function openContract(record: object) {
   installTestPlatform()
   const form: Form = useForm({ table: { cards: [] }, record: { ...record }, settings: () => ({}) })
@@ -30,6 +35,48 @@ it.each([
   expect(form.record).toMatchObject(left)
 })
 
+it('gives the right resident back what was there of them, and nothing of the wrong one', () => {
+  const begun = {
+    ...LI,
+    ...details,
+    partybName: '王伟',
+    contract: '137',
+    residentType: '05',
+    serverPackage: '5',
+  }
+  const { form, resident } = openContract(begun)
+  form.state.fromHistory = true
+  const other = { infoNum: 'W1', specPopClass: '06', sex: '1', data: '' }
+  resident.chosen({ ...other, residentName: '张三', certNumId: OTHER })
+  form.fill({ phone: '138' })
+  expect([form.record.contract, form.state.fromHistory]).toEqual(['', false])
+  resident.chosen({ ...other, ...LI })
+  expect([form.record, form.state.fromHistory]).toMatchObject([begun, true])
+
+  // Somebody without an archive is told by the number alone.
+  for (const number of [OTHER, LI.certNumId]) {
+    form.fill({ certNumId: number })
+    resident.typedNumber(number)
+  }
+  expect(form.record).toMatchObject(begun)
+})
+
+it('takes a class away with the last service that has brought it', () => {
+  const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,6' })
+  setCachedConfig('serviceData', {
+    ccspList: ['4', '5', '6'].map((number) => services(`0${number}`, number)),
+  })
+  const { field } = fieldWith(contractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
+  const tick = (serverPackage: string) => {
+    form.set(field, 'serverPackage', serverPackage, 'change')
+    return form.record.residentType
+  }
+  // What was chosen for another class before says nothing new.
+  expect([tick('6'), tick('6,5')]).toEqual(['05', '05'])
+  form.fill({ residentType: resident.classesWith(['6', '5', '4']), serverPackage: '6,5,4' })
+  expect([tick('5'), tick('5,4'), tick('5')]).toEqual(['05', '05,04', '05'])
+})
+
 it('keeps what was typed for a new resident when their number is corrected', () => {
   const { form, resident } = openContract({})
   form.fill({ certNumId: OTHER, phone: '138' })
@@ -47,10 +94,6 @@ it('leaves the beginning of a new number that is typed right after the name', ()
 
 it('shows every service that is chosen, also one for another class, and leaves it there once it is unticked', () => {
   const { form, resident } = openContract({ ...LI, residentType: '05', serverPackage: '5,3,9' })
-  const services = (popClass: string, serNo: string) => ({
-    ...{ popClass, popClassName: '' },
-    hdoctorSerItemList: [{ serNo, servItemName: `服务${serNo}` }],
-  })
   setCachedConfig('serviceData', {
     ccspList: ['3', '4', '5'].map((number) => services(`0${number}`, number)),
   })

@@ -2,10 +2,15 @@
  * Whose contract the form holds. What an archive or an earlier contract has told of one resident never stays for
  * another, whether that one is chosen or typed.
  */
-import { isSameIdNumber } from '@/common/id-card'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { text } from '@/common/values'
-import type { Form } from '@/forms/types'
+import {
+  mergeFamilySigningMemberPopClassWithProfile,
+  resolveFamilySigningMemberPopClassAfterServiceConfirm,
+} from '@/contracts/service-items'
+import { codesOf } from '@/forms/conditions'
+import type { Form, FormRecord } from '@/forms/types'
 import { texts } from '@/records/blank'
 import type { Resident } from '@/widgets/residents'
 import { chooseOfferedItems } from './form'
@@ -18,10 +23,17 @@ const DETAILS = {
 
 const NOBODY = { residentName: '', certNumId: '', residentType: '' }
 
-/** `forgotten` hears that the form no longer holds what was known of its resident. */
-export function useContractResident(form: () => Form, forgotten = () => {}) {
+/** What the page knows of the contract besides: the services that were chosen on it, and whether it is like the last one. */
+const BESIDE = { servicesBefore: '', classesOfServices: '', fromHistory: false }
+
+const pick = (source: FormRecord, keys: object): FormRecord =>
+  Object.fromEntries(Object.keys(keys).map((key) => [key, source[key]]))
+
+export function useContractResident(form: () => Form) {
   /** Whose details the form holds; nobody's while everything was typed. */
   let known = NOBODY
+  /** By ID number what it held of others, of whom one may have been left by mistake. */
+  const left = new Map<string, { known: typeof NOBODY; record: FormRecord; state: FormRecord }>()
 
   /** Once a contract or a resident is in the form. */
   function remember(): void {
@@ -36,18 +48,50 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
   /** Nothing is forgotten that the doctor has typed for a resident whom nobody knows. */
   function forget(alongWith = {}): void {
     if (known.certNumId) {
+      const { record, state } = form()
+      const details = pick(record, { ...DETAILS, partybName: '' })
+      left.set(idNumberKey(known.certNumId), { known, record: details, state: pick(state, BESIDE) })
       form().fill({ ...DETAILS, ...alongWith })
-      form().state.servicesBefore = ''
-      forgotten()
+      Object.assign(state, BESIDE)
     }
     known = NOBODY
+  }
+
+  /** Answers whether the form has held this resident's contract before. */
+  function comeBack(certNumId: string): boolean {
+    const { record, state } = form()
+    const former = left.get(idNumberKey(certNumId))
+    if (!former || former.known.residentName !== record.residentName) return false
+    form().fill(former.record)
+    Object.assign(state, former.state)
+    known = former.known
+    return true
   }
 
   return {
     remember,
 
-    /** Without those that chosen services have added. */
-    ownClasses: () => known.residentType,
+    /** Services for another class of people make the resident one of them, until others are chosen instead. */
+    classesWith(services: readonly string[]): string {
+      const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(known.residentType, services)
+      const { state } = form()
+      state.classesOfServices = [state.classesOfServices, classes].join()
+      return classes
+    },
+
+    /** What was chosen by mistake and is unticked again leaves no class. A service that was there before adds none. */
+    tickedServices(): void {
+      const { record, state, fill } = form()
+      const own = known.residentType
+      const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(
+        own,
+        codesOf(record.serverPackage),
+      )
+      const isAdded = (code: string) =>
+        codesOf(state.classesOfServices).includes(code) && !codesOf(own).includes(code)
+      const added = codesOf(classes).filter(isAdded).join()
+      fill({ residentType: added ? mergeFamilySigningMemberPopClassWithProfile(own, added) : own })
+    },
 
     chosen(resident: Resident): void {
       const before = form().record.residentType
@@ -56,6 +100,7 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
       const fields = residentFields(resident)
       if (!fields.birthday) $toast('身份证校验不通过，请检查身份证')
       form().fill(fields)
+      if (isOther && comeBack(resident.certNumId)) return
       if (isOther || fields.residentType !== before) chooseOfferedItems(form())
       remember()
     },
@@ -68,7 +113,9 @@ export function useContractResident(form: () => Form, forgotten = () => {}) {
     },
 
     typedNumber(certNumId: string): void {
-      if (!isSameIdNumber(known.certNumId, certNumId.trim())) forget()
+      if (isSameIdNumber(known.certNumId, certNumId)) return
+      forget()
+      comeBack(certNumId)
     },
   }
 }
