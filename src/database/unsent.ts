@@ -1,4 +1,5 @@
 /** What a row holds that the server doesn't have, as SQL conditions. */
+import { isBlank } from '@/common/values'
 import type { BusinessTable } from './business-tables'
 
 /**
@@ -30,6 +31,12 @@ export const isAwaited = ({ linkKey, status }: BusinessTable): string =>
     ? `(${linkKey.day} IS NULL AND ${status} IS NOT '已上传' AND ifnull(itemId, '') = ''
         AND iif(json_valid(data), data ->> '$.firstFollowUp', 0) IS 1)`
     : 'false'
+
+/** The same of a row that was read, with the mark in its record. */
+export const isAwaitedRow = (
+  { followupDate, uploadStatus, itemId }: Record<'followupDate' | 'uploadStatus' | 'itemId', unknown>,
+  firstFollowUp: unknown,
+): boolean => isBlank(followupDate) && uploadStatus !== '已上传' && isBlank(itemId) && firstFollowUp === true
 
 /**
  * Whether something in a row waits for its upload. The status alone doesn't say it: most edits of a household leave

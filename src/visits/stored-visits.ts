@@ -6,7 +6,7 @@ import { findModel, sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isAwaited } from '@/database/unsent'
+import { isAwaited, isAwaitedRow } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
 import { fromServer } from '@/records/server-names'
 import { readRecord } from '@/records/stored'
@@ -15,8 +15,12 @@ import type { VisitKind, VisitSource, VisitTable } from './kind'
 
 export type StoredVisit = Pick<
   TableRow<VisitTable>,
-  'id' | 'certNumId' | 'residentName' | 'divisionId' | 'followupDate' | 'data'
+  'id' | 'certNumId' | 'residentName' | 'divisionId' | 'followupDate' | 'uploadStatus' | 'itemId' | 'data'
 >
+
+/** Nobody has made it yet. */
+export const isDue = (visit: StoredVisit): boolean =>
+  isAwaitedRow(visit, readRecord(visit.data)?.firstFollowUp)
 
 type Source = Pick<VisitSource, 'table' | 'type'>
 

@@ -385,6 +385,8 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const due = { ...ZHANG, flupDocId: 'D3', specPopClass: '05', firstFollowUp: true }
     const columns = { uploadStatus: '未上传', followupDate: null, nextFlupDate: Date.parse('2024-03-01') }
     await addVisit(9, due, columns)
+    // The archive had another disease when it was made.
+    await addModel('profile', { ...ZHANG, id: 1, specPopClass: '06' })
     const visit = await open(query)
     expect(visit.record).toMatchObject({ ...TODAY, ...ZHANG, flupDocId: 'D3', checkDate: '2024-03-05' })
     expect(visit.isEditing.value).toBe(false)
@@ -393,7 +395,8 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     await visit.save()
     const stored = await findModel<{ data: string }>('followUp', 'certNumId = ?', [ZHANG.certNumId])
     expect(stored).toMatchObject([{ followupDate: Date.parse('2024-03-05'), uploadStatus: '未上传' }])
-    expect(JSON.parse(stored[0]!.data)).not.toHaveProperty('firstFollowUp')
+    const made = JSON.parse(stored[0]!.data)
+    expect([made.specPopClass, made.firstFollowUp]).toEqual(['06', undefined])
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
   })
 

@@ -1,6 +1,7 @@
 /** What the lists of visits show of a stored visit. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
+import { isAwaitedRow } from '@/database/unsent'
 import { populationTags } from '@/dictionary/population-tags'
 import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
@@ -17,6 +18,7 @@ const COLUMNS = [
   'compeleteRate',
   'reason',
   'uploadStatus',
+  'itemId',
   'lastTime',
   'syncOrphanRevertedToNotUploadedAt',
 ] as const
@@ -40,12 +42,11 @@ export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number
 
 function toVisitRow({ form, ...row }: StoredRow) {
   const { addFollowUpTime, followupQuarter } = getLastAddFollowUpTime(form.addFollowUpTimes)
-  // Of a first visit that is only due there is nothing to upload.
-  const isAwaited = form.firstFollowUp && !row.followupDate && row.uploadStatus === '未上传'
   return {
     ...row,
     form,
-    uploadStatus: isAwaited ? '待随访' : row.uploadStatus,
+    // Of a first visit that is only due there is nothing to upload.
+    uploadStatus: isAwaitedRow(row, form.firstFollowUp) ? '待随访' : row.uploadStatus,
     age: getAnalysisIdCard(row.certNumId, 'age'),
     specClassIcons: populationTags(form.specPopClass),
     followupQuarter,

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
+import { addModel, connect, initTable } from '@/database/connection'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { visitSource } from '../kind'
@@ -25,6 +26,22 @@ it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
 ])('goes on in %s with what was begun for nobody else', async (_, query, certNumId) => {
   const draft = await takeDraft(copd, query)
   expect(draft?.record.certNumId).toBe(certNumId)
+})
+
+it('makes a visit of its own of what was begun in one that is only due by now', async () => {
+  await connect()
+  await initTable('followUp')
+  const begun = { certNumId: LI, followupDate: '2026-12-27' }
+  const columns = { type: 4, certNumId: LI, followupDate: null, uploadStatus: '未上传' }
+  for (const [id, firstFollowUp] of [
+    [7, true],
+    [8, false],
+  ] as const) {
+    await addModel('followUp', { id, ...columns, data: JSON.stringify({ firstFollowUp }) })
+    keepDraft(copd, { open: { id, isFirst: true, record: begun }, record: { ...begun, symptoms: '1' } })
+    const draft = await takeDraft(copd, { type: 'edit', id })
+    expect(draft).toMatchObject({ open: { id: firstFollowUp ? undefined : id }, record: begun })
+  }
 })
 
 it('keeps what another doctor has begun on the same tablet apart', async () => {

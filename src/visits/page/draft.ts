@@ -11,7 +11,7 @@ import type { FormRecord, Origins } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import type { VisitSource } from '../kind'
-import { visitWithId } from '../stored-visits'
+import { isDue, visitWithId } from '../stored-visits'
 import type { OpenedVisit } from './open-visit'
 
 interface Draft {
@@ -68,8 +68,9 @@ export async function takeDraft(source: VisitSource, query: PageQuery): Promise<
   if (!draft) return undefined
   const { open, record, origins } = draft
   dropDraft(source, record.certNumId)
-  const isStored = open.id !== undefined && (await visitWithId(source, open.id))
-  // Those from before an update have no origins.
+  const stored = open.id === undefined ? undefined : await visitWithId(source, open.id)
+  // Those from before an update have no origins, and may have been begun in a visit that is only due by now.
+  const isStored = stored && !isDue(stored)
   const opened = { ...open, origins: open.origins ?? {}, id: isStored ? open.id : undefined }
   return { open: opened, record, origins }
 }

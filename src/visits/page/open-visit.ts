@@ -1,6 +1,6 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
-import { isBlank, text } from '@/common/values'
+import { text } from '@/common/values'
 import { type Carried, carryOver, fromArchive, layOver, olderIn } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
@@ -9,7 +9,7 @@ import { Gone, Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
-import { formOf, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
+import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { joinVisit, listsOf } from './second-visit'
@@ -59,15 +59,17 @@ const blank: Opening = async (kind, query, around) => ({
 
 function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
   const { record, isFirst } = readForm(kind, visit)
-  return { ...copyOf(kind, around, { record, day: dayOf(visit.followupDate) || today() }), isFirst }
+  // The archive may have other classes by now, and the save takes them from there.
+  const known = isDue(visit) ? { ...record, specPopClass: '' } : record
+  return { ...copyOf(kind, around, { record: known, day: dayOf(visit.followupDate) || today() }), isFirst }
 }
 
 const edit: Opening = async (kind, query, around) => {
   const visit = await visitWithId(visitSource(kind.name), query.id)
   if (!visit) throw new Gone('找不到这条随访，可能已被删除')
+  // Whatever is saved first takes its place.
+  if (isDue(visit)) return copy(kind, visit, around)
   const { record, isFirst } = readForm(kind, visit)
-  // It was only due until now, and whatever is saved first takes its place. What the server has named was made.
-  if (isFirst && !visit.followupDate && isBlank(record.id)) return copy(kind, visit, around)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
     origins: olderIn(kind.form, record, dayOf(visit.followupDate)),
