@@ -5,7 +5,6 @@ import { asAnswered, codesOf } from './forms/conditions'
 import { type Field, type Form, type FormRecord, type FormTable, keysOf } from './forms/types'
 import { useForm } from './forms/use-form'
 import { archiveForm } from './modules/archive/form'
-import { knownDiseases } from './modules/archive/record'
 import { checkupForm } from './modules/checkup/form'
 import { contractForm } from './modules/contract/form'
 import { copdForm } from './modules/copd/form'
@@ -87,7 +86,7 @@ function leftBy(form: Form, record: FormRecord, field: Field, key: string, slip:
 }
 
 it.each<[name: string, table: () => FormTable]>([
-  ['archive', () => archiveForm(knownDiseases(), { chosen() {}, leftIdNumber() {} })],
+  ['archive', () => archiveForm([{ code: '0202', name: '高血压' }], { chosen() {}, leftIdNumber() {} })],
   ['check-up', () => checkupForm],
   ['hypertension', () => hypertensionForm],
   ['diabetes', () => diabetesForm],

@@ -2,7 +2,8 @@ import type { Page } from '@playwright/test'
 import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
-import { top } from './support/page'
+import { rowOf, toast, top } from './support/page'
+import { recordsOn } from './support/sample'
 
 test.use(phone)
 
@@ -107,6 +108,46 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   )
   expect(line).toMatchObject({ signFlag: 'y', popClassName: expect.stringContaining('孕产妇') })
   expect(line.popClassName).not.toContain('儿童')
+})
+
+test('a member who was deleted by mistake stands in the contracts as before', async ({
+  page,
+  host,
+  sample,
+}) => {
+  type Known = { houseNum: string; familyMemberList: { residentName: string }[]; contractFormList: object[] }
+  const households = await recordsOn<Known>(sample, 'family')
+  const known = households.find(
+    ({ familyMemberList, contractFormList }) => familyMemberList.length > 1 && contractFormList.length,
+  )!
+  const { residentName: name } = known.familyMemberList.at(-1)!
+  await openApp(page)
+  await page.getByRole('button', { name: '家医签约', exact: true }).tap()
+  await top(page).getByPlaceholder('姓名或身份证').fill(name)
+  await top(page).getByRole('button', { name: '查询' }).tap()
+  await rowOf(page, name).getByRole('button', { name: '编辑' }).tap()
+  await top(page).getByRole('radio', { name: '家庭成员' }).tap()
+  const members = top(page).getByRole('region', { name: '家庭成员' })
+  const row = members.locator('.row').filter({ hasText: name })
+  await row.getByRole('button', { name: '删除' }).tap()
+  await popup(page, '确定要删除吗？').getByRole('button', { name: '删除' }).tap()
+  await expect(row).toBeHidden()
+
+  await members.getByRole('button', { name: '添加' }).tap()
+  const member = popup(page, '新增成员')
+  await member.getByRole('group', { name: '姓名' }).getByRole('combobox').fill(name)
+  await page
+    .getByRole('option', { name: new RegExp(name) })
+    .first()
+    .tap()
+  await member.getByRole('button', { name: '保存' }).tap()
+  await toast(page, `${name}已回到原有签约中`)
+
+  const query = `SELECT data FROM familyFile WHERE houseNum = '${known.houseNum}'`
+  const [stored] = await readDatabase<{ data: string }>(page, host, query)
+  const { contractFormList } = JSON.parse(stored!.data)
+  expect(JSON.stringify(contractFormList)).toContain(name)
+  expect(contractFormList).toEqual(known.contractFormList)
 })
 
 test('an ID number finds its resident in any box, and nobody gets that of another resident unasked', async ({

@@ -5,7 +5,7 @@
 import { watch } from 'vue'
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { isSameIdNumber } from '@/common/id-card'
+import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, text } from '@/common/values'
 import { platform } from '@/platform'
@@ -97,13 +97,20 @@ export function useResidentChange(
 
   /** Whom the values are about, and how they looked when they were begun for them. */
   let owner: FormRecord = {}
+  /** What was known of each of them, by ID number: who has named a wrong one names the right one again. */
+  const owners = new Map<string, FormRecord>()
   let begun: FormRecord = {}
   let origin: Origin = 'typed'
   let day = today()
 
+  function own(): void {
+    owner = person()
+    owners.set(idNumberKey(owner.certNumId), owner)
+  }
+
   /** Once a record was opened or saved. */
   function remember(from: Origin): void {
-    owner = person()
+    own()
     begun = content()
     origin = from
     day = today()
@@ -153,10 +160,11 @@ export function useResidentChange(
     return true
   }
 
-  /** Who only touched a box has named the same person again, of whom as much is known as before. */
+  /** Of whoever is named again as much is known as before, also when only a box was touched. */
   function knowAgain(): void {
-    const lost = about.filter((key) => !isBlank(owner[key]) && isBlank(form.record[key]))
-    form.fill(Object.fromEntries(lost.map((key) => [key, owner[key]])))
+    const known = owners.get(idNumberKey(form.record.certNumId)) ?? {}
+    const lost = about.filter((key) => !isBlank(known[key]) && isBlank(form.record[key]))
+    form.fill(Object.fromEntries(lost.map((key) => [key, known[key]])))
   }
 
   async function settle(): Promise<boolean> {
@@ -187,8 +195,9 @@ export function useResidentChange(
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
       if (!(await describe(now))) return true
-    } else if (isSameIdNumber(before.certNumId, named.certNumId)) knowAgain()
-    if (named.residentName || named.certNumId) owner = person()
+    }
+    if (named.certNumId) knowAgain()
+    if (named.residentName || named.certNumId) own()
     return true
   }
 

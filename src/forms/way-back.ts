@@ -1,47 +1,71 @@
 /** A slip that is corrected at once has changed nothing, whatever the form has done about it meanwhile. */
-import { text } from '@/common/values'
-import type { Carried } from './natures'
+import { isBlank, text } from '@/common/values'
+import { type Carried, natureOf } from './natures'
 import type { Condition, Form, FormRecord, Rule } from './types'
+
+const pick = (source: FormRecord, keys: readonly string[]): FormRecord =>
+  Object.fromEntries(keys.flatMap((key) => (key in source ? [[key, source[key]]] : [])))
+
+/** What stood in the keys of a rule, and the values of other fields that it went with. */
+interface Former extends Carried {
+  beside: FormRecord
+}
 
 /**
  * A rule that replaces what stands in `keys`, by the values of other fields or by what is answered there. As soon as
- * these are again what they were, what stood beside them comes back, unless something of it was written otherwise since.
+ * these are again what they were, what stood beside them comes back. Whoever corrects a slip otherwise has all as if there
+ * had been none. What was written otherwise since stays.
  */
 export function withWayBack(
   keys: readonly string[],
   from: readonly string[] | Condition,
   replace: Rule,
 ): Rule {
-  /** What stood in the keys, by what it went with. */
-  const formerIn = new WeakMap<Form, Map<string, Carried>>()
+  const sources = 'length' in from ? from : []
+  /** By the values or the answer; the first one is from before any slip. */
+  const formerIn = new WeakMap<Form, Map<string, Former>>()
   const rule: Rule = (form, value, before) => {
     if (!before) return replace(form, value)
-    const { record, origins, writtenBy } = form
+    const { table, record, origins, writtenBy } = form
     const causeIn = (one: FormRecord) =>
-      'length' in from ? from.map((key) => text(one[key])).join('\n') : String(form.holds(from, one))
+      'length' in from ? sources.map((key) => text(one[key] || '')).join('\n') : String(form.holds(from, one))
     const last = { ...record, ...before }
     const [then, now] = [causeIn(last), causeIn(record)]
-    const isUntouched = keys.every((key) => writtenBy.get(key) === rule)
-    const former = (isUntouched && formerIn.get(form)) || new Map<string, Carried>()
-    if (then !== now) {
-      const pick = (source: FormRecord) =>
-        Object.fromEntries(keys.flatMap((key) => (key in source ? [[key, source[key]]] : [])))
-      former.set(then, { record: pick(last), origins: pick(origins) as Carried['origins'] })
+    const known = keys.every((key) => writtenBy.get(key) === rule) ? formerIn.get(form) : undefined
+    if (then === now) {
+      replace(form, value, before)
+      if (!known) return
+    } else {
+      const former = known ?? new Map<string, Former>()
+      const carried = { record: pick(last, keys), origins: pick(origins, keys) as Carried['origins'] }
+      former.set(then, { ...carried, beside: pick(last, sources) })
+      formerIn.set(form, former)
+      const [first] = former.values()
+      const back = former.get(now)
+      if (back) {
+        // What is typed again is of today, and so is what belongs to it.
+        const isAnew = (key: string) => natureOf(table, key) === 'measured' && !isBlank(record[key])
+        form.fill(back.record, Object.keys(before).some(isAnew) ? {} : back.origins)
+      } else {
+        if (known) form.fill(first!.record, first!.origins)
+        replace(form, value, { ...before, ...first!.beside })
+      }
     }
-    const back = then === now ? undefined : former.get(now)
-    if (back) form.fill(back.record, back.origins)
-    else replace(form, value, before)
-    formerIn.set(form, former)
-    for (const key of keys) writtenBy.set(key, rule)
+    // Where nothing was replaced, another rule may have something to bring back.
+    for (const key of keys) if (!writtenBy.has(key)) writtenBy.set(key, rule)
   }
   return rule
 }
 
 /** What an answer leaves no room for goes with it. */
 export const emptyWhile = (answer: Condition, ...keys: readonly string[]): Rule =>
-  withWayBack(keys, answer, (form) => {
-    if (form.holds(answer)) form.fill(Object.fromEntries(keys.map((key) => [key, ''])))
-  })
+  each(
+    keys.map((key) =>
+      withWayBack([key], answer, (form) => {
+        if (form.holds(answer)) form.fill({ [key]: '' })
+      }),
+    ),
+  )
 
 /** For a field with several such rules. */
 export const each =

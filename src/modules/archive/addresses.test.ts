@@ -78,6 +78,41 @@ it.each<[what: string, key: string, slip: string[], changed: object]>([
   expect(form.record).toMatchObject({ ...record, ...changed })
 })
 
+it.each<[what: string, entered: [key: string, text: string][]]>([
+  [
+    'an address',
+    [
+      ['permanentAdd', '东岭'],
+      ['permanentAdd', '东岭村'],
+    ],
+  ],
+  [
+    'its number',
+    [
+      ['permanentAdd', '东岭村'],
+      ['homePlaceNumber', '2'],
+      ['homePlaceNumber', '20'],
+    ],
+  ],
+])('has the resident live where they are registered once %s is corrected', (_, entered) => {
+  const form = open({ currentAdd: '', addressNumber: '' })
+  for (const [key, text] of entered) enter(form, key, text)
+  const { permanentAdd, homePlaceNumber = '' } = form.record
+  expect(form.record).toMatchObject({ currentAdd: permanentAdd, addressNumber: homePlaceNumber })
+})
+
+it('keeps the number also where both addresses have the same', () => {
+  const same = {
+    permanentAdd: '东岭村20号',
+    homePlaceNumber: '20号',
+    currentAdd: '东岭村20号',
+    addressNumber: '20号',
+  }
+  const form = open({ ...same, ...regionParts(same) })
+  for (const text of ['东岭村20', '东岭村20号']) enter(form, 'currentAdd', text)
+  expect(form.record).toMatchObject(same)
+})
+
 it('leaves nothing of an address that was typed into the wrong box', () => {
   const form = open({ permanentAdd: '', currentAdd: '' })
   for (const text of ['东岭村', '']) enter(form, 'permanentAdd', text)

@@ -28,6 +28,7 @@ export const ADDRESSES = {
   },
 } as const
 const { permanent, current } = ADDRESSES
+/** What follows for the current address when something is typed into the permanent one. */
 const WHERE_THEY_LIVE = [current.text, current.door, current.region]
 
 export type AddressName = keyof typeof ADDRESSES
@@ -110,8 +111,9 @@ export const chooseVillage = (form: Form, name: AddressName, village: Village): 
   moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
 
 /** After an address was typed by hand. Who typed the permanent one mostly lives there. */
-export const leaveAddress = (name: AddressName): Rule =>
-  withWayBack([permanent.region, ...WHERE_THEY_LIVE], [ADDRESSES[name].text], ({ record, fill }) => {
+export const leaveAddress = (name: AddressName): Rule => {
+  const beside = [permanent.region, ...WHERE_THEY_LIVE].filter((key) => key !== ADDRESSES[name].text)
+  return withWayBack(beside, [ADDRESSES[name].text], ({ record, fill }) => {
     const region = regionParts(record)[current.region]
     // An address that still ends with its number keeps it. "201" doesn't end with 1.
     const hasNumber = region !== record[current.text] && !/\d$/.test(text(region))
@@ -126,6 +128,7 @@ export const leaveAddress = (name: AddressName): Rule =>
       })
     }
   })
+}
 
 /** The address ends with its number. Who only looks at that changes nothing. */
 export const typeDoor = (name: AddressName): Rule => {

@@ -2,7 +2,7 @@
 import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
 import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
-import { emptyWhile, withWayBack } from '@/forms/way-back'
+import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import { DISEASES } from '@/records/kinds'
 import type { Resident } from '@/widgets/residents'
 import { leaveAddress, leaveRegisteredDoor, typeDoor } from './addresses'
@@ -30,18 +30,21 @@ export const visitsFor = (archive: FormRecord, diseases: readonly Disease[]): Fi
 export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
 /** The classes follow the diseases; the doctor may also set them directly. */
-const followDisease =
-  ({ name }: Disease): Rule =>
-  (form, value) => {
-    const visit = FOLLOWED_DISEASES[name]
-    if (!visit) return
-    const { popClass } = DISEASES[visit]
+const followDisease = ({ code, name }: Disease): Rule | undefined => {
+  const visit = FOLLOWED_DISEASES[name]
+  if (!visit) return undefined
+  const { popClass } = DISEASES[visit]
+  const classify = withWayBack(['specPopClass'], [diseaseKeys(code).tick], (form, value) => {
     const classes = codesOf(form.record.specPopClass)
-    if (!value) form.fill({ specPopClass: classes.filter((code) => code !== popClass).join(',') })
+    if (!value) form.fill({ specPopClass: classes.filter((other) => other !== popClass).join(',') })
     else if (!classes.includes(popClass)) form.fill({ specPopClass: [...classes, popClass].join(',') })
-    const others = (form.state.begins ?? []).filter((other) => other !== visit)
-    form.state.begins = value ? [...others, visit] : others
+  })
+  const begin: Rule = ({ state }, value) => {
+    const others = (state.begins ?? []).filter((other) => other !== visit)
+    state.begins = value ? [...others, visit] : others
   }
+  return each([classify, begin])
+}
 
 const answerDiseases = (diseases: readonly Disease[]): Rule => {
   const none = Object.fromEntries(

@@ -85,15 +85,19 @@ it('leaves each member their own line, namesakes and corrected names included', 
     '王炜3',
     '李秀英',
   ])
-  const [left] = withoutMember([earlier], WANG)
-  expect(left!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  const removal = { member: WANG, others: [YOUNG_WANG], contracts: [earlier] }
+  expect(withoutMember(removal)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  // Whoever is listed twice stays, and so does a namesake who has signed nothing.
+  for (const member of [{ ...YOUNG_WANG }, { residentName: WANG.residentName }])
+    expect(withoutMember({ ...removal, member, others: [WANG, YOUNG_WANG] })).toEqual([earlier])
 
   // One whose archive wasn't uploaded yet has no number.
   const unfiled = { ...WANG, infoNum: '' }
   const both = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(unfiled, '3'))
   const owners = ownersOf(both.contractItemList, [unfiled, YOUNG_WANG])
   expect(both.contractItemList.map((one) => owners.get(one))).toEqual([YOUNG_WANG, unfiled])
-  expect(withoutMember([both], unfiled)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  const unfiledLeft = { member: unfiled, others: [YOUNG_WANG], contracts: [both] }
+  expect(withoutMember(unfiledLeft)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
 
   expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
@@ -102,13 +106,11 @@ it('leaves each member their own line, namesakes and corrected names included', 
 it('gives a member who was taken out by mistake the lines back, but none in what was signed since', () => {
   const running = { ...contract('2023-06-01', '2024-06-01', line(LI, '4'), line(WANG, '3')), id: '7' }
   const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
-  const [left] = withoutMember([running], WANG)
+  const removal = { member: WANG, others: [LI], contracts: [running] }
+  const [left] = withoutMember(removal)
   // What was corrected meanwhile stays so.
   const corrected = { ...left!, phoneNum: '139' }
-  expect(withMemberAgain([signed, corrected], WANG, [running])).toEqual([
-    signed,
-    { ...running, phoneNum: '139' },
-  ])
+  expect(withMemberAgain([signed, corrected], removal)).toEqual([signed, { ...running, phoneNum: '139' }])
 })
 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {

@@ -1,5 +1,6 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { watch } from 'vue'
+import { validIdCard } from '@/common/id-card'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Form, FormTable } from '@/forms/types'
@@ -25,16 +26,21 @@ const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
 export const getFollowupClass = (form: Form): void => renewClass(form, PRESSURE, classByPressure)
 
-/** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
+/**
+ * The pressure may be there before the resident. Another class than that by the limits is the doctor's own. A number that
+ * is being typed says nothing of the age.
+ */
 export function followAge(form: Form): void {
+  let wasOld = isElderly(form.record)
   watch(
-    () => isElderly(form.record),
-    (_isOld, wasOld) => {
-      if (
-        !form.state.locked &&
-        form.record.followupClass === classByPressure(form.record, form.settings(), wasOld)
-      )
+    () => form.record.certNumId,
+    (certNumId) => {
+      if (!validIdCard(certNumId)) return
+      const isOld = isElderly(form.record)
+      const byLimits = classByPressure(form.record, form.settings(), wasOld)
+      if (isOld !== wasOld && !form.state.locked && form.record.followupClass === byLimits)
         getFollowupClass(form)
+      wasOld = isOld
     },
   )
 }
@@ -75,7 +81,8 @@ export const hypertensionForm: FormTable<VisitKey> = {
         pressureField(PRESSURE, {
           anew: true,
           marked: true,
-          on: { input: withWayBack(['followupClass'], PRESSURE, getFollowupClass) },
+          // The limits depend on the age, too.
+          on: { input: withWayBack(['followupClass'], [...PRESSURE, 'certNumId'], getFollowupClass) },
         }),
         {
           kind: 'number',

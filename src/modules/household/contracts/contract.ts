@@ -47,30 +47,6 @@ function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractL
   return lines.find((line) => isNumbered(member, line)) ?? named.find(({ infoNum }) => !infoNum) ?? named[0]
 }
 
-/** Without the lines of a member who has left. */
-export const withoutMember = (contracts: readonly FamilyContract[], member: FamilyMember): FamilyContract[] =>
-  contracts.map((contract) => {
-    const own = lineOf(member, contract.contractItemList)
-    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
-  })
-
-/** With the lines that a member had before leaving, who was taken out by mistake. None in what was signed since. */
-export function withMemberAgain(
-  contracts: readonly FamilyContract[],
-  member: FamilyMember,
-  before: readonly FamilyContract[],
-): FamilyContract[] {
-  const lines = before.map((former) => {
-    const line = lineOf(member, former.contractItemList)
-    return [counterpartOf(former, contracts), line && former.contractItemList.indexOf(line), line] as const
-  })
-  return contracts.map((contract) => {
-    const [, position, line] = lines.find(([known]) => known === contract) ?? []
-    if (!line) return contract
-    return { ...contract, contractItemList: contract.contractItemList.toSpliced(position!, 0, line) }
-  })
-}
-
 /** Whose line each one is. Nobody has the line of a namesake. */
 export function ownersOf(
   lines: readonly ContractLine[],
@@ -86,6 +62,39 @@ export function ownersOf(
     if (own) owners.set(own, member)
   }
   return owners
+}
+
+/** A member who has left a household, whom it still has, and the contracts as they were until then. */
+export interface Removal {
+  member: FamilyMember
+  others: readonly FamilyMember[]
+  contracts: readonly FamilyContract[]
+}
+
+const isOf =
+  ({ member, others }: Removal) =>
+  (line: ContractLine, _position: number, lines: readonly ContractLine[]): boolean =>
+    ownersOf(lines, [...others, member]).get(line) === member
+
+/** Without the lines of the member who has left. */
+export const withoutMember = (removal: Removal): FamilyContract[] =>
+  removal.contracts.map((contract) => {
+    const own = contract.contractItemList.find(isOf(removal))
+    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
+  })
+
+/** With these lines again for a member who was taken out by mistake, but none in what was signed since. */
+export function withMemberAgain(contracts: readonly FamilyContract[], removal: Removal): FamilyContract[] {
+  const lines = removal.contracts.map((former) => {
+    const position = former.contractItemList.findIndex(isOf(removal))
+    return { known: counterpartOf(former, contracts), position, line: former.contractItemList[position] }
+  })
+  return contracts.map((contract) => {
+    const { position = 0, line } = lines.find(({ known }) => known === contract) ?? {}
+    return line
+      ? { ...contract, contractItemList: contract.contractItemList.toSpliced(position, 0, line) }
+      : contract
+  })
 }
 
 /** The lines that are there, for the members as they are now, and new ones for members without a line. */
@@ -222,7 +231,7 @@ const renewEnd = withWayBack(['validTermYear'], ['signaTime', 'validTerm'], (for
 /** The date box gives a day; contracts hold its beginning. */
 const chooseStart: Rule = (form, value, before) => {
   form.fill({ signaTime: midnight(readDay(value)) })
-  renewEnd(form, value, before)
+  renewEnd(form, value, { signaTime: midnight(readDay(before?.signaTime)) })
 }
 
 export const contractForm = (selectTeam: Rule): FormTable => ({
