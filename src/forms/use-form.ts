@@ -116,7 +116,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       const typed = keysOf(field).filter((key) => key in beforeTyping)
       const before = Object.fromEntries(typed.map((key) => [key, beforeTyping[key]]))
       for (const key of typed) delete beforeTyping[key]
-      field.on?.blur?.(form, value, before)
+      field.on?.blur?.(form, value, typed.length ? before : undefined)
     },
     warn(key, warning) {
       if (warning) errors[key] = warning

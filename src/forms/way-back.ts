@@ -33,6 +33,7 @@ export function withWayBack(
     const [then, now] = [causeIn(last), causeIn(record)]
     const known = keys.every((key) => writtenBy.get(key) === rule) ? formerIn.get(form) : undefined
     if (then === now) {
+      if (sources.length) return
       replace(form, value, before)
       if (!known) return
     } else {

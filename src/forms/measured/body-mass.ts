@@ -1,6 +1,6 @@
 import { fillFrom } from '@/forms/natures'
 import type { Rule } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
+import { each, withWayBack } from '@/forms/way-back'
 
 /** From kilograms and centimetres; empty without either. */
 export const bodyMassIndex = (weight: unknown, height: unknown): string => {
@@ -14,9 +14,11 @@ export const bodyMassIndex = (weight: unknown, height: unknown): string => {
  * change again.
  */
 export const renewBodyMass = (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
-  withWayBack(Object.values(indexes), [height, ...Object.keys(indexes)], (form) => {
-    for (const [weight, key] of Object.entries(indexes)) {
-      const index = bodyMassIndex(form.record[weight], form.record[height])
-      if (index) fillFrom(form, [weight, height], { [key]: index })
-    }
-  })
+  each(
+    Object.entries(indexes).map(([weight, key]) =>
+      withWayBack([key], [weight, height], (form) => {
+        const index = bodyMassIndex(form.record[weight], form.record[height])
+        if (index) fillFrom(form, [weight, height], { [key]: index })
+      }),
+    ),
+  )

@@ -26,6 +26,9 @@ const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
 export const getFollowupClass = (form: Form): void => renewClass(form, PRESSURE, classByPressure)
 
+/** The limits depend on the age, too. */
+const followPressure = withWayBack(['followupClass'], [...PRESSURE, 'certNumId'], getFollowupClass)
+
 /**
  * The pressure may be there before the resident. Another class than that by the limits is the doctor's own. A number that
  * is being typed says nothing of the age.
@@ -34,12 +37,12 @@ export function followAge(form: Form): void {
   let wasOld = isElderly(form.record)
   watch(
     () => form.record.certNumId,
-    (certNumId) => {
+    (certNumId, before) => {
       if (!validIdCard(certNumId)) return
       const isOld = isElderly(form.record)
       const byLimits = classByPressure(form.record, form.settings(), wasOld)
       if (isOld !== wasOld && !form.state.locked && form.record.followupClass === byLimits)
-        getFollowupClass(form)
+        followPressure(form, undefined, { certNumId: before })
       wasOld = isOld
     },
   )
@@ -81,8 +84,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
         pressureField(PRESSURE, {
           anew: true,
           marked: true,
-          // The limits depend on the age, too.
-          on: { input: withWayBack(['followupClass'], [...PRESSURE, 'certNumId'], getFollowupClass) },
+          on: { input: followPressure },
         }),
         {
           kind: 'number',
