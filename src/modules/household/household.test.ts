@@ -10,14 +10,8 @@ import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
-import {
-  faultOfLines,
-  newContract,
-  ownersOf,
-  withCorrection,
-  withMemberAgain,
-  withoutMember,
-} from './contracts/contract'
+import { faultOfLines, newContract, ownersOf, withCorrection } from './contracts/contract'
+import { withMemberAgain, withoutMember } from './contracts/removals'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readVisitStatus, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -103,14 +97,19 @@ it('leaves each member their own line, namesakes and corrected names included', 
   expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })
 
-it('gives a member who was taken out by mistake the lines back, but none in what was signed since', () => {
+it('gives a member who was taken out by mistake all back, but nothing in what was signed since', () => {
   const running = { ...contract('2023-06-01', '2024-06-01', line(LI, '4'), line(WANG, '3')), id: '7' }
   const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
-  const removal = { member: WANG, others: [LI], contracts: [running] }
+  const member = { ...WANG, relationship: '12' }
+  const removal = { member, others: [LI], contracts: [running] }
   const [left] = withoutMember(removal)
   // What was corrected meanwhile stays so.
-  const corrected = { ...left!, phoneNum: '139' }
-  expect(withMemberAgain([signed, corrected], removal)).toEqual([signed, { ...running, phoneNum: '139' }])
+  const contractFormList = [signed, { ...left!, phoneNum: '139' }]
+  const back = { familyMemberList: [LI, member], contractFormList: [signed, { ...running, phoneNum: '139' }] }
+  for (const again of [{ ...WANG, relationship: '' }, { residentName: WANG.residentName }])
+    expect(withMemberAgain({ familyMemberList: [LI, again], contractFormList }, removal)).toEqual(back)
+  for (const other of [LI, YOUNG_WANG])
+    expect(withMemberAgain({ familyMemberList: [LI, other], contractFormList }, removal)).toBeUndefined()
 })
 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {

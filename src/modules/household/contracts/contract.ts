@@ -64,39 +64,6 @@ export function ownersOf(
   return owners
 }
 
-/** A member who has left a household, whom it still has, and the contracts as they were until then. */
-export interface Removal {
-  member: FamilyMember
-  others: readonly FamilyMember[]
-  contracts: readonly FamilyContract[]
-}
-
-const isOf =
-  ({ member, others }: Removal) =>
-  (line: ContractLine, _position: number, lines: readonly ContractLine[]): boolean =>
-    ownersOf(lines, [...others, member]).get(line) === member
-
-/** Without the lines of the member who has left. */
-export const withoutMember = (removal: Removal): FamilyContract[] =>
-  removal.contracts.map((contract) => {
-    const own = contract.contractItemList.find(isOf(removal))
-    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
-  })
-
-/** With these lines again for a member who was taken out by mistake, but none in what was signed since. */
-export function withMemberAgain(contracts: readonly FamilyContract[], removal: Removal): FamilyContract[] {
-  const lines = removal.contracts.map((former) => {
-    const position = former.contractItemList.findIndex(isOf(removal))
-    return { known: counterpartOf(former, contracts), position, line: former.contractItemList[position] }
-  })
-  return contracts.map((contract) => {
-    const { position = 0, line } = lines.find(({ known }) => known === contract) ?? {}
-    return line
-      ? { ...contract, contractItemList: contract.contractItemList.toSpliced(position, 0, line) }
-      : contract
-  })
-}
-
 /** The lines that are there, for the members as they are now, and new ones for members without a line. */
 function linesFor(
   { familyMemberList }: Household,

@@ -1,0 +1,66 @@
+/** Members who leave a household, and who come back because they were taken out by mistake. */
+import { isBlank } from '@/common/values'
+import {
+  type ContractLine,
+  type FamilyContract,
+  type FamilyMember,
+  type Household,
+  isSamePerson,
+} from '@/records/household'
+import { counterpartOf } from '@/records/join'
+import { ownersOf } from './contract'
+
+/** Who has left, whom the household still had, and the contracts as they were until then. */
+export interface Removal {
+  member: FamilyMember
+  others: readonly FamilyMember[]
+  contracts: readonly FamilyContract[]
+}
+
+type People = Pick<Household, 'familyMemberList' | 'contractFormList'>
+
+const lineIn = (
+  { contractItemList }: FamilyContract,
+  { member, others }: Removal,
+): ContractLine | undefined =>
+  [...ownersOf(contractItemList, [...others, member])].find(([, owner]) => owner === member)?.[0]
+
+/** Without the lines of the member who has left. */
+export const withoutMember = (removal: Removal): FamilyContract[] =>
+  removal.contracts.map((contract) => {
+    const own = lineIn(contract, removal)
+    return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
+  })
+
+/** Somebody may get or lose the ID number on the way. Whoever was there all along doesn't return. */
+function isBack(one: FamilyMember, { member, others }: Removal): boolean {
+  if (others.some((other) => isSamePerson(one, other))) return false
+  const isNumbered = one.certNumId && member.certNumId
+  return isSamePerson(one, member) || (!isNumbered && one.residentName === member.residentName)
+}
+
+/**
+ * The household with all that it had of a member who is there again, but with nothing in contracts that were signed since.
+ * Nothing when the member isn't back.
+ */
+export function withMemberAgain(household: People, removal: Removal): People | undefined {
+  const { familyMemberList, contractFormList } = household
+  const now = familyMemberList.find((one) => isBack(one, removal))
+  if (!now) return undefined
+  const given = Object.fromEntries(Object.entries(now).filter(([, value]) => !isBlank(value)))
+  const lines = removal.contracts.map((former) => {
+    const line = lineIn(former, removal)
+    const position = line ? former.contractItemList.indexOf(line) : 0
+    return { known: counterpartOf(former, contractFormList), position, line }
+  })
+  return {
+    familyMemberList: familyMemberList.map((one) => (one === now ? { ...removal.member, ...given } : one)),
+    contractFormList: contractFormList.map((contract) => {
+      const { position = 0, line } = lines.find(({ known }) => known === contract) ?? {}
+      const { contractItemList } = contract
+      return line
+        ? { ...contract, contractItemList: contractItemList.toSpliced(position, 0, line) }
+        : contract
+    }),
+  }
+}
