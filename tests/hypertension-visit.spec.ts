@@ -266,10 +266,11 @@ test.describe('on a phone', () => {
     await top(page).getByRole('button', { name: '新建', exact: true }).last().tap()
     await page.getByRole('menuitem', { name: '随访' }).tap()
     const atClinic = field(page, '随访方式').getByRole('radio', { name: '门诊' })
-    const { x, y } = (await atClinic.boundingBox())!
     const name = field(page, '姓名').getByRole('combobox')
     await name.tap()
     await expect(top(page).getByRole('option').first()).toBeVisible()
+    // The page may have moved up, so that there is room for the names.
+    const { x, y } = (await atClinic.boundingBox())!
     await page.mouse.dblclick(x + 20, y + 20)
     await expect(name).not.toHaveValue('')
     await expect(atClinic).not.toBeChecked()
