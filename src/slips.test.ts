@@ -74,14 +74,14 @@ function slipsIn(form: Form, field: Field, value: unknown): unknown[] {
 function leftBy(form: Form, record: FormRecord, field: Field, key: string, slip: unknown): string[] {
   const event = ['text', 'number', 'pair'].includes(field.kind) ? 'input' : 'change'
   form.load(record)
-  for (const value of [slip, record[key]]) {
+  for (const value of [slip, record[key] ?? '']) {
     form.set(field, key, value, event)
     form.blur(field, value)
   }
   const [expected, now] = [record, form.record].map((one) => asAnswered(form, {}, one))
   return Object.entries(now!).flatMap(([one, value]) => {
     const before = expected![one] ?? ''
-    return String(value) === String(before) ? [] : `${field.label} ${slip}: ${one} ${before} → ${value}`
+    return String(value ?? '') === String(before) ? [] : `${field.label} ${slip}: ${one} ${before} → ${value}`
   })
 }
 
@@ -110,7 +110,7 @@ it.each<[name: string, table: () => FormTable]>([
   const fields = table.cards.flatMap((card) => card.fields).filter(({ kind }) => kind !== 'resident')
   const blank = Object.fromEntries(fields.flatMap(keysOf).map((key) => [key, '']))
   const filled = Object.assign({}, blank, ...fields.map((field) => filledIn(form, field)))
-  const left = [blank, filled].flatMap((record) =>
+  const left = [{}, blank, filled].flatMap((record) =>
     fields.flatMap((field) =>
       typedIn(field).flatMap((key) =>
         slipsIn(form, field, record[key]).flatMap((slip) => leftBy(form, record, field, key, slip)),

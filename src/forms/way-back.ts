@@ -4,7 +4,7 @@ import { type Carried, natureOf } from './natures'
 import type { Condition, Form, FormRecord, Rule } from './types'
 
 const pick = (source: FormRecord, keys: readonly string[]): FormRecord =>
-  Object.fromEntries(keys.flatMap((key) => (key in source ? [[key, source[key]]] : [])))
+  Object.fromEntries(keys.map((key) => [key, source[key] ?? '']))
 
 /** What stood in the keys of a rule, and the values of other fields that it went with. */
 interface Former extends Carried {
@@ -25,14 +25,25 @@ export function withWayBack(
   /** By the values or the answer; the first one is from before any slip. */
   const formerIn = new WeakMap<Form, Map<string, Former>>()
   const rule: Rule = (form, value, before) => {
-    if (!before) return replace(form, value)
     const { table, record, origins, writtenBy } = form
+    if (!before) {
+      const [stood, writers] = [{ ...record }, [...writtenBy]]
+      replace(form, value)
+      // Who only looks at a value has written nothing.
+      for (const [key, writer] of writers) if (record[key] === stood[key]) writtenBy.set(key, writer)
+      return
+    }
     const causeIn = (one: FormRecord) =>
       'length' in from ? sources.map((key) => text(one[key] || '')).join('\n') : String(form.holds(from, one))
     const last = { ...record, ...before }
     const [then, now] = [causeIn(last), causeIn(record)]
     const known = keys.every((key) => writtenBy.get(key) === rule) ? formerIn.get(form) : undefined
+    // What is typed again is of today, and so is what belongs to it.
+    const isAnew = sources.some(
+      (key) => key in before && natureOf(table, key) === 'measured' && !isBlank(record[key]),
+    )
     if (then === now) {
+      if (isAnew) for (const key of keys) delete origins[key]
       if (sources.length) return
       replace(form, value, before)
       if (!known) return
@@ -44,9 +55,7 @@ export function withWayBack(
       const [first] = former.values()
       const back = former.get(now)
       if (back) {
-        // What is typed again is of today, and so is what belongs to it.
-        const isAnew = (key: string) => natureOf(table, key) === 'measured' && !isBlank(record[key])
-        form.fill(back.record, Object.keys(before).some(isAnew) ? {} : back.origins)
+        form.fill(back.record, isAnew ? {} : back.origins)
       } else {
         if (known) form.fill(first!.record, first!.origins)
         replace(form, value, { ...before, ...first!.beside })

@@ -101,6 +101,13 @@ it.each<[what: string, entered: [key: string, text: string][]]>([
   expect(form.record).toMatchObject({ currentAdd: permanentAdd, addressNumber: homePlaceNumber })
 })
 
+it('adds the number to an address that lacks it, also when it is typed again', () => {
+  const form = open({ currentAdd: '南村3号', addressNumber: '3号', currentAddRegionText: '南村' })
+  enter(form, 'currentAdd', '西村')
+  for (const text of ['3', '', '3', '3号']) enter(form, 'addressNumber', text)
+  expect(form.record.currentAdd).toBe('西村3号')
+})
+
 it('keeps the number also where both addresses have the same', () => {
   const same = {
     permanentAdd: '东岭村20号',

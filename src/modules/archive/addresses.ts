@@ -133,9 +133,15 @@ export const leaveAddress = (name: AddressName): Rule => {
 /** The address ends with its number. Who only looks at that changes nothing. */
 export const typeDoor = (name: AddressName): Rule => {
   const { text: whole, door, region } = ADDRESSES[name]
-  return withWayBack([whole], [door], ({ record, fill }) => {
+  const join: Rule = ({ record, fill }) => {
     if (record[region]) fill({ [whole]: text(record[region]) + text(record[door]) })
-  })
+  }
+  const joinAgain = withWayBack([whole], [door], join)
+  return (form, value, before) => {
+    // An address that lacked its number has nothing to come back to.
+    const hadNumber = text(form.record[whole]).includes(text(before?.[door]))
+    return (hadNumber ? joinAgain : join)(form, value, before)
+  }
 }
 
 /** Who lives where they are registered has the same number there. */

@@ -37,10 +37,11 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
 }
 
 /** Follows the values, and may be chosen by hand as long as one of them is missing. */
-export const renewResult = withWayBack(['zqgjg'], ['fev1', 'szhFev1'], (form) => {
+export const renewResult = withWayBack(['zqgjg'], ['fev1', 'szhFev1'], (form, _value, before) => {
   const zqgjg = bronchodilation(form.record)
+  const former = bronchodilation({ ...form.record, ...before })
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
-  else if (form.origins.zqgjg) form.fill({ zqgjg: '' })
+  else if (form.origins.zqgjg || (former && former === form.record.zqgjg)) form.fill({ zqgjg: '' })
 })
 
 /** Values of an earlier visit don't count. */

@@ -142,7 +142,7 @@ export function useVisitPage(kind: VisitKind) {
   )
 
   const planningClass = () =>
-    kind.classedBy && form.settings().isAutoAddVisit ? form.record.followupClass : undefined
+    kind.classedBy && form.settings().isAutoAddVisit ? form.record.followupClass || undefined : undefined
   followValue(form, 'nextFlupDate', {
     from: planningClass,
     propose: () => renewNextDate(form, undefined),
