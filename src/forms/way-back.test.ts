@@ -28,14 +28,22 @@ const table: FormTable = {
           options: () => [],
           on: { change: emptyWhile({ key: 'smokes', is: 'n' }, 'daily', 'since') },
         },
+        {
+          kind: 'choice',
+          label: '每日吸烟',
+          key: 'everyDay',
+          options: () => [],
+          on: { change: emptyWhile({ key: 'everyDay', is: 'n' }, 'daily') },
+        },
       ],
     },
   ],
 }
-const [glucose, verdict, smokes] = table.cards[0]!.fields
+const [glucose, verdict, smokes, everyDay] = table.cards[0]!.fields
 const type = (text: string) => (form: Form) => form.set(glucose!, 'glucose', text, 'input')
 const say = (text: string) => (form: Form) => form.set(verdict!, 'verdict', text, 'input')
 const answer = (code: string) => (form: Form) => form.set(smokes!, 'smokes', code, 'change')
+const deny = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
 const save = (form: Form) => form.writtenBy.clear()
 
 it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
@@ -50,6 +58,11 @@ it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
   [
     'all of it once that is taken back, also by a third answer',
     [answer('n'), answer('past')],
+    { daily: '20', since: '18' },
+  ],
+  [
+    'all of it once two slips are taken back, the last one first',
+    [answer('n'), deny('n'), deny(''), answer('y')],
     { daily: '20', since: '18' },
   ],
   [

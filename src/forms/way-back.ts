@@ -9,6 +9,8 @@ const pick = (source: FormRecord, keys: readonly string[]): FormRecord =>
 /** What stood in the keys of a rule, and the values of other fields that it went with. */
 interface Former extends Carried {
   beside: FormRecord
+  /** The rules that had written there, so that slips can be taken back one after the other. */
+  writers: [key: string, rule: Rule][]
 }
 
 /**
@@ -50,12 +52,14 @@ export function withWayBack(
     } else {
       const former = known ?? new Map<string, Former>()
       const carried = { record: pick(last, keys), origins: pick(origins, keys) as Carried['origins'] }
-      former.set(then, { ...carried, beside: pick(last, sources) })
+      const writers = [...writtenBy].filter(([key, writer]) => keys.includes(key) && writer !== rule)
+      former.set(then, { ...carried, beside: pick(last, sources), writers })
       formerIn.set(form, former)
       const [first] = former.values()
       const back = former.get(now)
       if (back) {
         form.fill(back.record, isAnew ? {} : back.origins)
+        for (const [key, writer] of back.writers) writtenBy.set(key, writer)
       } else {
         if (known) form.fill(first!.record, first!.origins)
         replace(form, value, { ...before, ...first!.beside })

@@ -59,6 +59,11 @@ it('gives the right resident back what was there of them, and nothing of the wro
     resident.typedNumber(number)
   }
   expect(form.record).toMatchObject(begun)
+  for (const name of ['李秀英a', LI.residentName]) {
+    form.fill({ residentName: name })
+    resident.typedName(name)
+  }
+  expect(form.record).toMatchObject(begun)
 })
 
 it('takes a class away with the last service that has brought it', () => {

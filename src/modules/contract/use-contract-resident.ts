@@ -110,6 +110,11 @@ export function useContractResident(form: () => Form) {
       // Another number was typed since then, for the new resident.
       const isTheirs = isSameIdNumber(known.certNumId, text(form().record.certNumId))
       forget({ ...(isTheirs && { certNumId: '' }), partybName: '' })
+      // A letter that was typed and deleted again.
+      const [former, namesake] = [...left.values()].filter(({ known }) => known.residentName === name.trim())
+      if (!former || namesake || form().record.certNumId) return
+      form().fill({ certNumId: former.known.certNumId })
+      comeBack(former.known.certNumId)
     },
 
     typedNumber(certNumId: string): void {
