@@ -1,4 +1,4 @@
-/** What a row holds that the server doesn't have, as SQL conditions. */
+/** What a row holds that the server doesn't have, as SQL conditions and for rows that were read. */
 import { isBlank } from '@/common/values'
 import type { BusinessTable } from './business-tables'
 

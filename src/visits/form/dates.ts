@@ -77,9 +77,7 @@ export const dateAnew =
     if (form.origins[key]) form.fill({ [key]: form.record.followupDate })
   }
 
-/**
- * A new visit begins with today's date, also for its examinations, and many are entered days later.
- */
+/** A new visit begins with today's date, also for its examinations, and many are entered days later. */
 const moveExaminations: Rule = (form, value, before) => {
   const { record, origins, state } = form
   const examined = text(record.checkDate)
