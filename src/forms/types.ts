@@ -28,9 +28,16 @@ export type Condition<K extends string = string> =
 
 /**
  * What follows from something the doctor did in a field. Loading a record runs no rules. `before` has what stood in the
- * field until then, by key; nothing when the rule runs without anything having changed.
+ * field until then, by key; nothing when the value was measured, or nobody has changed it.
  */
 export type Rule = (form: Form, value: unknown, before?: FormRecord) => void
+
+/** The record as it was before a rule replaced something in it, and what the rule has written there. */
+export interface Replaced {
+  record: FormRecord
+  origins: Origins
+  written: FormRecord
+}
 
 /**
  * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
@@ -296,8 +303,8 @@ export interface Form {
   origins: Origins
   /** Key of a field to what stands beside it until it is taken over or the value changes. */
   offers: Record<string, Offer>
-  /** Key to the rule that has written there last. Nobody else has since, and the record wasn't saved. */
-  writtenBy: Map<string, Rule>
+  /** What rules can bring back after a slip, until the record is saved or another one takes its place. */
+  replaced: Map<Rule, Replaced>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean

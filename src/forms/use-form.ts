@@ -30,7 +30,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
   const offers = shallowReactive<Record<string, Offer>>({})
-  const writtenBy: Form['writtenBy'] = new Map()
+  const replaced: Form['replaced'] = new Map()
   /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
   const beforeTyping: FormRecord = {}
   const lists = new Map<OptionListName, OptionItem[]>()
@@ -54,7 +54,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     errors,
     origins,
     offers,
-    writtenBy,
+    replaced,
     options(source) {
       if (typeof source === 'function') return source(form)
       const list = lists.get(source) ?? copyOptions(source)
@@ -73,7 +73,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       Object.assign(record, next)
       for (const notes of [errors, origins, beforeTyping])
         for (const key of Object.keys(notes)) delete notes[key]
-      writtenBy.clear()
+      replaced.clear()
       Object.assign(origins, from)
     },
     fill(values, from = {}) {
@@ -81,30 +81,25 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
         record[key] = value
         delete errors[key]
         delete offers[key]
-        writtenBy.delete(key)
         if (from[key]) origins[key] = from[key]
         else delete origins[key]
       }
     },
     measure(values, text) {
       const keys = Object.keys(values)
-      const before = Object.fromEntries(keys.map((key) => [key, record[key]]))
       const measured = keys.filter((key) => !isBlank(values[key]))
       form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
       const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))
       for (const [field, key] of fields) {
         const { input, change, blur } = field?.on ?? {}
-        for (const rule of [input, change, blur]) rule?.(form, record[key], before)
+        for (const rule of [input, change, blur]) rule?.(form, record[key])
       }
     },
     set(field, key, value, event) {
       const before = record[key]
       const isSame = before === value
       // A choice that is made again is true of today.
-      if (!isSame || event === 'change') {
-        delete origins[key]
-        writtenBy.delete(key)
-      }
+      if (!isSame || event === 'change') delete origins[key]
       if (isSame) return
       record[key] = value
       if (event === 'input' && !(key in beforeTyping)) beforeTyping[key] = before

@@ -113,7 +113,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
     known.value = { ...next, origins: { ...form.origins } }
     // What is stored was meant.
-    form.writtenBy.clear()
+    form.replaced.clear()
     form.state.editing = isStored.value
     change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
   }

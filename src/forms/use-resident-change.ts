@@ -194,6 +194,7 @@ export function useResidentChange(
       }
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
+      form.replaced.clear()
       if (!(await describe(now))) return true
     }
     if (named.certNumId) knowAgain()

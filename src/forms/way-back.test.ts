@@ -44,7 +44,7 @@ const type = (text: string) => (form: Form) => form.set(glucose!, 'glucose', tex
 const say = (text: string) => (form: Form) => form.set(verdict!, 'verdict', text, 'input')
 const answer = (code: string) => (form: Form) => form.set(smokes!, 'smokes', code, 'change')
 const deny = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
-const save = (form: Form) => form.writtenBy.clear()
+const save = (form: Form) => form.replaced.clear()
 
 it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
   ['what follows from a value', [type('9')], { verdict: '高' }],

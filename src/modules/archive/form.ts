@@ -53,7 +53,7 @@ const answerDiseases = (diseases: readonly Disease[]): Rule => {
       return Object.entries({ [tick]: false, [date]: '' })
     }),
   )
-  return withWayBack(Object.keys(none), healthy, (form) => {
+  return withWayBack(Object.keys(none), ['preIllness'], (form) => {
     if (form.holds(healthy)) form.fill(none)
   })
 }

@@ -1,4 +1,5 @@
 /** The routine follow-up of a resident with COPD, in the order of the paper form. */
+import { isBlank } from '@/common/values'
 import type { OptionItem } from '@/dictionary'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
@@ -101,7 +102,9 @@ const measured = (
   choice(`${label}(${unit})`, key, applicableList),
   number(`${label}测量值`, value, unit, {
     show: { not: { key, is: NOT_MEASURED } },
-    on: { input: withWayBack([key], [value], (form) => form.fill({ [key]: MEASURED })) },
+    on: {
+      input: withWayBack([key], [value], (form, text) => form.fill({ [key]: isBlank(text) ? '' : MEASURED })),
+    },
   }),
 ]
 

@@ -35,6 +35,14 @@ it('keeps the tests before and after the drug apart, and compares them', () => {
     zqgjg: '2',
   })
 
+  // Nor the result beside one that says nothing, also in a stored visit.
+  for (const stored of [{ ...form.record }, { fev1: '1.3', szhFev1: '1.52', zqgjg: '1' }]) {
+    form.load(stored)
+    take({ fvc: 2.4 }, true)
+    expect(form.record).toMatchObject({ szhFev1: '', zqgjg: '' })
+    take({ fev1: 1.52 }, true)
+  }
+
   const { field } = fieldWith(copdForm, 'fev1')!
   form.set(field, 'fev1', '1.2', 'input')
   expect(form.record.zqgjg).toBe('1')

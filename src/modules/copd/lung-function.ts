@@ -39,7 +39,7 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
 /** Follows the values, and may be chosen by hand as long as one of them is missing. */
 export const renewResult = withWayBack(['zqgjg'], ['fev1', 'szhFev1'], (form, _value, before) => {
   const zqgjg = bronchodilation(form.record)
-  const former = bronchodilation({ ...form.record, ...before })
+  const former = before && bronchodilation(before)
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
   else if (form.origins.zqgjg || (former && former === form.record.zqgjg)) form.fill({ zqgjg: '' })
 })
@@ -64,6 +64,8 @@ export function lungFunctionValues(form: Form, record: Measured, isAfterDrug: bo
   const outdated = isAfterDrug ? [] : AFTER_DRUG.filter((key) => !isOfToday(form, key))
   return Object.fromEntries([
     ...outdated.map((key) => [key, '']),
+    // It was concluded from values that go, and the new ones may tell nothing.
+    ...(bronchodilation(form.record) ? [['zqgjg', '']] : []),
     ...keys.map((key, position) => [key, values[position] ?? '']),
   ])
 }

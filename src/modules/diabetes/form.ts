@@ -54,7 +54,7 @@ const demands = () => [
 const demandOr = (key: VisitKey, other: VisitKey): Rule =>
   each([
     (form, value) => form.fill({ [key]: value === REQUIRED }),
-    withWayBack([other], { key, is: REQUIRED }, (form, value) => {
+    withWayBack([other], [key], (form, value) => {
       if (value !== REQUIRED) form.fill({ [other]: true })
     }),
   ])
