@@ -64,6 +64,24 @@ it.each([
   expect(form.record.followupClass).toBe(after)
 })
 
+it('keeps to the age of somebody whose name is being corrected', async () => {
+  const record = { certNumId: AGED_65, systolicPress: '', diastolicPress: '85', followupClass: '' }
+  const form = open(record, { followupClass: limits })
+  followAge(form)
+  const correctName = async (meanwhile: () => void) => {
+    form.fill({ certNumId: '' })
+    await nextTick()
+    meanwhile()
+    form.fill({ certNumId: AGED_65 })
+    await nextTick()
+    return form.record.followupClass
+  }
+  const measure = () => form.set(form.fieldOf('systolicPress'), 'systolicPress', '145', 'input')
+  expect(await correctName(measure)).toBe('1')
+  form.fill({ followupClass: '2' })
+  expect(await correctName(() => {})).toBe('2')
+})
+
 it.each([
   [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, false],
   [{ banFollowupClassAndNextFlupDate: true }, true],

@@ -24,27 +24,25 @@ export type VisitKey =
 
 const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
-export const getFollowupClass = (form: Form): void => renewClass(form, PRESSURE, classByPressure)
+/** The limits depend on the age. A number that is being typed says nothing of it: until then the last one counts. */
+const isOld = ({ record, state }: Form): boolean =>
+  validIdCard(record.certNumId) ? isElderly(record) : state.isOld === true
 
-/** The limits depend on the age, too. */
-const followPressure = withWayBack(['followupClass'], [...PRESSURE, 'certNumId'], getFollowupClass)
+export const getFollowupClass = (form: Form): void =>
+  renewClass(form, PRESSURE, (visit, settings) => classByPressure(visit, settings, isOld(form)))
 
-/**
- * The pressure may be there before the resident. Another class than that by the limits is the doctor's own. A number that
- * is being typed says nothing of the age.
- */
+/** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
 export function followAge(form: Form): void {
-  let wasOld = isElderly(form.record)
   watch(
     () => form.record.certNumId,
-    (certNumId, before) => {
-      if (!validIdCard(certNumId)) return
-      const isOld = isElderly(form.record)
+    () => {
+      const [wasOld, isOldNow] = [form.state.isOld === true, isOld(form)]
+      form.state.isOld = isOldNow
       const byLimits = classByPressure(form.record, form.settings(), wasOld)
-      if (isOld !== wasOld && !form.state.locked && form.record.followupClass === byLimits)
-        followPressure(form, undefined, { certNumId: before })
-      wasOld = isOld
+      if (isOldNow !== wasOld && !form.state.locked && form.record.followupClass === byLimits)
+        getFollowupClass(form)
     },
+    { immediate: true },
   )
 }
 
@@ -84,7 +82,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
         pressureField(PRESSURE, {
           anew: true,
           marked: true,
-          on: { input: followPressure },
+          on: { input: withWayBack(['followupClass'], PRESSURE, getFollowupClass) },
         }),
         {
           kind: 'number',
