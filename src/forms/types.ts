@@ -32,8 +32,9 @@ export type Condition<K extends string = string> =
  */
 export type Rule = (form: Form, value: unknown, before?: FormRecord) => void
 
-/** The record as it was before a rule replaced something in it, and what the rule has written there. */
+/** The record as it was before a rule replaced something in it, from which values, and what the rule has written. */
 export interface Replaced {
+  from: readonly string[]
   record: FormRecord
   origins: Origins
   written: FormRecord

@@ -87,6 +87,8 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
     },
     measure(values, text) {
       const keys = Object.keys(values)
+      // Nobody corrects what was measured.
+      for (const [rule, { from }] of replaced) if (from.some((key) => key in values)) replaced.delete(rule)
       const measured = keys.filter((key) => !isBlank(values[key]))
       form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
       const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))

@@ -15,20 +15,19 @@ const isDue = ({ table, record, origins }: Form, keys: readonly string[], from: 
 
 /**
  * A rule that replaces what stands in `keys` by the values in `from`. As long as what it wrote stands, a correction first
- * brings back what had stood there, and then counts as if it had been said at once. Nobody corrects what was measured.
+ * brings back what had stood there, and then counts as if it had been said at once.
  */
 export function withWayBack(keys: readonly string[], from: readonly string[], replace: Rule): Rule {
   const rule: Rule = (form, value, before) => {
+    if (!before) return replace(form, value)
     const { record, origins, replaced } = form
     const known = replaced.get(rule)
-    replaced.delete(rule)
-    if (!before) return replace(form, value)
     const stands = known && keys.every((key) => isSame(record[key], known.written[key]))
     const former = stands ? known : { record: { ...record, ...before }, origins: { ...origins } }
     if (stands) form.fill(pick(former.record, keys), former.origins)
     const isOther = from.some((key) => !isSame(record[key], former.record[key]))
     if (isOther || isDue(form, keys, from)) replace(form, value, former.record)
-    replaced.set(rule, { ...former, written: pick(record, keys) })
+    replaced.set(rule, { ...former, from, written: pick(record, keys) })
   }
   return rule
 }

@@ -94,6 +94,14 @@ it.each<[what: string, entered: [key: string, text: string][]]>([
       ['homePlaceNumber', '20'],
     ],
   ],
+  [
+    'an address with a number',
+    [
+      ['permanentAdd', '西河村'],
+      ['homePlaceNumber', '20号'],
+      ['permanentAdd', '东岭村'],
+    ],
+  ],
 ])('has the resident live where they are registered once %s is corrected', (_, entered) => {
   const form = open({ currentAdd: '', addressNumber: '' })
   for (const [key, text] of entered) enter(form, key, text)
@@ -106,6 +114,16 @@ it('adds the number to an address that lacks it, also when it is typed again', (
   enter(form, 'currentAdd', '西村')
   for (const text of ['3', '', '3', '3号']) enter(form, 'addressNumber', text)
   expect(form.record.currentAdd).toBe('西村3号')
+})
+
+it('leaves the number of the former house behind, whatever is corrected after that', () => {
+  const record = { permanentAdd: '东岭村20号', currentAdd: '东岭村20号' }
+  const numbers = { homePlaceNumber: '20号', addressNumber: '20号' }
+  const form = open({ ...record, ...numbers, ...regionParts({ ...record, ...numbers }) })
+  enter(form, 'currentAdd', '西河村')
+  enter(form, 'homePlaceNumber', '21号')
+  enter(form, 'currentAdd', '西河村三组')
+  expect(form.record).toMatchObject({ currentAdd: '西河村三组', addressNumber: '' })
 })
 
 it('keeps the number also where both addresses have the same', () => {

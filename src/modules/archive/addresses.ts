@@ -3,7 +3,7 @@ import { text } from '@/common/values'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { Form, FormRecord, Rule } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
+import { each, withWayBack } from '@/forms/way-back'
 import type { StoredRecord } from '@/records/stored'
 import type { ChosenRegion } from '@/widgets/region-cascade'
 
@@ -28,8 +28,6 @@ export const ADDRESSES = {
   },
 } as const
 const { permanent, current } = ADDRESSES
-/** What follows for the current address when something is typed into the permanent one. */
-const WHERE_THEY_LIVE = [current.text, current.door, current.region]
 
 export type AddressName = keyof typeof ADDRESSES
 
@@ -110,25 +108,40 @@ const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', '
 export const chooseVillage = (form: Form, name: AddressName, village: Village): void =>
   moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
 
-/** After an address was typed by hand. Who typed the permanent one mostly lives there. */
-export const leaveAddress = (name: AddressName): Rule => {
-  const beside = [permanent.region, ...WHERE_THEY_LIVE].filter((key) => key !== ADDRESSES[name].text)
-  return withWayBack(beside, [ADDRESSES[name].text], ({ record, fill }) => {
-    const region = regionParts(record)[current.region]
-    // An address that still ends with its number keeps it. "201" doesn't end with 1.
-    const hasNumber = region !== record[current.text] && !/\d$/.test(text(region))
-    if (name === 'current' && !hasNumber && region !== record[current.region])
-      fill({ [current.door]: numberIn(record, region) })
-    fill(regionParts(record))
-    if (name === 'permanent' && !record[current.text]) {
-      fill({
-        [current.text]: record[permanent.text],
-        [current.door]: numberIn(record, record[permanent.region]),
-        [current.region]: record[permanent.region],
-      })
-    }
-  })
-}
+/** Who types the permanent address mostly lives there. */
+const liveThere = withWayBack(
+  [current.text, current.door, current.region],
+  [permanent.text, permanent.door],
+  ({ record, fill }) => {
+    if (record[current.text]) return
+    fill({
+      [current.text]: record[permanent.text],
+      [current.door]: text(record[current.door] || record[permanent.door]),
+      [current.region]: record[permanent.region],
+    })
+  },
+)
+
+const renewRegions: Rule = ({ record, fill }) => fill(regionParts(record))
+
+export const leavePermanentAddress = each([renewRegions, liveThere])
+
+/** The number with which the address had ended goes with it, unless nothing else was taken out. */
+const dropNumber = withWayBack(
+  [current.door],
+  [current.text],
+  ({ record, fill }, _value, before = record) => {
+    const number = text(record[current.door])
+    // "201" doesn't end with 1.
+    const hasNumber = (address: unknown) =>
+      text(address).endsWith(number) && !/\d$/.test(text(address).slice(0, -number.length))
+    const now = record[current.text]
+    if (number && hasNumber(before[current.text]) && !hasNumber(now) && now !== before[current.region])
+      fill({ [current.door]: '' })
+  },
+)
+
+export const leaveCurrentAddress = each([dropNumber, renewRegions])
 
 /** The address ends with its number. Who only looks at that changes nothing. */
 export const typeDoor = (name: AddressName): Rule => {
@@ -145,11 +158,17 @@ export const typeDoor = (name: AddressName): Rule => {
 }
 
 /** Who lives where they are registered has the same number there. */
-export const leaveRegisteredDoor = withWayBack(WHERE_THEY_LIVE, [permanent.door], (form) => {
+const copyDoor = withWayBack([current.text, current.door], [permanent.door], (form) => {
   const { record } = form
   const region = text(record[current.region])
   if (region && region === record[permanent.region] && !record[current.door]) moveTo(form, 'current', region)
 })
+
+export const leaveRegisteredDoor: Rule = (form, value, before) => {
+  // Without a typed address it isn't known yet where they live.
+  if (form.replaced.has(liveThere)) liveThere(form, value, before)
+  copyDoor(form, value, before)
+}
 
 /** The resident lives where they are registered. */
 export function copyAddress({ record, fill, settings }: Form): void {

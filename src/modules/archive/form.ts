@@ -4,15 +4,15 @@ import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
 import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import { DISEASES } from '@/records/kinds'
+import { isSame } from '@/records/versions'
 import type { Resident } from '@/widgets/residents'
-import { leaveAddress, leaveRegisteredDoor, typeDoor } from './addresses'
+import { leaveCurrentAddress, leavePermanentAddress, leaveRegisteredDoor, typeDoor } from './addresses'
 import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
 
 export const ABOUT_PERSON = '个人基本信息'
 export const ABOUT_HEALTH = '个人健康信息'
 
 export type FirstVisit = keyof typeof DISEASES
-export const FIRST_VISITS = Object.keys(DISEASES) as FirstVisit[]
 
 /** Diseases, as the dictionary names them, that put residents into a class of the population and open a first visit. */
 const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
@@ -26,6 +26,17 @@ export const visitsFor = (archive: FormRecord, diseases: readonly Disease[]): Fi
   diseases.flatMap(
     ({ code, name }) => (archive[diseaseKeys(code).tick] === true && FOLLOWED_DISEASES[name]) || [],
   )
+
+/** Those that were ticked or dated since. Who unticks one by mistake and ticks it again has found nothing. */
+export const diseasesFound = (
+  before: FormRecord,
+  archive: FormRecord,
+  diseases: readonly Disease[],
+): Disease[] =>
+  diseases.filter(({ code }) => {
+    const { tick, date } = diseaseKeys(code)
+    return before[tick] !== true || (archive[date] && !isSame(archive[date], before[date]))
+  })
 
 export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
@@ -144,7 +155,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '户籍地址',
         name: 'permanentAddress',
         key: 'permanentAdd',
-        on: { blur: leaveAddress('permanent') },
+        on: { blur: leavePermanentAddress },
       },
       {
         kind: 'text',
@@ -157,7 +168,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '现住址',
         name: 'currentAddress',
         key: 'currentAdd',
-        on: { blur: leaveAddress('current') },
+        on: { blur: leaveCurrentAddress },
       },
       {
         kind: 'text',
