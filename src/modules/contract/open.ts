@@ -8,6 +8,7 @@ import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/serv
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
+import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
@@ -15,7 +16,7 @@ import { withNames } from '@/records/people'
 import { Gone, Refusal } from '@/records/refusal'
 import { readRecord, type StoredRecord } from '@/records/stored'
 
-export interface OpenedContract {
+export interface OpenedContract extends OpenedRecord {
   record: StoredRecord
   /** The row that a save changes; none for a new contract. */
   id?: number

@@ -35,9 +35,8 @@ export function useContractResident(form: () => Form) {
   /** By ID number what it held of others, of whom one may have been left by mistake. */
   const left = new Map<string, { known: typeof NOBODY; record: FormRecord; state: FormRecord }>()
 
-  /** Once a contract or a resident is in the form. */
-  function remember(): void {
-    const { residentName, certNumId, residentType } = form().record
+  /** Once a contract or a resident is in the form. What the doctor had begun to write comes a moment later. */
+  function remember({ residentName, certNumId, residentType } = form().record): void {
     known = {
       residentName: text(residentName),
       certNumId: text(certNumId),
