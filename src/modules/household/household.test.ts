@@ -5,13 +5,13 @@ import { addModel, connect, editRow, findModel, initTable } from '@/database/con
 import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
-import { type FamilyContract, type Household, withHead } from '@/records/household'
+import { type FamilyContract, type FamilyMember, type Household, withHead } from '@/records/household'
 import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
 import { faultOfLines, newContract, ownersOf, withCorrection } from './contracts/contract'
-import { withMemberAgain, withoutMember } from './contracts/removals'
+import { withMemberAgain, withoutDeleted, withoutMember } from './contracts/removals'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readVisitStatus, visitsOf } from './members/visits'
 import { saveHousehold } from './save'
@@ -101,15 +101,24 @@ it('gives a member who was taken out by mistake all back, but nothing in what wa
   const running = { ...contract('2023-06-01', '2024-06-01', line(LI, '4'), line(WANG, '3')), id: '7' }
   const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
   const member = { ...WANG, relationship: '12' }
-  const removal = { member, others: [LI], contracts: [running] }
-  const [left] = withoutMember(removal)
+  const deleted = contract('2024-06-01', '2025-06-01', line(WANG, '3'))
+  const removed = { member, others: [LI], contracts: [deleted, running] }
+  const [, left] = withoutMember(removed)
+  const removal = withoutDeleted(removed, [left!])
   // What was corrected meanwhile stays so.
   const contractFormList = [signed, { ...left!, phoneNum: '139' }]
   const back = { familyMemberList: [LI, member], contractFormList: [signed, { ...running, phoneNum: '139' }] }
-  for (const again of [{ ...WANG, relationship: '' }, { residentName: WANG.residentName }])
-    expect(withMemberAgain({ familyMemberList: [LI, again], contractFormList }, removal)).toEqual(back)
-  for (const other of [LI, YOUNG_WANG])
-    expect(withMemberAgain({ familyMemberList: [LI, other], contractFormList }, removal)).toBeUndefined()
+  const add = (one: FamilyMember, from = removal, head = {}) =>
+    withMemberAgain({ ...head, familyMemberList: [LI, one], contractFormList }, from)
+  expect(add({ ...WANG, relationship: '' })).toEqual(back)
+  const namesake = { residentName: WANG.residentName }
+  for (const other of [LI, YOUNG_WANG, namesake]) expect(add(other)).toBeUndefined()
+  // Who had no number is known by the name, and gets one later.
+  const unnumbered = { ...removal, member: { ...member, certNumId: '' } }
+  for (const again of [namesake, WANG])
+    expect(add(again, unnumbered)?.contractFormList[1]).toEqual(back.contractFormList[1])
+  const asHead = add({ ...WANG, relationship: '' }, removal, { headCertNum: WANG.certNumId })
+  expect(asHead?.familyMemberList[1]?.relationship).toBe('02')
 })
 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {

@@ -1,9 +1,11 @@
 /** Members who leave a household, and who come back because they were taken out by mistake. */
+import { isSameIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import {
   type ContractLine,
   type FamilyContract,
   type FamilyMember,
+  HEAD_OF_HOUSEHOLD,
   type Household,
   isSamePerson,
 } from '@/records/household'
@@ -17,7 +19,7 @@ export interface Removal {
   contracts: readonly FamilyContract[]
 }
 
-type People = Pick<Household, 'familyMemberList' | 'contractFormList'>
+type People = Pick<Household, 'headCertNum' | 'familyMemberList' | 'contractFormList'>
 
 const lineIn = (
   { contractItemList }: FamilyContract,
@@ -32,11 +34,16 @@ export const withoutMember = (removal: Removal): FamilyContract[] =>
     return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
   })
 
-/** Somebody may get or lose the ID number on the way. Whoever was there all along doesn't return. */
+/** Before another contract is signed, for which one that was deleted could be taken later. */
+export const withoutDeleted = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
+  ...removal,
+  contracts: removal.contracts.filter((former) => counterpartOf(former, contracts)),
+})
+
+/** A namesake is somebody else, unless nobody knows a number. Whoever was there all along doesn't return. */
 function isBack(one: FamilyMember, { member, others }: Removal): boolean {
   if (others.some((other) => isSamePerson(one, other))) return false
-  const isNumbered = one.certNumId && member.certNumId
-  return isSamePerson(one, member) || (!isNumbered && one.residentName === member.residentName)
+  return isSamePerson(member.certNumId ? one : { residentName: one.residentName }, member)
 }
 
 /**
@@ -44,10 +51,11 @@ function isBack(one: FamilyMember, { member, others }: Removal): boolean {
  * Nothing when the member isn't back.
  */
 export function withMemberAgain(household: People, removal: Removal): People | undefined {
-  const { familyMemberList, contractFormList } = household
+  const { headCertNum, familyMemberList, contractFormList } = household
   const now = familyMemberList.find((one) => isBack(one, removal))
   if (!now) return undefined
   const given = Object.fromEntries(Object.entries(now).filter(([, value]) => !isBlank(value)))
+  if (isSameIdNumber(now.certNumId, headCertNum)) given.relationship = HEAD_OF_HOUSEHOLD
   const lines = removal.contracts.map((former) => {
     const line = lineIn(former, removal)
     const position = line ? former.contractItemList.indexOf(line) : 0
