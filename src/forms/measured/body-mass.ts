@@ -16,7 +16,7 @@ export const bodyMassIndex = (weight: unknown, height: unknown): string => {
 export const renewBodyMass = (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
   each(
     Object.entries(indexes).map(([weight, key]) =>
-      withWayBack([key], [weight, height], (form) => {
+      withWayBack([key], [...Object.keys(indexes), height], (form) => {
         const index = bodyMassIndex(form.record[weight], form.record[height])
         if (index) fillFrom(form, [weight, height], { [key]: index })
       }),
