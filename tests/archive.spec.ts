@@ -101,6 +101,24 @@ test('an archive brings its household and first visit, and comes back from the s
   expect(stored[1]).toMatchObject({ members: '赵新民@02', data: expect.stringContaining('13900139000') })
 })
 
+test('a disease begins its visits with another day, and not with a slip', async ({ page }) => {
+  await openList(page, '个人档案')
+  await search(page, '于长贵')
+  await rows(page).getByRole('button', { name: '编辑' }).tap()
+  await top(page).getByRole('radio', { name: '个人健康信息' }).tap()
+  const disease = field(page, '慢性阻塞性肺疾病')
+  const tick = disease.getByRole('checkbox')
+  await tick.tap()
+  await expect(tick).not.toBeChecked()
+  await tick.tap()
+  await save(page)
+  await toast(page, '保存成功')
+  await expect(page.getByRole('status').filter({ hasText: '已创建' })).toBeHidden()
+  await disease.getByRole('textbox').fill('2024-03-05')
+  await save(page)
+  await toast(page, '已创建慢阻肺随访')
+})
+
 test('a visit waits for the archive that its resident lacked', async ({ page }) => {
   await openList(page, '高血压随访')
   await top(page).getByRole('button', { name: '随访' }).last().tap()
