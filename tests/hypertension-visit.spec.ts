@@ -53,6 +53,11 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
   await expect(systolic!).toBeFocused()
   await page.keyboard.type('14288')
   await expect(diastolic!).toHaveValue('88')
+  // A key beside the right one costs no digit.
+  await systolic!.focus()
+  await page.keyboard.type('14a088')
+  await expect(systolic!).toHaveValue('140')
+  await expect(diastolic!).toHaveValue('88')
   const smoked = field(page, '日吸烟量(支)')
   await smoked.getByRole('textbox').first().tap()
   await page.keyboard.type('10-20')
