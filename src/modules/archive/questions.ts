@@ -29,6 +29,15 @@ export const askAboutDouble = (known: ArchiveRow): Promise<'open' | 'save' | 'ca
     cancel: '继续填写',
   })
 
+/** Answers whether the resident's archive takes the place of what was written into a new one. */
+export const replacesWritten = ({ residentName, certNumId }: Resident): Promise<boolean> =>
+  platform.feedback.ask({
+    title: '替换已填的内容？',
+    content: `已填的内容会换成${residentName}（${certNumId}）档案中的内容。`,
+    confirm: '替换',
+    cancel: '继续填写',
+  })
+
 /** Answers whether the form is emptied for the person with the new number, who isn't the one it was filled from. */
 export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
