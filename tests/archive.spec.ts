@@ -52,9 +52,12 @@ test('an archive brings its household and first visit, and comes back from the s
   await openList(page, '个人档案')
 
   await fileHead(page, certNumId.toLowerCase())
+  for (const name of ['高血压', '慢性阻塞性肺疾病'])
+    await field(page, name).getByRole('checkbox', { name }).tap()
   await saveIncomplete(page)
   await toast(page, '已新建家庭档案')
   await toast(page, '已创建糖尿病随访')
+  await toast(page, '保存成功')
   await page.getByRole('button', { name: '返回列表' }).tap()
   await search(page, '赵新民')
   await expect(rows(page)).toContainText('未上传')
