@@ -34,6 +34,9 @@ test('one resident is examined after the other, and each check-up reaches the se
   const abnormality = top(page).getByPlaceholder('请输入异常')
   await abnormality.fill('血')
   await expect(field(page, '健康评价').getByRole('radio', { name: '有异常', exact: true })).toBeChecked()
+  // Also after a look at another tab.
+  await tabs.first().tap()
+  await tabs.last().tap()
   await abnormality.fill('')
   await expect(field(page, '健康评价').getByRole('radio', { name: '体内无异常' })).toBeChecked()
   await abnormality.fill('血压偏高 172/104')

@@ -1,10 +1,20 @@
+import { text } from '@/common/values'
 import { options } from '@/dictionary/options/option'
-import { each, emptyWhile } from '@/forms/way-back'
+import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
 
 const section = 'healthEvaluation'
 
 const assessments = options('1 体内无异常', '2 有异常')
+const VERDICT = `${section}.hlthAssmt`
+export const FINDINGS = `${section}.cerebrovascularDiseaseDesc`
+
+const isWritten = (lines: unknown) => [lines].flat().some((line) => text(line).trim())
+
+/** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
+const judge = withWayBack([VERDICT], [FINDINGS], (form, lines, before) => {
+  if (isWritten(lines) && !isWritten(before?.[FINDINGS])) form.fill({ [VERDICT]: '2' })
+})
 
 /** Risk factors that say more in a text of their own. */
 const targets = [
@@ -23,7 +33,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
       {
         kind: 'choice',
         label: '健康评价',
-        key: `${section}.hlthAssmt`,
+        key: VERDICT,
         options: () => assessments,
         wide: true,
       },
@@ -31,9 +41,10 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         kind: 'slot',
         label: '异常',
         name: 'abnormalities',
-        key: `${section}.cerebrovascularDiseaseDesc`,
+        key: FINDINGS,
         namesItself: true,
         wide: true,
+        on: { input: judge },
       },
     ],
   },
