@@ -49,6 +49,8 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   await expect(page).toHaveTitle(/尿检/)
   await page.goBack()
   await expect(page.getByRole('button', { name: '首页' })).toHaveAttribute('aria-current', 'page')
+  await follow(page, host, '/pages/demo/tijian/nia')
+  await expect(top(page)).toContainText('404 Page Not Found')
   await follow(page, host, '/pages/demo/tijian/niao')
   // What was found for one resident doesn't go over to the next one.
   await field(page, '体检编号').getByRole('textbox').fill('S1')

@@ -4,7 +4,7 @@
  */
 import { findPage } from '@/navigation/registry'
 import { platform } from '@/platform'
-import { parseAddress } from '@/platform/address'
+import { normalizePagePath, parseAddress } from '@/platform/address'
 import { useUserStore } from '@/store/user'
 
 /** Waits until it can be opened. */
@@ -21,7 +21,8 @@ function takeLink(): void {
 export async function openLinkedPage(): Promise<void> {
   const path = linked
   linked = ''
-  if (findPage(path) && !findPage(path)?.entry) await platform.navigation.open(path)
+  // "#/" is the home page.
+  if (normalizePagePath(path) && !findPage(path)?.entry) await platform.navigation.open(path)
 }
 
 /** A link may also be opened while the application runs. Without a login it waits for the home page. */
