@@ -16,16 +16,17 @@ async function follow(page: Page, host: { url: string }, address: string) {
   await page.goto(`${host.url}/#${address}`)
 }
 
-/** The address of the client server is typed once, in the header. */
-async function setClientServer(page: Page, { url }: Sample) {
-  await page.evaluate(async (address) => {
+/** The address of the client server is typed once, in the header, or comes with a synchronisation from there. */
+async function setClientServer(page: Page, { url }: Sample, isOnlyOne = false) {
+  const addresses = { pcWebUrl: url, ...(isOnlyOne && { sysWebUrl: '' }) }
+  await page.evaluate(async (values) => {
     const open = indexedDB.open('storage', 1)
     await new Promise((resolve) => (open.onsuccess = resolve))
     const write = open.result.transaction('values', 'readwrite')
-    write.objectStore('values').put(address, 'pcWebUrl')
+    for (const [key, address] of Object.entries(values)) write.objectStore('values').put(address, key)
     await new Promise((resolve) => (write.oncomplete = resolve))
     open.result.close()
-  }, url)
+  }, addresses)
   await page.reload()
 }
 
@@ -106,7 +107,7 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   sample,
 }) => {
   await openApp(page)
-  await setClientServer(page, sample)
+  await setClientServer(page, sample, true)
   await follow(page, host, '/pages/demo/tijian/ecg')
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   await field(page, '居民姓名').getByRole('textbox').fill('李秀')

@@ -146,6 +146,8 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   uploadLabel?: string
   /** As for a further upload. */
   asksInputter?: false
+  /** Whether nothing can be sent while the system has no address: usually so, but some records go elsewhere. */
+  asksAddress?: boolean
   /** By the key of the button. The rows stay ticked. */
   furtherUploads?: Readonly<Record<string, FurtherUpload<Row>>>
   /** What to do when there are no records at all. */

@@ -150,7 +150,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
       if (Date.now() - toldAt > DOUBLE_TAP_MS) $toast(hint)
       return
     }
-    if (!getSysWebUrl()) return $toast('请先设置上传地址!')
+    if (config.asksAddress !== false && !getSysWebUrl()) return $toast('请先设置上传地址!')
     uploadLoading.value = true
     try {
       const reason = await refusal(rows)

@@ -93,6 +93,7 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
     ticks: {},
     upload: (rows) => uploadKind(kind, rows),
     asksInputter: false,
+    asksAddress: kind === 'urineTest',
     emptyHint: `保存的${name}会显示在这里`,
   }
 }
