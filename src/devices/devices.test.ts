@@ -572,10 +572,7 @@ it('waits for a device that answers late, and asks then for what it measured mea
   expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'connecting', text: '已连接，准备中…' })
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
-  expect(monitor.written.map(({ bytes }) => bytes)).toEqual([
-    [...STORED_RECORDS.last],
-    [...STORED_RECORDS.all],
-  ])
+  expect(monitor.written.map(({ bytes }) => bytes)).toEqual([[...STORED_RECORDS.last], [1, 1, 0]])
 })
 
 it('gives up a link over which nothing comes, and says so', async () => {

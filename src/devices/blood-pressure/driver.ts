@@ -37,6 +37,9 @@ const SHOW_FAILURE_MS = 10_000
 /** A measurement may have ended while the monitor was connected and we weren't listening yet. */
 const LATE_MS = 6_000
 
+/** By the standard two bytes would do, but this monitor wants a third. */
+const ALL_RECORDS = [...STORED_RECORDS.all, 0] as const
+
 type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' | 'lastMeasureAt'> & {
   /** Until then the monitor owes us a result or, after a command, its start. */
   owesUntil: number
@@ -218,7 +221,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     const { lastMeasureAt } = progress
     await recall(STORED_RECORDS.last)
     await pause(3_000)
-    if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt) await recall(STORED_RECORDS.all)
+    if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt) await recall(ALL_RECORDS)
   }
 
   /* ---- what the monitor is told ---- */
@@ -255,7 +258,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     getDeviceInfo,
     startMeasure,
     stopMeasure: () => send(COMMANDS.stop),
-    pullHistory: () => recall(STORED_RECORDS.all),
+    pullHistory: () => recall(ALL_RECORDS),
   }
 }
 
