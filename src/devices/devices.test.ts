@@ -573,6 +573,32 @@ it('waits for a device that answers late, and asks then for what it measured mea
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
   expect(monitor.written.map(({ bytes }) => bytes)).toEqual([[...STORED_RECORDS.last], [1, 1, 0]])
+  // Its answer may have been lost when it was told once more to report.
+  await pass(10)
+  expect(monitor.written.slice(2)).toMatchObject([{ bytes: STORED_RECORDS.last }])
+})
+
+const startByKey = () => monitor.send(Object.keys(monitorServices[uuid(0xfe60)]!)[1]!, [5])
+const leaveAndReturn = () => {
+  monitor.switchOff()
+  monitor.isOn = true
+}
+
+it.each([
+  ['is silent', () => {}, 1, 1],
+  ['is back and silent', leaveAndReturn, 1, 2],
+  ['refuses it', () => Object.assign(monitor, { isStubborn: true }), 1, 2],
+  ['has measured', () => monitor.send(PRESSURE, MEASUREMENT), 0, 1],
+  ['measures', startByKey, 0, 1],
+  ['was gone while it measured', () => [startByKey(), leaveAndReturn()], 0, 2],
+  ['is to measure', async () => (await import('./blood-pressure/driver')).bp.startMeasure(), 0, 1],
+])('tells a monitor only once more to report: one that %s', async (_, prepare, restarts, connects) => {
+  bind('YUWELL-BPM', monitor)
+  app.startDevices()
+  await pass(5)
+  await prepare()
+  await pass(22)
+  expect([monitor.restarts, central.connects.length]).toEqual([restarts, connects])
 })
 
 it('gives up a link over which nothing comes, and says so', async () => {

@@ -102,11 +102,13 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
   }
   const memory: Measurement[] = []
   let freeAt = 0
+  /** Over some links a device tells nothing until it is told once more to report. */
+  let speaksAfter = 0
 
   function tellIn(ms: number, measurement?: Measurement): void {
     setTimeout(() => {
       told = measurement
-      if (measurement) device.send(traits.characteristic, measurement.bytes)
+      if (measurement && device.restarts >= speaksAfter) device.send(traits.characteristic, measurement.bytes)
     }, ms)
   }
 
@@ -123,8 +125,11 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
   }
 
   let answered = 0
+  let restarts = 0
   /** A glucose meter speaks only when it is asked. */
   function answer(): void {
+    if (device.restarts > restarts) handOver()
+    restarts = device.restarts
     if (device.written.length > answered) tellIn(pick([100, 500, 9_000]), memory.at(-1))
     answered = device.written.length
   }
@@ -135,6 +140,7 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
     async connect(): Promise<void> {
       if (driver.isConnected()) return
       device.isOn = true
+      speaksAfter = device.restarts + (traits.devType === 'YUWELL-BPM' && happens(0.3) ? 1 : 0)
       const isConnected = driver.connect(id)
       await vi.advanceTimersByTimeAsync(2 * SECOND)
       if ((await isConnected) && !isNumbered) handOver()

@@ -277,6 +277,8 @@ export interface GattCharacteristic {
   write(bytes: readonly number[]): Promise<void>
   /** Resolves when the device has agreed to report. There is one listener: a second takes the place of the first. */
   listen(heard: (bytes: Uint8Array) => void): Promise<void>
+  /** Stops the reports and starts them anew, for the same listener. After a failure there may be none any more. */
+  listenAgain(): Promise<void>
 }
 
 export interface GattService {

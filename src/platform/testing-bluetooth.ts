@@ -17,6 +17,9 @@ export interface ScriptedDevice extends BluetoothPeripheral {
   refusals: string[]
   /** What was written to it, by characteristic. */
   written: { uuid: string; bytes: number[] }[]
+  /** How often its reports were stopped and started anew, and whether it refuses that. */
+  restarts: number
+  isStubborn: boolean
   /** Sends a value to whoever listens. */
   send(characteristic: string, bytes: readonly number[]): void
   switchOff(): void
@@ -56,6 +59,8 @@ export function createScriptedBluetooth() {
         answersIn: 100,
         refusals: [],
         written: [],
+        restarts: 0,
+        isStubborn: false,
         send(characteristic, bytes) {
           listeners.get(device)?.get(characteristic)?.(Uint8Array.from(bytes))
         },
@@ -87,6 +92,10 @@ export function createScriptedBluetooth() {
           read: async () => Uint8Array.from(read ?? []),
           write: async (bytes) => void device.written.push({ uuid, bytes: [...bytes] }),
           listen: async (heard) => void listeners.get(device)?.set(uuid, heard),
+          async listenAgain() {
+            device.restarts++
+            if (device.isStubborn) throw new Error('refused')
+          },
         }),
       ),
     }))

@@ -36,6 +36,8 @@ const SHOW_RESULT_MS = 8_000
 const SHOW_FAILURE_MS = 10_000
 /** A measurement may have ended while the monitor was connected and we weren't listening yet. */
 const LATE_MS = 6_000
+/** Some monitors agree to report and don't, until they are told once more. */
+const SILENT_MS = 12_000
 
 /** By the standard two bytes would do, but this monitor wants a third. */
 const ALL_RECORDS = [...STORED_RECORDS.all, 0] as const
@@ -65,6 +67,9 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   let recalledAt = 0
   /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
   let begun: { session: Session; at: number } | undefined
+  /** Over which link the last measurement came, and whether it had no time. */
+  let told: { session: Session; isTimeless: boolean } | undefined
+  let silence: ReturnType<typeof setTimeout> | undefined
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -147,6 +152,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
     if (!frame) return
+    told = { session, isTimeless: frame.clock === undefined }
     const now = Date.now()
     const owed = findBegun(session)
     // What comes sooner was stored, and the monitor still measures.
@@ -199,9 +205,22 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     await measurement.listen((bytes) => {
       if (session.isOpen()) takeMeasurement(bytes, session, listeningSince)
     })
+    clearTimeout(silence)
+    silence = setTimeout(() => breakSilence(measurement, session), SILENT_MS)
     command = findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.command)
     records = findCharacteristic(services, PRESSURE.service, STORED_RECORDS.characteristic)
-    void followUp(services, session).catch((error) => note('YUWELL-BPM', 'channel-failed', error))
+    void followUp(services, session).catch(noteFailure)
+  }
+
+  const noteFailure = (error: unknown) => note('YUWELL-BPM', 'channel-failed', error)
+
+  function breakSilence(measurement: GattCharacteristic, session: Session): void {
+    const measuresUntil = Math.max(progress.owesUntil, (findBegun(session)?.at ?? 0) + LONGEST_MEASUREMENT_MS)
+    if (!session.isOpen() || told?.session === session || measuresUntil > Date.now()) return
+    void measurement.listenAgain().catch(session.lose)
+    // An answer may have been lost in between. And what comes at once without a time may have been stored.
+    if (recalledAt > session.connectedAt) void recall(STORED_RECORDS.last).catch(noteFailure)
+    else if (told?.isTimeless) recalledAt = Date.now()
   }
 
   /**

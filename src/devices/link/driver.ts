@@ -22,6 +22,8 @@ export interface Session {
   connectedAt: number
   /** False once the device is gone or another has taken its place: late answers no longer count. */
   isOpen(): boolean
+  /** For a link that is of no use any more: the device is connected anew. */
+  lose(): void
 }
 
 /** The device works, but measures something else. Trying again would change nothing. */
@@ -191,6 +193,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
         name,
         connectedAt: 0,
         isOpen: () => attempt === current,
+        lose: () => lose(attempt),
         stop: new AbortController(),
         done: Promise.resolve(false),
       }

@@ -53,6 +53,12 @@ function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): Bluetoo
         }
         await inTurn(() => own.startNotifications())
       },
+      listenAgain: () =>
+        inTurn(async () => {
+          // The device hears of a second start only after a stop.
+          await own.stopNotifications().catch(() => {})
+          await own.startNotifications()
+        }),
     }
   }
 
