@@ -364,7 +364,7 @@ it('hands a measurement to the page in front, also after the link was lost meanw
   await pass(20)
   monitor.switchOff()
   monitor.isOn = true
-  await pass(15)
+  await pass(20)
   monitor.send(PRESSURE, MEASUREMENT)
   expect(app.readings).toMatchObject([
     { devType: 'YUWELL-BPM', name: 'YE666', highPressure: 132, lowPressure: 84, heart: 71, issues: [] },
@@ -573,9 +573,6 @@ it('waits for a device that answers late, and asks then for what it measured mea
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
   expect(monitor.written.map(({ bytes }) => bytes)).toEqual([[...STORED_RECORDS.last], [1, 1, 0]])
-  // Its answer may have been lost when it was told once more to report.
-  await pass(10)
-  expect(monitor.written.slice(2)).toMatchObject([{ bytes: STORED_RECORDS.last }])
 })
 
 const startByKey = () => monitor.send(Object.keys(monitorServices[uuid(0xfe60)]!)[1]!, [5])

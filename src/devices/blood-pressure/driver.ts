@@ -67,8 +67,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   let recalledAt = 0
   /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
   let begun: { session: Session; at: number } | undefined
-  /** Over which link the last measurement came, and whether it had no time. */
-  let told: { session: Session; isTimeless: boolean } | undefined
   let silence: ReturnType<typeof setTimeout> | undefined
 
   const driver = createDriver({
@@ -152,7 +150,6 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
     const frame = readPressure(bytes)
     if (!frame) return
-    told = { session, isTimeless: frame.clock === undefined }
     const now = Date.now()
     const owed = findBegun(session)
     // What comes sooner was stored, and the monitor still measures.
@@ -209,18 +206,15 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     silence = setTimeout(() => breakSilence(measurement, session), SILENT_MS)
     command = findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.command)
     records = findCharacteristic(services, PRESSURE.service, STORED_RECORDS.characteristic)
-    void followUp(services, session).catch(noteFailure)
+    void followUp(services, session).catch((error) => note('YUWELL-BPM', 'channel-failed', error))
   }
-
-  const noteFailure = (error: unknown) => note('YUWELL-BPM', 'channel-failed', error)
 
   function breakSilence(measurement: GattCharacteristic, session: Session): void {
     const measuresUntil = Math.max(progress.owesUntil, (findBegun(session)?.at ?? 0) + LONGEST_MEASUREMENT_MS)
-    if (!session.isOpen() || told?.session === session || measuresUntil > Date.now()) return
+    if (!session.isOpen() || progress.lastMeasureAt || measuresUntil > Date.now()) return
+    // What it tells at once may have been stored.
+    recalledAt = Date.now()
     void measurement.listenAgain().catch(session.lose)
-    // An answer may have been lost in between. And what comes at once without a time may have been stored.
-    if (recalledAt > session.connectedAt) void recall(STORED_RECORDS.last).catch(noteFailure)
-    else if (told?.isTimeless) recalledAt = Date.now()
   }
 
   /**
