@@ -124,6 +124,10 @@ it('leaves the number of the former house behind, whatever is corrected after th
   enter(form, 'homePlaceNumber', '21号')
   enter(form, 'currentAdd', '西河村三组')
   expect(form.record).toMatchObject({ currentAdd: '西河村三组', addressNumber: '' })
+
+  const apart = open({ ...numbers, permanentAdd: '荷花村', currentAdd: '荷花村' })
+  enter(apart, 'currentAdd', '阳光小区3栋')
+  expect(apart.record.addressNumber).toBe('')
 })
 
 it('keeps the number also where both addresses have the same', () => {

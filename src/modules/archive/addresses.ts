@@ -126,7 +126,7 @@ const renewRegions: Rule = ({ record, fill }) => fill(regionParts(record))
 
 export const leavePermanentAddress = each([renewRegions, liveThere])
 
-/** The number with which the address had ended goes with it, unless nothing else was taken out. */
+/** The number with which the address had ended goes with it, and so does the registered one. */
 const dropNumber = withWayBack(
   [current.door],
   [current.text],
@@ -136,7 +136,9 @@ const dropNumber = withWayBack(
     const hasNumber = (address: unknown) =>
       text(address).endsWith(number) && !/\d$/.test(text(address).slice(0, -number.length))
     const now = record[current.text]
-    if (number && hasNumber(before[current.text]) && !hasNumber(now) && now !== before[current.region])
+    const isOfAddress = hasNumber(before[current.text]) || number === record[permanent.door]
+    // Who only takes the number out of the text lives where they lived.
+    if (number && isOfAddress && !hasNumber(now) && now !== before[current.region])
       fill({ [current.door]: '' })
   },
 )

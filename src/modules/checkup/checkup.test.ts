@@ -12,6 +12,7 @@ import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
 import { fromRow, newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
+import { FINDINGS } from './sections/evaluation'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
 import { canChoose, checkToothData, chooseTeeth, TEETH_KEY } from './sections/teeth'
 import { codeOfTimeUnit } from './sections/treatment'
@@ -129,6 +130,20 @@ it.each([
 ])('lets the doctor tap $open while the teeth are $chosen', ({ chosen, open }) => {
   const record = { 'peData.peOrgan.toothType': chosen }
   expect(['1', '2', '3'].filter((code) => canChoose(code, record))).toEqual(open)
+})
+
+it('says that something was found with the first text, unless the doctor says otherwise', () => {
+  const key = 'healthEvaluation.hlthAssmt'
+  const form = useForm({ table: checkupForm, record: { [key]: '1', [FINDINGS]: [''] }, settings: () => ({}) })
+  const { field } = fieldWith(checkupForm, FINDINGS)!
+  const write = (text: string) => {
+    form.set(field, FINDINGS, [text], 'input')
+    return form.record[key]
+  }
+  expect(['血压', ''].map(write)).toEqual(['2', '1'])
+  write('血压')
+  form.fill({ [key]: '1' })
+  expect(['血压高', '', '杂音'].map(write)).toEqual(['1', '1', '2'])
 })
 
 it('says nothing that nobody has found out', () => {

@@ -76,10 +76,15 @@ it('keeps to the age of somebody whose name is being corrected', async () => {
     await nextTick()
     return form.record.followupClass
   }
-  const measure = () => form.set(form.fieldOf('systolicPress'), 'systolicPress', '145', 'input')
-  expect(await correctName(measure)).toBe('1')
+  const measure = (value: string) => form.set(form.fieldOf('systolicPress'), 'systolicPress', value, 'input')
+  expect(await correctName(() => measure('145'))).toBe('1')
   form.fill({ followupClass: '2' })
   expect(await correctName(() => {})).toBe('2')
+  // Of somebody with a mistyped number nobody knows the age.
+  form.fill({ certNumId: AGED_50.replace(/.$/, '9'), followupClass: '' })
+  await nextTick()
+  measure('146')
+  expect(form.record.followupClass).toBe('2')
 })
 
 it.each([

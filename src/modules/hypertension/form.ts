@@ -1,6 +1,7 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { watch } from 'vue'
-import { validIdCard } from '@/common/id-card'
+import { isRightIdCardLength } from '@/common/id-card'
+import { text } from '@/common/values'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
 import type { Form, FormTable } from '@/forms/types'
@@ -26,7 +27,7 @@ const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
 /** The limits depend on the age. A number that is being typed says nothing of it: until then the last one counts. */
 const isOld = ({ record, state }: Form): boolean =>
-  validIdCard(record.certNumId) ? isElderly(record) : state.isOld === true
+  isRightIdCardLength(text(record.certNumId)) ? isElderly(record) : state.isOld === true
 
 export const getFollowupClass = (form: Form): void =>
   renewClass(form, PRESSURE, (visit, settings) => classByPressure(visit, settings, isOld(form)))

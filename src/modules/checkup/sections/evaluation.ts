@@ -1,5 +1,6 @@
 import { text } from '@/common/values'
 import { options } from '@/dictionary/options/option'
+import type { Rule } from '@/forms/types'
 import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
 
@@ -11,10 +12,15 @@ export const FINDINGS = `${section}.cerebrovascularDiseaseDesc`
 
 const isWritten = (lines: unknown) => [lines].flat().some((line) => text(line).trim())
 
-/** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
-const judge = withWayBack([VERDICT], [FINDINGS], (form, lines, before) => {
+const judgeFirst = withWayBack([VERDICT], [FINDINGS], (form, lines, before) => {
   if (isWritten(lines) && !isWritten(before?.[FINDINGS])) form.fill({ [VERDICT]: '2' })
 })
+
+/** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
+const judge: Rule = (form, lines, before) => {
+  judgeFirst(form, lines, before)
+  if (!isWritten(lines)) form.replaced.delete(judgeFirst)
+}
 
 /** Risk factors that say more in a text of their own. */
 const targets = [
