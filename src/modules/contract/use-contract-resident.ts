@@ -35,7 +35,7 @@ export function useContractResident(form: () => Form) {
   /** By ID number what it held of others, of whom one may have been left by mistake. */
   const left = new Map<string, { known: typeof NOBODY; record: FormRecord; state: FormRecord }>()
 
-  /** Once a contract or a resident is in the form. What the doctor had begun to write comes a moment later. */
+  /** Once a contract or a resident is in the form. */
   function remember({ residentName, certNumId, residentType } = form().record): void {
     known = {
       residentName: text(residentName),
