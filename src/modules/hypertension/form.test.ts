@@ -59,8 +59,12 @@ it.each([
     { followupClass: limits },
   )
   followAge(form)
+  const type = (text: string) => form.set(form.fieldOf('systolicPress'), 'systolicPress', text, 'input')
+  type('139')
   form.fill({ certNumId: AGED_65 })
   await nextTick()
+  expect(form.record.followupClass).toBe(after)
+  type('145')
   expect(form.record.followupClass).toBe(after)
 })
 

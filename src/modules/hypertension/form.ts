@@ -32,16 +32,19 @@ const isOld = ({ record, state }: Form): boolean =>
 export const getFollowupClass = (form: Form): void =>
   renewClass(form, PRESSURE, (visit, settings) => classByPressure(visit, settings, isOld(form)))
 
+const followPressure = withWayBack(['followupClass'], PRESSURE, getFollowupClass)
+
 /** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
 export function followAge(form: Form): void {
   watch(
     () => form.record.certNumId,
     () => {
       const [wasOld, isOldNow] = [form.state.isOld === true, isOld(form)]
+      if (isOldNow === wasOld) return
       form.state.isOld = isOldNow
+      form.replaced.delete(followPressure)
       const byLimits = classByPressure(form.record, form.settings(), wasOld)
-      if (isOldNow !== wasOld && !form.state.locked && form.record.followupClass === byLimits)
-        getFollowupClass(form)
+      if (!form.state.locked && form.record.followupClass === byLimits) getFollowupClass(form)
     },
     { immediate: true },
   )
@@ -83,7 +86,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
         pressureField(PRESSURE, {
           anew: true,
           marked: true,
-          on: { input: withWayBack(['followupClass'], PRESSURE, getFollowupClass) },
+          on: { input: followPressure },
         }),
         {
           kind: 'number',
