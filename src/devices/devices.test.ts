@@ -594,7 +594,7 @@ it.each([
   app.startDevices()
   await pass(5)
   await prepare()
-  await pass(22)
+  await pass(40)
   expect([monitor.restarts, central.connects.length]).toEqual([restarts, connects])
 })
 

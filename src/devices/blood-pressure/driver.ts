@@ -68,6 +68,8 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   /** The monitor has said that it begins, and hasn't told the result yet. Holds also when the link is lost. */
   let begun: { session: Session; at: number } | undefined
   let silence: ReturnType<typeof setTimeout> | undefined
+  /** The monitor that can't be told twice, and would lose its link again and again. */
+  let refusing = ''
 
   const driver = createDriver({
     devType: 'YUWELL-BPM',
@@ -212,9 +214,13 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   function breakSilence(measurement: GattCharacteristic, session: Session): void {
     const measuresUntil = Math.max(progress.owesUntil, (findBegun(session)?.at ?? 0) + LONGEST_MEASUREMENT_MS)
     if (!session.isOpen() || progress.lastMeasureAt || measuresUntil > Date.now()) return
+    if (refusing === session.deviceId) return
     // What it tells at once may have been stored.
     recalledAt = Date.now()
-    void measurement.listenAgain().catch(session.lose)
+    void measurement.listenAgain().catch(() => {
+      refusing = session.deviceId
+      session.lose()
+    })
   }
 
   /**
