@@ -2,7 +2,8 @@
 import dayjs from 'dayjs'
 import { readDay } from '@/common/dates'
 import type { OptionItem } from '@/dictionary'
-import type { DateField } from '@/forms/types'
+import type { DateField, Rule } from '@/forms/types'
+import { withWayBack } from '@/forms/way-back'
 
 /** The same day that many years later; 29 February becomes the 28th where there is none. */
 export const addYears = (day: unknown, years: unknown): string => {
@@ -22,4 +23,13 @@ export const endField: DateField<'validTermYear'> = {
   marked: true,
   // Never enabled: there is no condition that could hold.
   enable: { any: [] },
+}
+
+/** After the first day or the years were changed. Nobody could add an end that is missing. */
+export function endBy(renew: Rule): Rule {
+  const follow = withWayBack([endField.key], ['signaTime', 'validTerm'], renew)
+  return (form, value, before) => {
+    follow(form, value, before)
+    if (!form.record[endField.key]) renew(form, value)
+  }
 }

@@ -1,15 +1,15 @@
 /** The contract of one resident with a family doctor. */
 import { offeredItems, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, endField, termOptions } from '@/contracts/terms'
+import { addYears, endBy, endField, termOptions } from '@/contracts/terms'
 import type { OptionItem } from '@/dictionary'
 import type { Form, FormTable, Rule } from '@/forms/types'
-import { each, withWayBack } from '@/forms/way-back'
+import { each } from '@/forms/way-back'
 import type { Resident } from '@/widgets/residents'
 import { checkedNumber, isWhoseNumber } from '@/widgets/whose-number'
 import { selectSigningTeam, teamHint } from './last-choices'
 
-const renewEnd = withWayBack(['validTermYear'], ['signaTime', 'validTerm'], (form) => {
+const renewEnd = endBy((form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
 })

@@ -12,10 +12,9 @@ import {
   serviceNames,
 } from '@/contracts/service-items'
 import { teamOptions } from '@/contracts/teams'
-import { addYears, endField, termOptions } from '@/contracts/terms'
+import { addYears, endBy, endField, termOptions } from '@/contracts/terms'
 import { type Rules, required } from '@/forms/checks'
 import type { FormTable, Rule } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -190,7 +189,7 @@ export function withCorrection(
   return contracts.map((one) => (one === known ? joined : one))
 }
 
-const renewEnd = withWayBack(['validTermYear'], ['signaTime', 'validTerm'], (form) => {
+const renewEnd = endBy((form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })
 })
