@@ -1,11 +1,13 @@
 /**
- * A hidden application is closed as the device likes: behind a call, or behind the camera that a form asks for. What was
- * being written waits here for the doctor who wrote it. Tablets are shared, so each record has a place of its own, and
- * nobody else is asked about it.
+ * A hidden application is closed as the device likes: behind a call, or behind the camera that a form asks for. An old
+ * battery gives out without a word. What was being written waits here for the doctor who wrote it. Tablets are shared,
+ * so each record has a place of its own, and nobody else is asked about it.
  */
+import { buildChangeSignature } from '@/common/change-signature'
 import { generateLocalRowId } from '@/common/row-id'
 import { isRecord } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
+import { whileShown } from '@/guards/while-shown'
 import { type PageQuery, platform } from '@/platform'
 import type { Carried } from './natures'
 import type { OpenedRecord } from './use-open-record'
@@ -32,26 +34,48 @@ export interface Interrupted extends Unsaved {
 }
 
 const PREFIX = 'interrupted:'
+const KEEP_MS = 20_000
 
-/** Keeps what `read` answers for as long as the application is hidden. */
-export function keepWhileHidden(read: () => Unsaved | undefined) {
+/** Keeps what `read` answers until it is stored, left or given up. */
+export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boolean) {
   const key = `${PREFIX}${generateLocalRowId()}`
-  const forget = () => platform.storage.remove(key)
-  const stopKeeping = platform.runtime.onHide(() => {
+  let kept = ''
+
+  function forget(): void {
+    kept = ''
+    platform.storage.remove(key)
+  }
+
+  function keep(): void {
     const unsaved = read()
+    forget()
     if (!unsaved) return
+    kept = buildChangeSignature(unsaved)
     platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies Interrupted)
-    // Not behind what is being written already: there may be no later moment.
-    platform.storage.flush().catch(() => {})
-  })
-  const stopForgetting = platform.runtime.onShow(forget)
+  }
+
+  /** Photographs are slow to write, and mostly nothing has changed. */
+  function keepChanges(): void {
+    // Another record may be on its way into the form.
+    if (!isLocked() && buildChangeSignature(read()) !== kept) keep()
+  }
+
+  const ends = [
+    whileShown(KEEP_MS, keepChanges),
+    platform.runtime.onHide(() => {
+      keep()
+      // Not behind what is being written already: there may be no later moment.
+      platform.storage.flush().catch(() => {})
+    }),
+    platform.events.on('app:restarts', keep),
+  ]
   return {
+    keep,
     /** It was stored after all. */
     forget,
     stop() {
       forget()
-      stopKeeping()
-      stopForgetting()
+      for (const end of ends) end()
     },
   }
 }

@@ -75,6 +75,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }: Opening<Opened>,
   /** The page has nothing to save from then on. */
   captureSnapshot: () => void,
+  /** Another record stands in the form, with all that was begun in it. */
+  keepUnsaved: () => void,
   /** The record that was being written when the device closed the application is there again. */
   goOn: (interrupted: Interrupted) => void,
 ) {
@@ -143,6 +145,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     }
     form.state.locked = false
     loading.value = false
+    keepUnsaved()
   }
 
   const readStored = (id: RecordId, record: FormRecord) =>

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { stackedPageKey } from '@/navigation/page'
 import { guardOf } from '@/navigation/unsaved-changes'
@@ -187,9 +187,33 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
   before.visibility.emit('hide')
   const [interrupted] = interruptedRecords()
   before.visibility.emit('show')
-  expect(interruptedRecords()).toEqual([])
+  expect(interruptedRecords()).toEqual([interrupted])
 
   const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
   expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([record, id, true])
   expect(form.state.begins).toEqual(['hypertension'])
+})
+
+it('keeps what is being written also while it is looked at, until it is saved or given up', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { form, saveFormData, guard } = await openPage(LI)
+  const keptAfter = async (ms: number) => {
+    await vi.advanceTimersByTimeAsync(ms)
+    return interruptedRecords().map(({ changes }) => changes.record)
+  }
+  form.fill({ phone: '138' })
+  expect(await keptAfter(20_000)).toEqual([{ phone: '138' }])
+  form.state.locked = true
+  form.fill({ phone: '137' })
+  expect(await keptAfter(20_000)).toEqual([{ phone: '138' }])
+  form.state.locked = false
+  await saveFormData()
+  expect(await keptAfter(0)).toEqual([])
+
+  form.fill({ phone: '136' })
+  expect(await keptAfter(20_000)).toEqual([{ phone: '136' }])
+  guard.dropChanges()
+  platform.events.emit('app:restarts')
+  expect(await keptAfter(0)).toEqual([])
 })

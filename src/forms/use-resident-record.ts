@@ -12,10 +12,10 @@ import { platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
-import { reopenPopups } from '@/widgets/writing'
+import { popupsToReopen, reopenPopups } from '@/widgets/writing'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
 import { asAnswered } from './conditions'
-import { forgetInterrupted, type Interrupted, keepWhileHidden, type Unsaved } from './interrupted'
+import { forgetInterrupted, type Interrupted, keepUnsaved, type Unsaved } from './interrupted'
 import type { Carried } from './natures'
 import { showFirstError } from './show-first-error'
 import { type Form, type FormRecord, fieldWith, type Origins } from './types'
@@ -81,7 +81,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     beside,
     unload,
   })
-  const open = useOpenRecord(opening, page.captureSnapshot, goOn)
+  const open = useOpenRecord(opening, page.captureSnapshot, () => interruption.keep(), goOn)
 
   /** What a save stores of the form. A new record doesn't repeat what an answer hid in the one that it began with. */
   function said(): FormRecord {
@@ -90,22 +90,19 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   function unsaved(): Unsaved | undefined {
-    const popups = changedPopups(own)
-    const record = page.hasUnsavedChanges() || popups.length ? open.asItStands(written()) : undefined
-    return (
-      record && {
-        ...record,
-        tab: tab.value,
-        popups: Object.fromEntries(popups.map(({ name, read }) => [name, read()])),
-      }
-    )
+    const inPopups = changedPopups(own).map(({ name, read }) => [name, read()])
+    const popups = { ...popupsToReopen(own), ...Object.fromEntries(inPopups) }
+    const isWritten = page.hasUnsavedChanges() || Object.keys(popups).length > 0
+    const record = isWritten ? open.asItStands(written()) : undefined
+    return record && { ...record, tab: tab.value, popups }
   }
-  const interruption = keepWhileHidden(unsaved)
+  const interruption = keepUnsaved(unsaved, () => form.state.locked === true)
   const own = usePage({ unload: interruption.stop })
 
   function goOn(interrupted: Interrupted): void {
     tab.value = interrupted.tab
     reopenPopups(own, interrupted.popups)
+    interruption.keep()
     forgetInterrupted(interrupted)
   }
 
@@ -142,7 +139,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
       open.goOnWith({ id, read, shown: { ...now, ...record } })
-      if (!Object.keys(typed).length) {
+      if (Object.keys(typed).length) interruption.keep()
+      else {
         page.captureSnapshot()
         interruption.forget()
       }

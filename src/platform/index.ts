@@ -231,6 +231,8 @@ export interface AppEvents {
   'app:saveCurrentForm': undefined
   /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
   'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
+  /** The doctor has saved or given up all that was unsaved. */
+  'app:restarts': undefined
   /** The archive that the page below had asked for is there. */
   infoTofamilySign: { certNumId: string; residentName: string }
   appDebugToolsChanged: undefined

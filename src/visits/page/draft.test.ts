@@ -4,7 +4,7 @@ import { addModel, connect, initTable } from '@/database/connection'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { visitSource } from '../kind'
-import { keepDraft, takeDraft, unsavedDrafts } from './draft'
+import { findDraft, keepDraft, unsavedDrafts } from './draft'
 
 const copd = visitSource('copd')
 const LI = '11010519491231002X'
@@ -24,7 +24,7 @@ it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
   ['a visit that is made from another one', { type: 'switch', data: { certNumId: LI } }, undefined],
   ['a copy of a visit', { type: 'create', id: 7 }, undefined],
 ])('goes on in %s with what was begun for nobody else', async (_, query, certNumId) => {
-  const draft = await takeDraft(copd, query)
+  const draft = await findDraft(copd, query)
   expect(draft?.record.certNumId).toBe(certNumId)
 })
 
@@ -39,14 +39,14 @@ it('makes a visit of its own of what was begun in one that is only due by now', 
   ] as const) {
     await addModel('followUp', { id, ...columns, data: JSON.stringify({ firstFollowUp }) })
     keepDraft(copd, { open: { id, isFirst: true, record: begun }, record: { ...begun, symptoms: '1' } })
-    const draft = await takeDraft(copd, { type: 'edit', id })
+    const draft = await findDraft(copd, { type: 'edit', id })
     expect(draft).toMatchObject({ open: { id: firstFollowUp ? undefined : id }, record: begun })
   }
 })
 
 it('keeps what another doctor has begun on the same tablet apart', async () => {
   setCachedConfig('loginInfo', { account: 'other' })
-  expect([await takeDraft(copd, { certNumId: LI }), unsavedDrafts()]).toEqual([undefined, []])
+  expect([await findDraft(copd, { certNumId: LI }), unsavedDrafts()]).toEqual([undefined, []])
   setCachedConfig('loginInfo', {})
   expect(unsavedDrafts()).toHaveLength(2)
 })

@@ -57,7 +57,7 @@ export function dropDraft(kind: Kept, certNumId: unknown): void {
 }
 
 /** For a page that is opened for a resident, or for the visit that the draft belongs to. */
-export async function takeDraft(source: VisitSource, query: PageQuery): Promise<Draft | undefined> {
+export async function findDraft(source: VisitSource, query: PageQuery): Promise<Draft | undefined> {
   const { type, id, certNumId, data } = query
   // Who copies or converts another visit wants that one.
   if (data || (id && type !== 'edit')) return undefined
@@ -67,7 +67,6 @@ export async function takeDraft(source: VisitSource, query: PageQuery): Promise<
     : drafts[idNumberKey(certNumId)]
   if (!draft) return undefined
   const { open, record, origins } = draft
-  dropDraft(source, record.certNumId)
   const stored = open.id === undefined ? undefined : await visitWithId(source, open.id)
   // Those from before an update have no origins, and may have been begun in a visit that is only due by now.
   const isStored = stored && !isDue(stored)

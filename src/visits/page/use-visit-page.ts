@@ -19,7 +19,7 @@ import { proposeNextDate, renewNextDate } from '../form/dates'
 import { ABOUT_THE_PERSON, takeNewResident } from '../form/resident-fields'
 import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
-import { dropDraft, takeDraft } from './draft'
+import { dropDraft, findDraft } from './draft'
 import { type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
@@ -48,6 +48,7 @@ export function useVisitPage(kind: VisitKind) {
   const history = useVisitHistory(kind, form, openId)
   /** Whose save opens the special archive. */
   let isFirst = false
+  let isFromDraft = false
   let saved: SavedVisit | undefined
 
   /** The visit as it was opened or last saved. */
@@ -77,7 +78,8 @@ export function useVisitPage(kind: VisitKind) {
   }
 
   async function begin(query: PageQuery): Promise<OpenedVisit> {
-    const draft = await takeDraft(source, query)
+    const draft = await findDraft(source, query)
+    isFromDraft = draft !== undefined
     return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : read(query)
   }
 
@@ -104,6 +106,8 @@ export function useVisitPage(kind: VisitKind) {
     name: '随访',
     open: begin,
     opened: plan,
+    // A device that goes off meanwhile has cost nothing.
+    ready: () => isFromDraft && dropDraft(source, form.record.certNumId),
     beginFor: (person) => read({ type: 'beginAgain', ...person }),
     whose: { about: ABOUT_THE_PERSON, needsNumber: true, knownOf: kind.knownOf },
     async settle() {
