@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { ADDRESSES, type AddressName, chooseRegion, regionParts } from './addresses'
+import { ADDRESSES, type AddressName, chooseRegion, chooseVillage, regionParts } from './addresses'
 import { archiveForm } from './form'
 
 const table = archiveForm([], { chosen() {}, leftIdNumber() {} })
@@ -140,6 +140,17 @@ it('keeps the number also where both addresses have the same', () => {
   const form = open({ ...same, ...regionParts(same) })
   for (const text of ['东岭村20', '东岭村20号']) enter(form, 'currentAdd', text)
   expect(form.record).toMatchObject(same)
+})
+
+it('has the resident live in the village that is chosen after its first letter was typed', () => {
+  const form = open({ currentAdd: '', addressNumber: '' })
+  enter(form, 'permanentAdd', '柳')
+  const choose = (villageName: string) => chooseVillage(form, 'permanent', { villageCode: '', villageName })
+  for (const village of ['柳河村', '柳树村']) choose(village)
+  expect(form.record).toMatchObject({ permanentAdd: '柳树村', currentAdd: '柳树村' })
+  enter(form, 'currentAdd', '阳光小区')
+  choose('柳河村')
+  expect(form.record).toMatchObject({ permanentAdd: '柳河村', currentAdd: '阳光小区' })
 })
 
 it('leaves nothing of an address that was typed into the wrong box', () => {

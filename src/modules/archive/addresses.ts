@@ -103,11 +103,6 @@ export function chooseRegion(
   form.fill({ [keys.village]: codes.findLast(Boolean) ?? '', [keys.codes]: codes, [keys.names]: names })
 }
 
-const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
-
-export const chooseVillage = (form: Form, name: AddressName, village: Village): void =>
-  moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
-
 /** Who types the permanent address mostly lives there. */
 const liveThere = withWayBack(
   [current.text, current.door, current.region],
@@ -121,6 +116,15 @@ const liveThere = withWayBack(
     })
   },
 )
+
+const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
+
+export function chooseVillage(form: Form, name: AddressName, village: Village): void {
+  const before = { ...form.record }
+  moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
+  // Who has typed the beginning of the permanent address, and then finds it among the villages, has corrected it.
+  if (name === 'permanent' && form.replaced.has(liveThere)) liveThere(form, undefined, before)
+}
 
 const renewRegions: Rule = ({ record, fill }) => fill(regionParts(record))
 
