@@ -102,6 +102,8 @@ async function updateHousehold(
   if (!Object.keys(changes).length) return
   // Only the record itself keeps the village's name.
   const { divisionName, ...columns } = changes
+  const number = text(household.famAddrNo)
+  const hasMoved = changes.detailAddr && number && number === text(before.addressNumber)
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
       ? { ...member, residentName: text(changes.headResidentName ?? member.residentName) }
@@ -112,7 +114,12 @@ async function updateHousehold(
     uploadStatus: '未上传',
     createDate: Date.now(),
     familyMembers: buildFamilySignMembersText(familyMemberList),
-    data: JSON.stringify({ ...household, ...changes, familyMemberList }),
+    data: JSON.stringify({
+      ...household,
+      ...changes,
+      famAddrNo: hasMoved ? text(archive.addressNumber) : household.famAddrNo,
+      familyMemberList,
+    }),
   })
 }
 

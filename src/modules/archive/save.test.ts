@@ -95,6 +95,22 @@ it('changes the household only in what was changed in the archive, and opens non
 })
 
 it.each([
+  ['10号', '3号院'],
+  ['9号', '9号'],
+  ['', ''],
+])(
+  'gives a household the new house number of its head in place of the old one only: %j, then %j',
+  async (famAddrNo, then) => {
+    const data = JSON.stringify({ famAddrNo, familyMemberList: [LI] })
+    await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, data })
+    const moved = { ...archive, currentAdd: '新华路3号院', addressNumber: '3号院' }
+    await followArchive(moved, [], { ...archive, addressNumber: '10号' })
+    const [household] = await findModel<{ data: string }>('familyFile')
+    expect(readRecord(household!.data)).toMatchObject({ detailAddr: '新华路3号院', famAddrNo: then })
+  },
+)
+
+it.each([
   [true, /仍是王秀英家的成员/],
   [false, /^已新建家庭档案$/],
 ])(
