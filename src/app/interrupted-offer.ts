@@ -1,7 +1,10 @@
 /** Offers a doctor the records that were being written when the device closed the application. */
 import { forgetInterrupted, interruptedRecords } from '@/forms/interrupted'
+import { openRecord } from '@/navigation/open-record'
+import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
+import { useAppStore } from '@/store/app'
 import { dropDraft, unsavedDrafts } from '@/visits/page/draft'
 
 interface Left {
@@ -32,6 +35,12 @@ const leftRecords = (): Left[] => [
   })),
 ]
 
+/** The home page has no module's menu, and whoever has saved the record may come to its list. */
+function openMenu(): void {
+  const module = navigationState.navMenuList.find(({ id }) => id === openRecord()?.moduleId)
+  if (module) useAppStore().setActiveMenuList(module.pageList)
+}
+
 /** By title. They are offered again at the next start. */
 const postponed = new Set<string>()
 
@@ -47,7 +56,7 @@ export async function offerInterrupted(): Promise<void> {
       ],
       cancel: '以后再说',
     })
-    if (answer === 'continue') return goOn()
+    if (answer === 'continue') return goOn().then(openMenu)
     if (answer === 'drop') drop()
     else postponed.add(title)
   }
