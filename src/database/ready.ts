@@ -17,7 +17,7 @@ async function prepare(): Promise<void> {
   await reserveRowIds()
 }
 
-/** Only makes the request log quicker to trim, so a failure is no one's concern. */
+/** Nobody writes the request log yet, so a failure is no one's concern. */
 const ensureRequestLogIndex = () => createIndex('requestLog', 'idx_requestLog_time', ['time']).catch(() => {})
 
 export async function prepareDatabase(): Promise<void> {

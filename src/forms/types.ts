@@ -28,7 +28,8 @@ export type Condition<K extends string = string> =
 
 /**
  * What follows from something the doctor did in a field. Loading a record runs no rules. `before` has what stood in the
- * field until then, by key; nothing when the value was measured, or nobody has changed it.
+ * field until then, by key; nothing when the value was measured, or nobody has changed it. A rule inside `withWayBack` is
+ * handed the whole former record.
  */
 export type Rule = (form: Form, value: unknown, before?: FormRecord) => void
 
