@@ -39,25 +39,28 @@ const KEEP_MS = 20_000
 /** Keeps what `read` answers until it is stored, left or given up. */
 export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boolean) {
   const key = `${PREFIX}${generateLocalRowId()}`
+  let isOpen = true
   let kept = ''
+  /** What the doctor can change. A signature goes only so deep. */
+  const signatureOf = (unsaved?: Unsaved) =>
+    buildChangeSignature({ ...unsaved?.changes.record, ...unsaved?.popups, tab: unsaved?.tab })
 
   function forget(): void {
     kept = ''
     platform.storage.remove(key)
   }
 
-  function keep(): void {
-    const unsaved = read()
+  function keep(unsaved = read()): void {
     forget()
-    if (!unsaved) return
-    kept = buildChangeSignature(unsaved)
+    if (!unsaved || !isOpen) return
+    kept = signatureOf(unsaved)
     platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies Interrupted)
   }
 
   /** Photographs are slow to write, and mostly nothing has changed. */
   function keepChanges(): void {
     // Another record may be on its way into the form.
-    if (!isLocked() && buildChangeSignature(read()) !== kept) keep()
+    if (!isLocked() && signatureOf(read()) !== kept) keep()
   }
 
   const ends = [
@@ -67,13 +70,14 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
       // Not behind what is being written already: there may be no later moment.
       platform.storage.flush().catch(() => {})
     }),
-    platform.events.on('app:restarts', keep),
+    platform.events.on('app:restarts', () => keep()),
   ]
   return {
     keep,
     /** It was stored after all. */
     forget,
     stop() {
+      isOpen = false
       forget()
       for (const end of ends) end()
     },

@@ -7,7 +7,7 @@ import { isRecord, text } from '@/common/values'
 import { isInFront, usePage } from '@/navigation/page'
 import { findPage } from '@/navigation/registry'
 import { $goBack } from '@/navigation/shortcuts'
-import type { PageQuery } from '@/platform'
+import { type PageQuery, platform } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
 import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
@@ -202,6 +202,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()
+    // Who has left meanwhile finds it where it was.
+    if (!platform.navigation.pages().some(({ key }) => key === page.key)) return
     if (interrupted) goOn(interrupted)
     else await on.ready?.()
   }

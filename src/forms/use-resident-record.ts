@@ -12,7 +12,7 @@ import { platform } from '@/platform'
 import { Refusal } from '@/records/refusal'
 import type { Edit, StoredEdit } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
-import { popupsToReopen, reopenPopups } from '@/widgets/writing'
+import { reopenPopups } from '@/widgets/writing'
 import { checkForm, type Failure, messagesOf, type Rules } from './checks'
 import { asAnswered } from './conditions'
 import { forgetInterrupted, type Interrupted, keepUnsaved, type Unsaved } from './interrupted'
@@ -89,9 +89,9 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     return asAnswered(form, id === undefined ? {} : shown, written().record)
   }
 
-  function unsaved(): Unsaved | undefined {
-    const inPopups = changedPopups(own).map(({ name, read }) => [name, read()])
-    const popups = { ...popupsToReopen(own), ...Object.fromEntries(inPopups) }
+  const inPopups = () => Object.fromEntries(changedPopups(own).map(({ name, read }) => [name, read()]))
+
+  function unsaved(popups: Unsaved['popups'] = inPopups()): Unsaved | undefined {
     const isWritten = page.hasUnsavedChanges() || Object.keys(popups).length > 0
     const record = isWritten ? open.asItStands(written()) : undefined
     return record && { ...record, tab: tab.value, popups }
@@ -102,7 +102,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   function goOn(interrupted: Interrupted): void {
     tab.value = interrupted.tab
     reopenPopups(own, interrupted.popups)
-    interruption.keep()
+    // They aren't drawn yet.
+    interruption.keep(unsaved(interrupted.popups))
     forgetInterrupted(interrupted)
   }
 

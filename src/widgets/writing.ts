@@ -25,13 +25,6 @@ export function reopenPopups(page: OpenPage, written: Readonly<Record<string, un
   for (const [name, content] of Object.entries(written)) left.set(placeOf(page, name), content)
 }
 
-/** What is still to stand in popups that aren't drawn yet, by their names. */
-export function popupsToReopen(page: OpenPage): Record<string, unknown> {
-  const start = placeOf(page, '')
-  const ofPage = [...left].filter(([place]) => place.startsWith(start))
-  return Object.fromEntries(ofPage.map(([place, content]) => [place.slice(start.length), content]))
-}
-
 /** Answers the doctor's own way out of a popup, which asks first. It is false when they go on writing. */
 export function useWriting(writing: Writing | undefined, shown: Ref<boolean>, close: () => void) {
   const snapshot = formSnapshotGuard(() => writing?.read())
