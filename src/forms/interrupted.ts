@@ -60,7 +60,9 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
   /** Photographs are slow to write, and mostly nothing has changed. */
   function keepChanges(): void {
     // Another record may be on its way into the form.
-    if (!isLocked() && signatureOf(read()) !== kept) keep()
+    if (isLocked()) return
+    const unsaved = read()
+    if (signatureOf(unsaved) !== kept) keep(unsaved)
   }
 
   const ends = [

@@ -217,3 +217,17 @@ it('keeps what is being written also while it is looked at, until it is saved or
   platform.events.emit('app:restarts')
   expect(await keptAfter(0)).toEqual([])
 })
+
+it('leaves what was being written where it was for whoever goes back before it is there again', async () => {
+  const { form, visibility } = await openPage(LI)
+  form.fill({ phone: '138' })
+  visibility.emit('hide')
+  const interrupted = interruptedRecords()[0]!
+  const duringOpening = async () => {
+    platform.storage.set(interrupted.key, interrupted)
+    await platform.navigation.back()
+  }
+  await openPage(LI, { query: { interrupted }, duringOpening })
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(interruptedRecords()).toContainEqual(interrupted)
+})
