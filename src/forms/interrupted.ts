@@ -72,7 +72,7 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
       // Not behind what is being written already: there may be no later moment.
       platform.storage.flush().catch(() => {})
     }),
-    platform.events.on('app:restarts', () => keep()),
+    platform.events.on('app:givenUp', () => keep()),
   ]
   return {
     keep,

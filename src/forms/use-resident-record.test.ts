@@ -214,7 +214,7 @@ it('keeps what is being written also while it is looked at, until it is saved or
   form.fill({ phone: '136' })
   expect(await keptAfter(20_000)).toEqual([{ phone: '136' }])
   guard.dropChanges()
-  platform.events.emit('app:restarts')
+  platform.events.emit('app:givenUp')
   expect(await keptAfter(0)).toEqual([])
 })
 

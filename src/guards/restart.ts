@@ -7,7 +7,7 @@ import { platform } from '@/platform'
 /** False when the doctor stays with what is unsaved, or the device hasn't kept everything. */
 export async function restartApp(reason: object = {}, prepare = async () => {}): Promise<boolean> {
   if (!(await mayLeave())) return false
-  platform.events.emit('app:restarts')
+  platform.events.emit('app:givenUp')
   fileLogger.warn('MEMORY-GUARD', '准备重启 App（先落盘待写数据）', reason)
   journal.drainPending()
   await fileLogger.flushAllAndWait()

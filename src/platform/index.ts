@@ -231,8 +231,8 @@ export interface AppEvents {
   'app:saveCurrentForm': undefined
   /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
   'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
-  /** The doctor has saved or given up all that was unsaved. */
-  'app:restarts': undefined
+  /** The doctor doesn't want something that was unsaved: no copy of it stays. */
+  'app:givenUp': undefined
   /** The archive that the page below had asked for is there. */
   infoTofamilySign: { certNumId: string; residentName: string }
   appDebugToolsChanged: undefined

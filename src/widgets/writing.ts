@@ -36,6 +36,7 @@ export function useWriting(writing: Writing | undefined, shown: Ref<boolean>, cl
     if (question && !(await platform.feedback.ask(question))) return false
     // While it slides away, its buttons pass under the finger.
     if (shown.value) close()
+    if (question) platform.events.emit('app:givenUp')
     return true
   }
 
