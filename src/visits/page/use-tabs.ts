@@ -9,8 +9,8 @@ import type { OpenedVisit } from './open-visit'
 import type { useVisitHistory } from './use-visit-history'
 
 interface OpenPage {
-  /** The visit as it was opened or last saved. */
-  open: () => OpenedVisit
+  /** The visit as it was opened or last saved. Before it is there, its draft still waits. */
+  open: () => OpenedVisit | undefined
   /** The page itself has nothing to lose from then on. */
   captureSnapshot: () => void
 }
@@ -25,7 +25,8 @@ export function useTabs(
 
   /** For the same resident, unless another one is given. */
   async function goBeside(address: string, resident = history.written()): Promise<void> {
-    keepDraft(visitSource(name), { open: open(), ...history.draft() })
+    const visit = open()
+    if (visit) keepDraft(visitSource(name), { open: visit, ...history.draft() })
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident

@@ -57,7 +57,7 @@ export function useVisitPage(kind: VisitKind) {
     return { id, read, record: shown, origins }
   })
   const tabs = useTabs(kind, history, {
-    open: () => ({ ...open.value, isFirst }),
+    open: () => visit.opened.value && { ...open.value, isFirst },
     captureSnapshot: () => visit.captureSnapshot(),
   })
 
