@@ -58,6 +58,15 @@ it('compares no test with one of an earlier visit', () => {
   expect(hasTestBefore(form)).toBe(false)
   form.measure(lungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
   expect(form.record).toMatchObject({ fev1: 1.1, szhFev1: '', zqgjg: '' })
+
+  form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })
+  for (const [typed, zqgjg] of [
+    ['1.25', ''],
+    ['1', '1'],
+  ] as const) {
+    form.set(fieldWith(copdForm, 'fev1')!.field, 'fev1', typed, 'input')
+    expect(form.record).toMatchObject({ fev1: typed, szhFev1: 1.3, zqgjg })
+  }
 })
 
 it.each<[FormRecord, string | undefined]>([

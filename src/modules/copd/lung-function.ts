@@ -3,6 +3,7 @@ import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
 import { withWayBack } from '@/forms/way-back'
+import { isSame } from '@/records/versions'
 import { NEGATIVE, POSITIVE } from './options'
 
 type Measured = Pick<
@@ -36,11 +37,17 @@ export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefin
   return rise >= LEAST_RISE && rise * 100 >= before * LEAST_PERCENT ? POSITIVE : NEGATIVE
 }
 
+const COMPARED = ['fev1', 'szhFev1']
+
+/** A value of today and one of an earlier visit were no test together. */
+const isOneTest = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
+
 /** Follows the values, and may be chosen by hand as long as one of them is missing. */
-export const renewResult = withWayBack(['zqgjg'], ['fev1', 'szhFev1'], (form, _value, before) => {
-  const zqgjg = bronchodilation(form.record)
-  const former = before && bronchodilation(before)
+export const renewResult = withWayBack(['zqgjg'], COMPARED, (form, _value, before) => {
+  const [zqgjg, former] = isOneTest(form) ? [form.record, before ?? {}].map(bronchodilation) : []
+  const isAsBefore = before && COMPARED.every((key) => isSame(before[key], form.record[key]))
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
+  else if (isAsBefore) return
   else if (form.origins.zqgjg || (former && former === form.record.zqgjg)) form.fill({ zqgjg: '' })
 })
 
