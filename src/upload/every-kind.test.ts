@@ -4,6 +4,7 @@ import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
+import { readHousehold } from '@/records/household'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import type { Picks, SyncConflict } from '@/sync/conflicts/types'
@@ -220,8 +221,11 @@ it('tells a household that never arrived from the one that a colleague made for 
 })
 
 it('tells a household that waits the number of an archive which it is older than', async () => {
-  const people = [who, { residentName: '李强', infoNum: 'L1' }]
-  const contractFormList = [{ contractItemList: [{ residentName: who.residentName }, people[1]] }]
+  // Of two people of one name, the other one has signed before.
+  const { residentName } = who
+  const people = [{ residentName, certNumId: '1' }, who, { residentName: '李强', infoNum: 'L1' }]
+  const lines = [{ residentName }, { residentName }, people[2]]
+  const contractFormList = [{ contractItemList: lines }, { contractItemList: lines.slice(0, 1) }]
   const data = JSON.stringify({ familyMemberList: people, contractFormList })
   await addModel('familyFile', { id: 5, ...head, data })
   await addModel('profile', { id: 1, ...who, data: JSON.stringify(who) })
@@ -229,11 +233,11 @@ it('tells a household that waits the number of an archive which it is older than
 
   const [{ infoNum } = {}] = await onServer('archive')
   const [row] = await findModel('familyFile')
-  const numbers = [{ infoNum }, { infoNum: 'L1' }]
-  expect(readRecord(row!.data)).toMatchObject({
-    familyMemberList: numbers,
-    contractFormList: [{ contractItemList: numbers }],
-  })
+  const numbers = [undefined, infoNum, 'L1']
+  const { familyMemberList, contractFormList: contracts } = readHousehold(row!.data)!
+  const numbersOf = (list: readonly StoredRecord[]) => list.map((one) => one.infoNum)
+  expect(numbersOf(familyMemberList)).toEqual(numbers)
+  expect(contracts.map(({ contractItemList }) => numbersOf(contractItemList))).toEqual([numbers, [undefined]])
 })
 
 it('sends only the newest of several archives of one resident', async () => {

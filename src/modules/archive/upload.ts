@@ -8,7 +8,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { isUnsent } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
-import { IS_HEAD, IS_MEMBER, readHousehold } from '@/records/household'
+import { type ContractLine, IS_HEAD, IS_MEMBER, ownersOf, readHousehold } from '@/records/household'
 import { fromServer } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
 import { isSame } from '@/records/versions'
@@ -59,7 +59,7 @@ async function takeHousehold(head: unknown, family: StoredRecord): Promise<void>
  * Whoever joined a household before the server had numbered their archive gets the number there, too, as long as the
  * household waits for its upload. Contracts tell people by this number, and until then by the name.
  */
-async function numberMember(tx: Tx, { certNumId, residentName }: StoredRecord, infoNum: unknown) {
+async function numberMember(tx: Tx, certNumId: unknown, infoNum: unknown) {
   const rows = await tx.sqlModel<{ id: number; data: string }>(
     `SELECT id, data FROM familyFile WHERE ${IS_MEMBER} AND ${isUnsent(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
@@ -75,10 +75,11 @@ async function numberMember(tx: Tx, { certNumId, residentName }: StoredRecord, i
     const changed = {
       ...household,
       familyMemberList: numbered(familyMemberList, (member) => isSameIdNumber(member.certNumId, certNumId)),
-      contractFormList: contractFormList.map((contract) => ({
-        ...contract,
-        contractItemList: numbered(contract.contractItemList, (line) => line.residentName === residentName),
-      })),
+      contractFormList: contractFormList.map((contract) => {
+        const owners = ownersOf(contract.contractItemList, familyMemberList)
+        const isTheirs = (line: ContractLine) => isSameIdNumber(owners.get(line)?.certNumId, certNumId)
+        return { ...contract, contractItemList: numbered(contract.contractItemList, isTheirs) }
+      }),
     }
     if (!isSame(changed, household)) await tx.editRow('familyFile', id, { data: JSON.stringify(changed) })
   }
@@ -104,7 +105,7 @@ async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
     try {
       // It may have been corrected since the archive was sent.
       const [now = { certNumId }] = await sqlModel('SELECT certNumId FROM profile WHERE id = ?', [sent.id])
-      if (infoNum) await runInTransaction((tx) => numberMember(tx, { ...sent.form, ...now }, infoNum))
+      if (infoNum) await runInTransaction((tx) => numberMember(tx, now.certNumId, infoNum))
       const head = isHeadOf(family, certNumId, infoNum) ? now.certNumId : family.headCertNum
       if (family.houseNum) await takeHousehold(head, family)
     } catch (error) {

@@ -5,12 +5,18 @@ import { addModel, connect, editRow, findModel, initTable } from '@/database/con
 import { FORM_LOST } from '@/database/recovery'
 import type { Check } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
-import { type FamilyContract, type FamilyMember, type Household, withHead } from '@/records/household'
+import {
+  type FamilyContract,
+  type FamilyMember,
+  type Household,
+  ownersOf,
+  withHead,
+} from '@/records/household'
 import { noteCorrectedName } from '@/records/people'
 import { readRecord, type StoredRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
-import { faultOfLines, newContract, ownersOf, withCorrection } from './contracts/contract'
+import { faultOfLines, newContract, withCorrection } from './contracts/contract'
 import { withMemberAgain, withoutDeleted, withoutMember } from './contracts/removals'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
 import { readVisitStatus, visitsOf } from './members/visits'

@@ -22,6 +22,7 @@ import {
   type FamilyMember,
   findLatestFamilyContractForm,
   type Household,
+  ownersOf,
 } from '@/records/household'
 import { counterpartOf } from '@/records/join'
 import { withCurrentNames } from '@/records/people'
@@ -31,37 +32,6 @@ import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
 
 const midnight = (day: string) => day && `${day} 00:00:00`
-
-const isNumbered = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
-  Boolean(infoNum) && text(line.infoNum) === text(infoNum)
-
-/**
- * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
- * share; by the name where there is none, as for somebody whose archive was never uploaded.
- */
-function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractLine | undefined {
-  const named = lines.filter(
-    ({ infoNum, residentName }) => residentName === member.residentName && (!infoNum || !member.infoNum),
-  )
-  return lines.find((line) => isNumbered(member, line)) ?? named.find(({ infoNum }) => !infoNum) ?? named[0]
-}
-
-/** Whose line each one is. Nobody has the line of a namesake. */
-export function ownersOf(
-  lines: readonly ContractLine[],
-  members: readonly FamilyMember[],
-): Map<ContractLine, FamilyMember> {
-  const owners = new Map<ContractLine, FamilyMember>()
-  const isKnown = (member: FamilyMember) => lines.some((line) => isNumbered(member, line))
-  for (const member of [...members.filter(isKnown), ...members.filter((member) => !isKnown(member))]) {
-    const own = lineOf(
-      member,
-      lines.filter((line) => !owners.has(line)),
-    )
-    if (own) owners.set(own, member)
-  }
-  return owners
-}
 
 /** The lines that are there, for the members as they are now, and new ones for members without a line. */
 function linesFor(

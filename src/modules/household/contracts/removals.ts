@@ -8,9 +8,9 @@ import {
   HEAD_OF_HOUSEHOLD,
   type Household,
   isSamePerson,
+  ownersOf,
 } from '@/records/household'
 import { counterpartOf } from '@/records/join'
-import { ownersOf } from './contract'
 
 /** Who has left, whom the household still had, and the contracts as they were until then. */
 export interface Removal {
