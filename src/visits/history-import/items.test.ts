@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { partten } from '@/dictionary'
 import { options } from '@/dictionary/options/option'
-import type { FormRecord, Origins } from '@/forms/types'
+import type { FormRecord, FormState, Origins } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from '@/modules/copd/form'
 import { copdImport } from '@/modules/copd/import'
@@ -40,14 +40,16 @@ function resolve(
   sourceData: FormRecord,
   record: FormRecord = {},
   origins: Origins = {},
+  state: FormState = {},
 ) {
   const { places, table } = kinds[target]
-  const form = useForm({ table, record: {}, settings })
+  const form = useForm({ table, record: {}, settings, state })
   form.load(record, origins)
   return resolveImportFields({
     source: kinds[source].places,
     target: places,
     sourceData,
+    day: String(sourceData.followupDate),
     form,
     opened: { record, origins },
   })
@@ -160,9 +162,10 @@ it('offers what the form shows, ticks nothing that was measured, and keeps what 
 })
 
 it.each([
-  ['another disease', 'diabetes', false],
-  ['an earlier visit', 'hypertension', true],
-] as const)('replaces drugs unasked by those of %s: %s', (_, source, ticked) => {
+  ['another disease', 'diabetes', false, false],
+  ['an earlier visit', 'hypertension', false, true],
+  ['an earlier visit, after some were stopped', 'hypertension', true, false],
+] as const)('replaces drugs unasked by those of %s', (_, source, editing, ticked) => {
   const drugs = {
     diabetes: 'diabatesFollowUpCurdrugstatList',
     hypertension: 'hyptensFollowUpCurdrugstatList',
@@ -170,8 +173,20 @@ it.each([
   const earlier = { [drugs[source]]: [{ drugName: '格列美脲' }] }
   const copied = { [drugs.hypertension]: [{ drugName: '氨氯地平' }] }
   const origins = { [drugs.hypertension]: { text: '', day: '2024-03-05' } }
-  const items = resolve([source, 'hypertension'], earlier, copied, origins)
+  const items = resolve([source, 'hypertension'], earlier, copied, origins, { editing })
   expect(items).toMatchObject([{ label: '用药用量', overwrite: true, ticked }])
+})
+
+it('ticks what was measured on the same day, but for the class of the other disease', () => {
+  const source = { systolicPress: '148', diastolicPress: '86', followupClass: '2' }
+  const ticked = (followupDate: string) =>
+    resolve(
+      ['hypertension', 'diabetes'],
+      { ...source, followupDate },
+      { followupDate: '2024-06-05', bloodPressure: '118', bloodPressureTwo: '71' },
+      { bloodPressure: { text: '', day: '2024-03-05' }, bloodPressureTwo: { text: '', day: '2024-03-05' } },
+    ).flatMap(({ preview, ticked }) => (ticked ? preview : []))
+  expect([ticked('2024-06-05'), ticked('2024-06-04')]).toEqual([['148/86'], []])
 })
 
 it('ticks nothing that happened at the earlier visit, nor why nobody was met there', () => {

@@ -1,5 +1,6 @@
 /** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
 import { safeDeepClone } from '@/common/clone'
+import { readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
 import { type Field, type Form, type FormRecord, type FormTable, keysOf } from '@/forms/types'
@@ -53,12 +54,18 @@ export interface Resolution {
   source: Places
   target: Places
   sourceData: FormRecord
+  /** Of the earlier visit. */
+  day: string
   form: Form
   /** The form as it was opened. */
   opened: Carried
 }
 
-export function resolveImportFields({ source, target, sourceData, form, opened }: Resolution): ImportItem[] {
+/** The day of the open visit. */
+export const dayOfForm = ({ record }: Form): string => readDay(record.followupDate) || today()
+
+export function resolveImportFields(resolution: Resolution): ImportItem[] {
+  const { source, target, sourceData, day, form, opened } = resolution
   const { table, settings, state, record, origins } = form
   const places = (Object.keys(target) as ImportField[]).map((name) => ({
     keys: shownKeys(target[name]),
@@ -82,8 +89,12 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
   const entered = enteredIn(form, opened)
   const isOfOneDay = (key: string) => ['measured', 'own'].includes(natureOf(table, key))
   const missed = whyMissed(all)
+  // That another disease is under control says nothing about this one.
+  const classes = source === target ? [] : shownKeys(target.followupClass)
+  const isMeasuredToday = (key: string) =>
+    day === dayOfForm(form) && natureOf(table, key) === 'measured' && !classes.includes(key)
   const isTrueToday = (key: string) =>
-    !isOfOneDay(key) && natureOf(table, key) !== 'event' && !missed.includes(key)
+    isMeasuredToday(key) || (!isOfOneDay(key) && natureOf(table, key) !== 'event' && !missed.includes(key))
   const hasOwn = (key: string) =>
     !isEmptyFor.import(record[key]) &&
     (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
@@ -100,15 +111,17 @@ export function resolveImportFields({ source, target, sourceData, form, opened }
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
         const isKept = isFilled && [...value.keys, value.dayKey ?? []].flat().some(hasOwn)
         const overwrite = isFilled && !isKept
-        // The drugs for one disease take the place of those for another only when the doctor wants that.
-        const isOtherList = source !== target && value.keys.some((key) => Array.isArray(record[key]))
+        // The drugs for one disease take the place of those for another only when the doctor wants that, and those of a
+        // stored visit, from which some may have been stopped, never by themselves.
+        const isList = value.keys.some((key) => Array.isArray(value.data[key]))
+        const keepsList = isList && (state.editing || (source !== target && overwrite))
         return {
           ...value,
           group: title,
           preview: previewOf(form, value.keys, value.data),
           overwrite,
           isKept,
-          ticked: !isKept && value.keys.every(isTrueToday) && !(overwrite && isOtherList),
+          ticked: !isKept && value.keys.every(isTrueToday) && !keepsList,
         }
       })
   })

@@ -1,12 +1,10 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { today } from '@/common/dates'
-import { text } from '@/common/values'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
-import { buildImportData, type ImportItem, type Resolution, resolveImportFields } from './items'
+import { buildImportData, dayOfForm, type ImportItem, type Resolution, resolveImportFields } from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
@@ -21,7 +19,7 @@ export function useEarlierVisits(
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const chosen = shallowRef<HistoryRecord>()
-  const read = shallowRef<Pick<Resolution, 'source' | 'target' | 'sourceData'>>()
+  const read = shallowRef<Pick<Resolution, 'source' | 'target' | 'sourceData' | 'day'>>()
   /** Devices go on measuring meanwhile, and nothing old takes the place of what they tell. */
   const items = computed<readonly ImportItem[] | undefined>((before) =>
     isOpen() ? read.value && resolveImportFields({ ...read.value, form, opened: opened() }) : before,
@@ -59,7 +57,7 @@ export function useEarlierVisits(
       }),
     ])
     if (chosen.value !== visit) return
-    read.value = { source, target, sourceData }
+    read.value = { source, target, sourceData, day: visit.dateText }
     ticked.value = (items.value ?? []).filter((item) => item.ticked).map(({ keys }) => keys[0]!)
   }
 
@@ -84,9 +82,8 @@ export function useEarlierVisits(
   /** Lays what is ticked over the form's record; answers how many fields that were. */
   function take(): number {
     const { data, count } = buildImportData(items.value ?? [], ticked.value)
-    const day = text(form.record.followupDate) || today()
     // A date that is taken over on purpose is filled in, too.
-    form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', day).origins)
+    form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form)).origins)
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = form.settings().followupClass?.value && isClassByValues(form.record)
