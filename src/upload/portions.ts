@@ -1,6 +1,6 @@
-/** The host takes no request of any size, and a slow connection needs a while for each. */
+/** With photographs a request has to arrive over a village's connection before it is given up. */
 const MAX_RECORDS = 50
-const MAX_LENGTH = 4_000_000
+const MAX_LENGTH = 1_000_000
 
 /** The items in their order, as many at a time as one request may hold. A large one goes alone. */
 export function toPortions<Item>(items: readonly Item[], sent: (item: Item) => unknown): Item[][] {
