@@ -31,7 +31,25 @@ function relayFailure(reason: string, url: string, text: string): Error {
   return new Failure(JSON.parse(text).message)
 }
 
-async function send({ url, method = 'GET', body, headers }: HttpRequest, signal: AbortSignal) {
+/** Says before each piece that something has arrived. Not every browser can iterate a reply. */
+async function readText({ body }: Response, arrived: () => void): Promise<string> {
+  const reader = body?.getReader()
+  const decoder = new TextDecoder()
+  let text = ''
+  let piece: Uint8Array | undefined
+  do {
+    arrived()
+    piece = (await reader?.read())?.value
+    text += decoder.decode(piece, { stream: !!piece })
+  } while (piece)
+  return text
+}
+
+async function send(
+  { url, method = 'GET', body, headers }: HttpRequest,
+  signal: AbortSignal,
+  arrived: () => void,
+) {
   const response = await ask(url, {
     method,
     headers: {
@@ -43,7 +61,7 @@ async function send({ url, method = 'GET', body, headers }: HttpRequest, signal:
     body: body === undefined ? undefined : JSON.stringify(body),
     signal,
   })
-  return { response, text: await response.text() }
+  return { response, text: await readText(response, arrived) }
 }
 
 async function readPicture(url: string): Promise<string> {
@@ -61,11 +79,20 @@ async function readPicture(url: string): Promise<string> {
 export function createHttp(): HttpService {
   return {
     async request(request): Promise<HttpReply> {
-      const signal = AbortSignal.timeout(request.timeout ?? USUAL_TIMEOUT_MS)
+      const limit = new AbortController()
+      const wait = () => setTimeout(() => limit.abort(), request.timeout ?? USUAL_TIMEOUT_MS)
+      let timer = wait()
+      // A slow line isn't a silent one. Our host ends what never does.
+      const arrived = () => {
+        clearTimeout(timer)
+        timer = wait()
+      }
       const Failure = navigator.onLine ? Error : NotSentError
-      const { response, text } = await send(request, signal).catch((error) => {
-        throw new Failure(`request:fail ${signal.aborted ? 'timeout' : error}`, { cause: error })
-      })
+      const { response, text } = await send(request, limit.signal, arrived)
+        .catch((error) => {
+          throw new Failure(`request:fail ${limit.signal.aborted ? 'timeout' : error}`, { cause: error })
+        })
+        .finally(() => clearTimeout(timer))
       const failure = response.headers.get('x-relay-error')
       if (failure) throw relayFailure(failure, request.url, text)
       return { status: response.status, data: parseExactly(text) }
