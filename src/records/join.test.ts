@@ -178,6 +178,21 @@ it.each<Case>([
   expect(joinRecords(own, server, earlier)).toEqual(joined)
 })
 
+it('keeps the number in a contract with whoever signs it, also when their ID number was corrected', () => {
+  const signedBy = (contractor: string, certNumId: string, infoNum: string) => ({
+    no: 'J1',
+    contractor,
+    certNumId,
+    infoNum,
+  })
+  const before = signedBy('李强', '1', 'A')
+  for (const own of [signedBy('王芳', '2', 'B'), signedBy('王芳', '2', ''), signedBy('李强', '3', 'A')])
+    expect(joinRecords(own, before, [before])).toEqual(own)
+  // The server has numbered him since.
+  const corrected = signedBy('李强', '3', '')
+  expect(joinRecords(corrected, before, [signedBy('李强', '1', '')])).toEqual({ ...corrected, infoNum: 'A' })
+})
+
 it('takes for unchanged what an answer leaves out', () => {
   const sent = {
     phone: '139',

@@ -132,8 +132,11 @@ export function joinRecords(
   server: StoredRecord,
   earlier: readonly (StoredRecord | undefined)[] = [],
 ): StoredRecord {
+  // The archive's number in a contract goes with whoever signs it, and either side may have named somebody else.
+  const isOtherSigner = 'contractor' in own && !isSame(own.certNumId, server.certNumId)
   const joined = Object.keys({ ...server, ...own }).map((key) => {
-    if (KEPT_BY_SERVER.has(key)) return [key, isEmpty(server[key]) ? own[key] : server[key]]
+    const isKeptByServer = KEPT_BY_SERVER.has(key) && !(isOtherSigner && key === 'infoNum')
+    if (isKeptByServer) return [key, isEmpty(server[key]) ? own[key] : server[key]]
     return [
       key,
       joinValues(
