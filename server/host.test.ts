@@ -187,11 +187,21 @@ it('names the server to use when an upload is sent elsewhere, and asks it nothin
   expect(platformCalls.at(-1)).toBe('/renamed')
 })
 
-it('passes on once what a browser sends twice', async () => {
-  const order = { method: 'POST', headers: { 'x-request-id': 'one' }, body: '{}' }
-  expect((await relay(`${platformUrl}/order`, order)).status).toBe(201)
-  expect((await relay(`${platformUrl}/order`, order)).headers.get('x-relay-error')).toBe('no-reply')
-  expect(platformCalls.filter((path) => path === '/order')).toHaveLength(1)
+it.each([
+  ['', { 'x-relay-id': 'one' }, { 'x-relay-id': 'one' }],
+  [
+    ', also when a web server in between numbers it anew',
+    { 'x-relay-id': 'two', 'x-request-id': 'a' },
+    { 'x-relay-id': 'two', 'x-request-id': 'b' },
+  ],
+  [' from a device with an earlier version', { 'x-request-id': 'three' }, { 'x-request-id': 'three' }],
+])('passes on once what a browser sends twice%s', async (_case, first, second) => {
+  const order = (headers: Record<string, string>) =>
+    relay(`${platformUrl}/order`, { method: 'POST', headers, body: '{}' })
+  const before = platformCalls.length
+  expect((await order(first)).status).toBe(201)
+  expect((await order(second)).headers.get('x-relay-error')).toBe('no-reply')
+  expect(platformCalls.slice(before)).toEqual(['/order'])
 })
 
 it('lets the browser keep only what can never change under its name', async () => {

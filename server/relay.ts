@@ -60,7 +60,12 @@ const passedToApplication = ['content-type', 'content-encoding']
 const TARGET = 'x-relay-to'
 
 /** Browsers send a request by themselves a second time, at once, when a connection breaks that they had used before. */
-const REQUEST_ID = 'x-request-id'
+const REQUEST_ID = 'x-relay-id'
+/**
+ * Devices that haven't changed over to this version yet send it under this name alone, where many web servers in front of
+ * the host put another number each time.
+ */
+const FORMER_REQUEST_ID = 'x-request-id'
 const LONGEST_ID = 100
 const REMEMBERED_MS = 10 * 60_000
 
@@ -102,7 +107,7 @@ export function createRelay({
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
       const url = allowedUrl(targetOf(request), allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
-      takeOnce(request.headers[REQUEST_ID])
+      takeOnce(request.headers[REQUEST_ID] ?? request.headers[FORMER_REQUEST_ID])
       const reply = await callServer({
         url,
         method,

@@ -30,6 +30,7 @@ it('sends requests to other origins through our host, body and headers unchanged
       headers: {
         'content-type': 'application/json',
         token: 't',
+        'x-relay-id': expect.any(String),
         'x-request-id': expect.any(String),
         'x-relay-to': url,
       },

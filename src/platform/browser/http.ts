@@ -45,6 +45,15 @@ async function readText({ body }: Response, arrived: () => void): Promise<string
   return text
 }
 
+/**
+ * By this our host passes a request on once, even when the browser sends it twice over a bad connection. A host that was
+ * set back to an earlier version knows only the second name.
+ */
+function once(): Record<string, string> {
+  const id = crypto.randomUUID()
+  return { 'x-relay-id': id, 'x-request-id': id }
+}
+
 async function send(
   { url, method = 'GET', body, headers }: HttpRequest,
   signal: AbortSignal,
@@ -54,8 +63,7 @@ async function send(
     method,
     headers: {
       ...(body !== undefined && { 'content-type': 'application/json' }),
-      // By this our host passes it on once, even when the browser sends it twice over a bad connection.
-      ...(method !== 'GET' && { 'x-request-id': crypto.randomUUID() }),
+      ...(method !== 'GET' && once()),
       ...headers,
     },
     body: body === undefined ? undefined : JSON.stringify(body),
