@@ -156,6 +156,34 @@ it.each<Case>([
     },
   },
   {
+    what: 'nor is it a colleague’s of that day',
+    own: { contracts: [{ id: 0, contractDocId: 'B', signaTime: '2026-12-31' }] },
+    server: { contracts: [{ id: 1, contractDocId: 'A', signaTime: '2026-12-31' }] },
+    joined: {
+      contracts: [
+        { id: 0, contractDocId: 'B', signaTime: '2026-12-31' },
+        { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
+      ],
+    },
+  },
+  {
+    what: 'but it is the one that arrived without an answer, also when its doctor was corrected since',
+    own: { contracts: [{ id: 0, contractDocId: 'C', signaTime: '2026-12-31' }] },
+    server: {
+      contracts: [
+        { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
+        { id: 2, contractDocId: 'B', signaTime: '2026-12-31' },
+      ],
+    },
+    earlier: [{ contracts: [] }, { contracts: [{ id: 0, contractDocId: 'B', signaTime: '2026-12-31' }] }],
+    joined: {
+      contracts: [
+        { id: 2, contractDocId: 'C', signaTime: '2026-12-31' },
+        { id: 1, contractDocId: 'A', signaTime: '2026-12-31' },
+      ],
+    },
+  },
+  {
     what: 'that a save has marked all rows is no change of theirs',
     own: { members: [{ infoNum: 'A', certNumId: '2', modState: '2' }] },
     server: {

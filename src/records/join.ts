@@ -52,13 +52,34 @@ const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: Stored
   return key !== undefined && isSame(one[key], other[key])
 }
 
-/** For each row of the one list the row of the other that is the same drug, person or contract, if there is one. */
-function pairRows(rows: readonly StoredRecord[], others: readonly StoredRecord[]) {
+const isNumbered = (row: StoredRecord) => NUMBERS.some((name) => isNamed(row[name]))
+
+/**
+ * Two doctors may sign a household for the same day: a contract without a number isn't another doctor's that has one,
+ * unless that doctor stood in it `before`, too.
+ */
+function isColleagues(one: StoredRecord, other: StoredRecord, before: readonly (StoredRecord | undefined)[]) {
+  if (isNumbered(one) === isNumbered(other) || isEmpty(other.contractDocId)) return false
+  const doctors = [one, ...before].map((row) => row?.contractDocId).filter((doctor) => !isEmpty(doctor))
+  return doctors.length > 0 && !doctors.some((doctor) => isSame(doctor, other.contractDocId))
+}
+
+/**
+ * For each row of the one list the row of the other that is the same drug, person or contract, if there is one. `before`
+ * are the earlier versions of the first ones.
+ */
+function pairRows(
+  rows: readonly StoredRecord[],
+  others: readonly StoredRecord[],
+  before: readonly ReadonlyMap<StoredRecord, StoredRecord>[] = [],
+) {
   const pairs = new Map<StoredRecord, StoredRecord>()
   const left = new Set(others)
   for (const isPair of [isSame, ...[NUMBERS, IDENTIFIERS, NAMES].map(byFirstOf)]) {
     for (const row of rows) {
-      const other = pairs.has(row) ? undefined : [...left].find((one) => isPair(row, one))
+      const former = before.map((versions) => versions.get(row))
+      const isSameRow = (one: StoredRecord) => isPair(row, one) && !isColleagues(row, one, former)
+      const other = pairs.has(row) ? undefined : [...left].find(isSameRow)
       if (other && left.delete(other)) pairs.set(row, other)
     }
   }
@@ -83,8 +104,8 @@ function joinRows(
   server: readonly StoredRecord[],
   earlier: readonly (readonly StoredRecord[])[],
 ): StoredRecord[] {
-  const theirs = pairRows(own, server)
   const ownBefore = earlier.map((rows) => pairRows(own, rows))
+  const theirs = pairRows(own, server, ownBefore)
   const theirsBefore = earlier.map((rows) => pairRows(server, rows))
   const kept = own.flatMap((row): StoredRecord[] => {
     const before = ownBefore.map((pairs) => pairs.get(row))
