@@ -199,6 +199,8 @@ for (const [module, lists] of Object.entries(LISTS)) {
       await expect(top(page).getByRole('button', { name: /^保存/ }).last()).toBeEnabled()
       await look(page, tab ?? list)
       await page.getByRole('button', { name: '返回列表' }).tap()
+      // The header of a page that is being left takes no second tap.
+      await expect(page.getByRole('button', { name: '返回列表' })).toBeHidden()
     }
   })
 }

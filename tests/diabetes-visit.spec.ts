@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import dayjs from 'dayjs'
 import { today } from '../src/common/dates'
 import { expect, test } from './support/app'
-import { openList } from './support/lists'
+import { changeList, openList } from './support/lists'
 import { field, idNumberIn, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
@@ -63,7 +63,7 @@ test('one examination makes both visits of a resident with two diseases', async 
   await expect(glucose).toHaveValue('8.2')
 
   await button(page, '返回列表').tap()
-  await button(page, '糖尿病随访').tap()
+  await changeList(page, '糖尿病随访')
   const visit = top(page).getByRole('row').filter({ hasText: certNumId })
   await expect(visit).toContainText('未上传')
   await visit.getByRole('checkbox').tap()

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
+import { waitForRows } from './support/lists'
 import { logIn, synchronise } from './support/login'
 import { rowOf, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
@@ -17,9 +18,11 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   // One that may be renewed this year.
   await top(page).getByRole('button', { name: '本月度需签约/续约' }).tap()
   await page.getByRole('menuitem', { name: '是', exact: true }).tap()
+  await expect(top(page).getByRole('button', { name: '本月度需签约/续约：是' })).toBeVisible()
+  await waitForRows(page)
   const row = top(page)
     .getByRole('row')
-    .filter({ hasText: `签约时间：${new Date().getFullYear() - 1}` })
+    .filter({ hasText: /签约时间：\d/, hasNotText: `签约时间：${new Date().getFullYear()}` })
     .first()
   const head = await row.locator('strong').first().innerText()
   await row.getByRole('button', { name: '编辑' }).tap()

@@ -29,11 +29,12 @@ export async function holdAnswer(page: Page, path: string): Promise<() => void> 
     const headers = route.request().headers()
     if (isHeld || !headers['x-relay-to']?.includes(path)) return route.fallback()
     isHeld = true
+    // Only then does it reach the server, which may have an answer for each request in turn.
+    await released
     // The host asks for these, which a browser adds only afterwards.
     const response = await route.fetch({
       headers: { ...headers, 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty' },
     })
-    await released
     await route.fulfill({ response })
   })
   return release

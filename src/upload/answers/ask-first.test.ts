@@ -260,7 +260,8 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
     expect((await uploadKind(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
     expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
 
-    await sync(own, code)
+    // Of some visits the server leaves out the grid, which only the archive knows then.
+    await sync(own, '2', code)
     expect(await rowOf(table, certNumId)).toMatchObject({ reason: '', uploadStatus: '已上传' })
     expect(await sample.records(name as 'general', String(certNumId))).toHaveLength(before + 1)
   },
