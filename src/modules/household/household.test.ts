@@ -85,7 +85,7 @@ it('leaves each member their own line, namesakes and corrected names included', 
     '王炜3',
     '李秀英',
   ])
-  const removal = { member: WANG, others: [YOUNG_WANG], contracts: [earlier] }
+  const removal = { member: WANG, position: 0, others: [YOUNG_WANG], contracts: [earlier] }
   expect(withoutMember(removal)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
   // Whoever is listed twice stays, and so does a namesake who has signed nothing.
   for (const member of [{ ...YOUNG_WANG }, { residentName: WANG.residentName }])
@@ -96,7 +96,7 @@ it('leaves each member their own line, namesakes and corrected names included', 
   const both = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(unfiled, '3'))
   const owners = ownersOf(both.contractItemList, [unfiled, YOUNG_WANG])
   expect(both.contractItemList.map((one) => owners.get(one))).toEqual([YOUNG_WANG, unfiled])
-  const unfiledLeft = { member: unfiled, others: [YOUNG_WANG], contracts: [both] }
+  const unfiledLeft = { member: unfiled, position: 0, others: [YOUNG_WANG], contracts: [both] }
   expect(withoutMember(unfiledLeft)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
 
   expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
@@ -108,7 +108,7 @@ it('gives a member who was taken out by mistake all back, but nothing in what wa
   const signed = contract('2024-06-01', '2025-06-01', line(LI, '4'))
   const member = { ...WANG, relationship: '12' }
   const deleted = contract('2024-06-01', '2025-06-01', line(WANG, '3'))
-  const removed = { member, others: [LI], contracts: [deleted, running] }
+  const removed = { member, position: 1, others: [LI], contracts: [deleted, running] }
   const [, left] = withoutMember(removed)
   const removal = withoutDeleted(removed, [left!])
   // What was corrected meanwhile stays so.
@@ -125,6 +125,25 @@ it('gives a member who was taken out by mistake all back, but nothing in what wa
     expect(add(again, unnumbered)?.contractFormList[1]).toEqual(back.contractFormList[1])
   const asHead = add({ ...WANG, relationship: '' }, removal, { headCertNum: WANG.certNumId })
   expect(asHead?.familyMemberList[1]?.relationship).toBe('02')
+})
+
+it.each([
+  ['whose archives were never uploaded', [WANG, YOUNG_WANG].map((one) => ({ ...one, infoNum: '' }))],
+  ['without ID numbers', [WANG, WANG].map(({ residentName }) => ({ residentName }))],
+])('takes one of two namesakes %s out of a contract, and back in, without touching the other', (_, both) => {
+  const lines = ['', '3'].map((services) => line({ ...WANG, infoNum: '' }, services))
+  const signed = contract('2024-06-01', '2025-06-01', ...lines)
+  for (const position of [0, 1]) {
+    const [member, other] = [both[position]!, both[1 - position]!]
+    const removal = { member, position, others: [other], contracts: [signed] }
+    const contractFormList = withoutMember(removal)
+    expect(contractFormList[0]!.contractItemList).toEqual([lines[1 - position]])
+    expect(withMemberAgain({ familyMemberList: [other], contractFormList }, removal)).toBeUndefined()
+    expect(withMemberAgain({ familyMemberList: [other, { ...member }], contractFormList }, removal)).toEqual({
+      familyMemberList: both,
+      contractFormList: [signed],
+    })
+  }
 })
 
 it('leaves how the last contract was made and ended, its doctor and its dead head out of the next one', () => {

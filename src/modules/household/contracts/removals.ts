@@ -12,20 +12,28 @@ import {
 } from '@/records/household'
 import { counterpartOf } from '@/records/join'
 
-/** Who has left, whom the household still had, and the contracts as they were until then. */
+/**
+ * Who has left, whom the household still had, and the contracts as they were until then. Lines of namesakes may be told
+ * apart by their order alone, so it is known where the member stood among the others.
+ */
 export interface Removal {
   member: FamilyMember
+  position: number
   others: readonly FamilyMember[]
   contracts: readonly FamilyContract[]
 }
 
 type People = Pick<Household, 'headCertNum' | 'familyMemberList' | 'contractFormList'>
 
-const lineIn = (
+function lineIn(
   { contractItemList }: FamilyContract,
-  { member, others }: Removal,
-): ContractLine | undefined =>
-  [...ownersOf(contractItemList, [...others, member])].find(([, owner]) => owner === member)?.[0]
+  { member, position, others }: Removal,
+): ContractLine | undefined {
+  // Whoever was listed twice is still there.
+  const isStillThere = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
+  const members = others.toSpliced(isStillThere ? others.length : position, 0, member)
+  return [...ownersOf(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
+}
 
 /** Without the lines of the member who has left. */
 export const withoutMember = (removal: Removal): FamilyContract[] =>
@@ -40,10 +48,19 @@ export const withoutDeleted = (removal: Removal, contracts: readonly FamilyContr
   contracts: removal.contracts.filter((former) => counterpartOf(former, contracts)),
 })
 
-/** A namesake is somebody else, unless nobody knows a number. Whoever was there all along doesn't return. */
-function isBack(one: FamilyMember, { member, others }: Removal): boolean {
-  if (others.some((other) => isSamePerson(one, other))) return false
-  return isSamePerson(member.certNumId ? one : { residentName: one.residentName }, member)
+/** A namesake is somebody else, unless nobody knew a number. */
+const isStill = (one: FamilyMember, former: FamilyMember): boolean =>
+  isSamePerson(former.certNumId ? one : { residentName: one.residentName }, former)
+
+/** Whoever was there all along doesn't return. */
+function findBack(members: readonly FamilyMember[], { member, others }: Removal): FamilyMember | undefined {
+  const there = [...others]
+  const added = members.filter((one) => {
+    const known = there.findIndex((other) => isStill(one, other))
+    if (known >= 0) there.splice(known, 1)
+    return known < 0
+  })
+  return added.find((one) => isStill(one, member))
 }
 
 /**
@@ -52,7 +69,7 @@ function isBack(one: FamilyMember, { member, others }: Removal): boolean {
  */
 export function withMemberAgain(household: People, removal: Removal): People | undefined {
   const { headCertNum, familyMemberList, contractFormList } = household
-  const now = familyMemberList.find((one) => isBack(one, removal))
+  const now = findBack(familyMemberList, removal)
   if (!now) return undefined
   const given = Object.fromEntries(Object.entries(now).filter(([, value]) => !isBlank(value)))
   if (isSameIdNumber(now.certNumId, headCertNum)) given.relationship = HEAD_OF_HOUSEHOLD
@@ -62,7 +79,9 @@ export function withMemberAgain(household: People, removal: Removal): People | u
     return { known: counterpartOf(former, contractFormList), position, line }
   })
   return {
-    familyMemberList: familyMemberList.map((one) => (one === now ? { ...removal.member, ...given } : one)),
+    familyMemberList: familyMemberList
+      .filter((one) => one !== now)
+      .toSpliced(removal.position, 0, { ...removal.member, ...given }),
     contractFormList: contractFormList.map((contract) => {
       const { position = 0, line } = lines.find(({ known }) => known === contract) ?? {}
       const { contractItemList } = contract
