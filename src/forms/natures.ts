@@ -21,6 +21,10 @@ export function natureOf(table: FormTable, key: string): Nature {
   return ofValue ?? field?.nature ?? card?.nature ?? 'lasting'
 }
 
+/** What is as true only as it was on its day. */
+export const isDated = (table: FormTable, key: string): boolean =>
+  ['measured', 'event', 'passing'].includes(natureOf(table, key))
+
 /** Values that came along, with the days that they are from. Without an origin they are of the record's own day. */
 export interface Carried {
   record: FormRecord
@@ -47,8 +51,7 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
   const values = Object.entries(source).filter(([key]) => belongs(key))
   const older = from === to ? [] : values.filter(([, value]) => !isEmptyFor.required(value))
   // Something lasting is as true today, whatever it is from.
-  const isSaid = (key: string) =>
-    isDay ? ['measured', 'event'].includes(natureOf(table, key)) : natureOf(table, key) !== 'lasting'
+  const isSaid = (key: string) => (isDay ? isDated(table, key) : natureOf(table, key) !== 'lasting')
   const text = isDay ? sayDay(from, to) : from
   return {
     record: Object.fromEntries(values),

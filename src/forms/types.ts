@@ -43,11 +43,11 @@ export interface Replaced {
 
 /**
  * What a field holds, and so what becomes of its value when another record begins with it: something `measured`, which
- * is as old as the measurement; an `event` since the last record, which is as old as that; something `lasting` about the
- * resident; the `usual` answer, which most residents give; or something that only this record has of its `own`, like its
- * date and its pictures.
+ * is as old as the measurement; an `event` since the last record, which is as old as that; something `passing` that may go
+ * on, like a symptom, but is as old as well; something `lasting` about the resident; the `usual` answer, which most
+ * residents give; or something that only this record has of its `own`, like its date and its pictures.
  */
-export type Nature = 'measured' | 'event' | 'lasting' | 'usual' | 'own'
+export type Nature = 'measured' | 'event' | 'passing' | 'lasting' | 'usual' | 'own'
 
 interface FieldBase<K extends string> {
   label: string

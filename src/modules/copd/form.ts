@@ -133,10 +133,11 @@ const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) 
   })
 
 const sideEffects = (label: string, [key, description]: readonly [VisitKey, VisitKey]) =>
-  andThen(choice(label, key, yesNoList), YES, {
+  andThen(choice(label, key, yesNoList, { nature: 'passing' }), YES, {
     kind: 'text',
     label: `${label}描述`,
     key: description,
+    nature: 'passing',
     placeholder: '请描述副作用',
   })
 
@@ -272,6 +273,7 @@ export const copdForm: FormTable<VisitKey> = {
           ['hxyyblfy', 'hxyyblfy_other'],
           respiratoryDrugSideEffectsList,
           '9',
+          { nature: 'passing' },
         ),
         {
           kind: 'slot',

@@ -65,7 +65,7 @@ it('repeats no hospital stay, and says when the referral was that an old lung te
   const { origins } = copied
   const said = Object.entries(origins).map(([key, { text }]) => [key, text])
   expect(Object.fromEntries(said)).toEqual({
-    ...{ reasonWay: '5月1日', hxyyblfy: '' },
+    ...{ reasonWay: '5月1日', hxyyblfy: '5月1日' },
   })
 })
 

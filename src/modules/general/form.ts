@@ -4,7 +4,7 @@ import { dictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
 import { codesOf } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import type { Condition, Form, FormTable, OptionSource } from '@/forms/types'
+import type { Condition, Form, FormTable, Nature, OptionSource } from '@/forms/types'
 import { isLookedAfter } from '@/visits/form/common-fields'
 import { appendNextDate, moveNextDate } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
@@ -29,6 +29,10 @@ const dictionary =
 
 /** Shown only when the server takes the field. */
 const taken = (field: keyof typeof BACKEND_SUPPORT): Condition<never> => ({ state: field })
+
+/** Unseen, how and by whom the last visit was made would go up as true of this one. */
+const seenAs = (nature: Nature, field: keyof typeof BACKEND_SUPPORT): Nature =>
+  BACKEND_SUPPORT[field] ? nature : 'own'
 
 const OTHER = '其他'
 const NO_SYMPTOMS = '无症状'
@@ -76,6 +80,7 @@ export const generalForm: FormTable<VisitKey> = {
           kind: 'choice',
           label: '随访方式',
           key: 'followupMeth',
+          nature: seenAs('passing', 'followupMeth'),
           options: 'sfTypeList',
           show: taken('followupMeth'),
           marked: true,
@@ -188,7 +193,7 @@ export const generalForm: FormTable<VisitKey> = {
     },
     {
       title: '症状与健康指导',
-      nature: 'usual',
+      nature: 'passing',
       fields: [
         {
           kind: 'choices',
@@ -229,8 +234,7 @@ export const generalForm: FormTable<VisitKey> = {
       fields: [
         {
           ...doctorField,
-          // Unseen, a copied name would have one doctor's visits go up as another's.
-          nature: BACKEND_SUPPORT.flupDoc ? 'lasting' : 'own',
+          nature: seenAs('lasting', 'flupDoc'),
           show: taken('flupDoc'),
         },
         {

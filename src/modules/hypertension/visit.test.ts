@@ -341,7 +341,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect((await rows()).at(-1)).toMatchObject({ id: 4, form: stored })
   })
 
-  it('stores nothing as measured of whoever was missed', async () => {
+  it('stores nothing as measured or told of whoever was missed, nor begins the next visit with that', async () => {
     const { form, save } = await open({ type: 'create', id: 2 })
     expect(form.record).toMatchObject({ weight: '70', height: '1' })
     form.fill({ visitEffect: '2', rate: '70' })
@@ -349,10 +349,19 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect((await rows()).at(-1)!.form).toMatchObject({
       weight: '',
       followupClass: '',
+      hyptensSymptoms: '',
+      followupMeth: '1',
       height: '1',
       rate: '70',
     })
     expect(form.record.weight).toBe('')
+
+    vi.setSystemTime(new Date(2024, 3, 5, 7))
+    const next = await open({ type: 'create', ...LI })
+    expect(next.record).toMatchObject({ weight: '70', hyptensSymptoms: '1', visitEffect: '', rate: '70' })
+    expect(next.form.origins).toMatchObject({
+      ...{ weight: { text: '2月1日' }, hyptensSymptoms: { text: '2月1日' }, rate: { text: '3月5日' } },
+    })
   })
 
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {

@@ -26,6 +26,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     kind: 'choice',
     label: '随访方式',
     key: 'followupMeth',
+    nature: 'passing',
     options: 'sfTypeList',
     clearable: true,
     marked: true,
@@ -64,13 +65,21 @@ interface CaseKeys<K extends string> {
 
 /** What a visit for a disease says of the patient's case. */
 export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
-  { kind: 'choice', label: '发生转型', key: keys.change, options: 'sfTrList', hideable: true, marked: true },
+  {
+    kind: 'choice',
+    label: '发生转型',
+    key: keys.change,
+    nature: 'passing',
+    options: 'sfTrList',
+    hideable: true,
+    marked: true,
+  },
   { kind: 'choice', label: '病例种类', key: keys.type, options: 'sfCaseList', hideable: true, marked: true },
   {
     kind: 'choices',
     label: '症状',
     key: keys.symptoms,
-    nature: 'usual',
+    nature: 'passing',
     options: 'tnBzList',
     exclusive: { code: '1', how: 'lock' },
     marked: true,
@@ -80,7 +89,7 @@ export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
     kind: 'text',
     label: '其他症状',
     key: keys.otherSymptoms,
-    nature: 'usual',
+    nature: 'passing',
     show: { key: keys.symptoms, has: OTHER },
   },
 ]

@@ -1,12 +1,14 @@
 /** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
 import { dayOf, readDay, today } from '@/common/dates'
+import { isEmptyFor } from '@/common/emptiness'
 import { text } from '@/common/values'
-import { type Carried, carryOver, fromArchive, layOver, olderIn } from '@/forms/natures'
+import { type Carried, carryOver, fromArchive, isDated, layOver, olderIn } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
+import { hasTakenPlace } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
@@ -57,11 +59,40 @@ const blank: Opening = async (kind, query, around) => ({
   isFirst: true,
 })
 
-function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): OpenedVisit {
-  const { record, isFirst } = readForm(kind, visit)
-  // The archive may have other classes by now, and the save takes them from there.
-  const known = isDue(visit) ? { ...record, specPopClass: '' } : record
-  return { ...copyOf(kind, around, { record: known, day: dayOf(visit.followupDate) || today() }), isFirst }
+/** The resident's visits of this kind before that day, the latest first. */
+async function visitsBefore({ name }: VisitKind, certNumId: unknown, day: string): Promise<StoredVisit[]> {
+  const visits = await visitsOf(visitSource(name), text(certNumId))
+  return visits.filter(({ followupDate }) => followupDate && dayOf(followupDate) < day)
+}
+
+/**
+ * What a visit of this day begins with that goes on from an earlier one. Whoever was missed there has told nothing: that is
+ * as the last visit says that took place.
+ */
+async function copyFor(
+  kind: VisitKind,
+  visit: StoredVisit,
+  around: Surroundings,
+  day = today(),
+): Promise<Carried> {
+  const recordIn = (one: StoredVisit) => takeFirstMark(formOf(kind, one) ?? {}).record
+  const copied = (one: StoredVisit) =>
+    copyOf(kind, around, { record: recordIn(one), day: dayOf(one.followupDate) || today() }, day)
+  const last = copied(visit)
+  if (hasTakenPlace(recordIn(visit))) return last
+  const earlier = await visitsBefore(kind, visit.certNumId, dayOf(visit.followupDate))
+  const met = earlier.find((one) => hasTakenPlace(recordIn(one)))
+  if (!met) return last
+  const { record, origins } = copied(met)
+  const told = Object.entries(record).filter(
+    ([key, value]) => isDated(kind.form, key) && !isEmptyFor.required(value),
+  )
+  return layOver(last, { record: Object.fromEntries(told), origins })
+}
+
+async function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): Promise<OpenedVisit> {
+  const { isFirst } = readForm(kind, visit)
+  return { ...(await copyFor(kind, visit, around)), isFirst }
 }
 
 const edit: Opening = async (kind, query, around) => {
@@ -124,7 +155,7 @@ const convert: Opening = async (kind, query, around) => {
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === day)
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
   if (!sameDay) {
-    const copied = copyOf(kind, around, { record, day: dayOf(latest.followupDate) }, day)
+    const copied = await copyFor(kind, latest, around, day)
     return { ...layOver(copied, converted), isFirst, isConverted: true }
   }
   const { record: values, origins } = layOver({ record, origins: {} }, converted)

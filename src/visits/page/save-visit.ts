@@ -6,7 +6,7 @@ import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { text } from '@/common/values'
 import type { TableRow } from '@/database/schema'
-import { dayKeyOf, natureOf } from '@/forms/natures'
+import { dayKeyOf, isDated } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
@@ -64,13 +64,13 @@ export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<Fo
 }
 
 /**
- * Of whoever wasn't met nothing was measured: what has come along from an earlier visit would pass for that, unless it
- * says its own day.
+ * Whoever wasn't met has told nothing, and nothing was measured: what has come along from an earlier visit would pass for
+ * that, unless it says its own day. How somebody was missed is known.
  */
-function notMeasured({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
+function notTold({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
   if (hasTakenPlace(record)) return {}
   const isOld = (key: string) =>
-    natureOf(table, key) === 'measured' && origins[key]?.day !== undefined && !dayKeyOf(table, key)
+    isDated(table, key) && key !== 'followupMeth' && origins[key]?.day !== undefined && !dayKeyOf(table, key)
   const keys = Object.keys(record).filter(isOld)
   return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }
@@ -112,7 +112,7 @@ export async function saveVisit(
   isFirst: boolean,
 ): Promise<SavedVisit> {
   const known = await fromArchive(edit.now, id === undefined)
-  const now = { ...edit.now, ...known, ...(id === undefined && notMeasured(kind, form)) }
+  const now = { ...edit.now, ...known, ...(id === undefined && notTold(kind, form)) }
   // What a stored visit gets from there is no change of the doctor's.
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()

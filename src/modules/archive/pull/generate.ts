@@ -22,7 +22,7 @@ import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
-import { AT_THE_CLINIC, BY_PHONE, isClassByValues, whyMissed } from '@/visits/form/codes'
+import { AT_THE_CLINIC, BY_PHONE, hasTakenPlace, isClassByValues, whyMissed } from '@/visits/form/codes'
 import { withoutHistory } from '@/visits/page/new-visit'
 import { fromArchive } from '@/visits/page/save-visit'
 import { joinVisit } from '@/visits/page/second-visit'
@@ -109,7 +109,9 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const last = visits.find((visit) => dayOf(visit.followupDate) < followupDate)
+  const earlier = visits.filter((visit) => dayOf(visit.followupDate) < followupDate)
+  // Whoever was missed has told nothing.
+  const last = earlier.find(({ data }) => hasTakenPlace(readRecord(data) ?? {})) ?? earlier[0]
   const record = readRecord(last?.data)
   const start = record
     ? withoutHistory({ record, day: dayOf(last?.followupDate) }, followupDate)
