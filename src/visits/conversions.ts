@@ -63,11 +63,15 @@ const toHypertensionReaction: Convert = (code) =>
 const fromHypertensionReaction: Convert = (code) =>
   translateCodes(code, partten.sfBadList, partten.sfBBadList) || (FROM_Y_N[String(code)] ?? code)
 
+/** The words beside the code go with it, also when there are none. COPD has a list of its own. */
+const reactionText: Convert = (_, { advDrugReacDescr }) => advDrugReacDescr
+
 const TO_HYPERTENSION: readonly MapRow[] = [
   ...SAME_KEYS,
   ...REFERRAL,
   ...PAIRS.map(([hypertension, others]): MapRow => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionReaction],
+  ['adverseReactions', 'advDrugReacDescr', reactionText],
 ]
 
 const FROM_HYPERTENSION: readonly MapRow[] = [
@@ -93,7 +97,11 @@ const DIABETES_DRUGS = 'diabatesFollowUpCurdrugstatList'
 const COPD_DRUGS = 'copdFollowUpCurdrugstatList'
 
 export const DmToHbp = conversion(TO_HYPERTENSION, DIABETES_DRUGS, HYPERTENSION_DRUGS)
-export const HbpToDm = conversion([...FROM_HYPERTENSION, ...REFERRAL], HYPERTENSION_DRUGS, DIABETES_DRUGS)
+export const HbpToDm = conversion(
+  [...FROM_HYPERTENSION, ...REFERRAL, ['advDrugReac', 'advDrugReacDescr', reactionText]],
+  HYPERTENSION_DRUGS,
+  DIABETES_DRUGS,
+)
 export const HbpToCopd = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, COPD_DRUGS)
 
 /** Diabetes and COPD share their keys, but not all of what they ask. */

@@ -165,6 +165,24 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       false,
       { ...TODAY, weight: '70' },
     ],
+    [
+      'how, by whom and after which reaction the resident was met for the other disease',
+      {
+        ...glucoseVisit({
+          ...{ followupDate: '2024-03-05', followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生' },
+          ...{ adverseReactions: '2', advDrugReacDescr: '干咳' },
+        }),
+        origins: { followupMeth: { text: '1月5日', day: '2024-01-05' } },
+      },
+      false,
+      { followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生', advDrugReac: 'y', advDrugReacDescr: '干咳' },
+    ],
+    [
+      'who has met the resident for this one on that day',
+      glucoseVisit({ followupDate: '2024-02-01', followupMeth: '3', flupDocId: 'D7', flupDoc: '李医生' }),
+      true,
+      { followupMeth: '1', flupDocId: 'D2' },
+    ],
     ['a visit without a date', glucoseVisit({}), false, { ...TODAY, systolicPress: '', weight: '66' }],
     [
       'a diabetes visit of a resident without others',

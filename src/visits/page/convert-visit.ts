@@ -1,4 +1,5 @@
 /** Translates a visit of one kind into the keys of another, and keeps from when each value is. */
+import { isEmptyFor } from '@/common/emptiness'
 import type { SetOptions } from '@/config/types'
 import { type Carried, carryOver, layOver, natureOf } from '@/forms/natures'
 import type { FormRecord, Origins } from '@/forms/types'
@@ -22,6 +23,31 @@ async function measuredIn(
   return Object.fromEntries(values.filter(([key]) => natureOf(form, key) === 'measured'))
 }
 
+/** How a resident was met, by whom, and what drugs had done to them: said once, that is true of a whole meeting. */
+const OF_MEETING = [
+  ['followupMeth'],
+  ['flupDocId', 'flupDoc'],
+  ['advDrugReac', 'advDrugReacDescr'],
+  ['adverseReactions', 'advDrugReacDescr'],
+]
+
+const without = ({ record, origins }: Carried, keys: readonly string[]): Carried => ({
+  record: Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key))),
+  origins,
+})
+
+const saidOfMeeting = ({ record }: Carried) => OF_MEETING.filter((keys) => keys.every((key) => key in record))
+
+/** Over a copy of the resident's last visit, which was another meeting. */
+export const layOverCopy = (copied: Carried, converted: Carried): Carried =>
+  layOver(without(copied, saidOfMeeting(converted).flat()), converted)
+
+/** Over the visit that is stored for that day, which may have been a colleague's. */
+export function layOverStored(record: FormRecord, converted: Carried): Carried {
+  const known = saidOfMeeting(converted).filter(([key]) => !isEmptyFor.required(record[key!]))
+  return layOver({ record, origins: {} }, without(converted, known.flat()))
+}
+
 /** `query` brings the visit, its kind, and what of it wasn't measured there but came along from an earlier day. */
 export async function convertVisit(
   kind: VisitKind,
@@ -32,7 +58,11 @@ export async function convertVisit(
   const visit = { ...readRecord(query.data) }
   // Who was missed or referred then may well be met on another day, and stay at home.
   if (from !== to) for (const key of [...whyMissed(visit), ...REFERRAL]) delete visit[key]
-  const origins = (query.origins ?? {}) as Origins
+  const origins = { ...(query.origins as Origins | undefined) }
+  const reaction = ['advDrugReac', 'adverseReactions'].find((key) => visit[key])
+  // The words for a reaction stay with it.
+  if (reaction && origins[reaction]) origins.advDrugReacDescr = origins[reaction]
+  else if (reaction) delete origins.advDrugReacDescr
   const { residentName = '', certNumId = '', type } = visit
   const days = new Set([...Object.values(origins).map(({ day }) => day), undefined])
   const parts = [...days].map(async (day) => {

@@ -60,7 +60,7 @@ const MEASUREMENTS = ['rate', 'waistline']
 /** Who has made a visit, when, and what became of it on its way says nothing about the next one. */
 const HISTORY = [
   ...['createUser', 'createDept', 'createTime', 'createName', 'createPer'],
-  ...['updateUser', 'updateTime', 'failMsg', 'modStat'],
+  ...['updateUser', 'updateTime', 'failMsg', 'modStat', 'followupDatePlan'],
 ]
 
 /** What a visit tells the next one. Additional visits are counted for each quarter of a year. */

@@ -12,7 +12,7 @@ import { hasTakenPlace } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
-import { convertVisit } from './convert-visit'
+import { convertVisit, layOverCopy, layOverStored } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { joinVisit, listsOf } from './second-visit'
 
@@ -156,9 +156,9 @@ const convert: Opening = async (kind, query, around) => {
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
   if (!sameDay) {
     const copied = await copyFor(kind, latest, around, day)
-    return { ...layOver(copied, converted), isFirst, isConverted: true }
+    return { ...layOverCopy(copied, converted), isFirst, isConverted: true }
   }
-  const { record: values, origins } = layOver({ record, origins: {} }, converted)
+  const { record: values, origins } = layOverStored(record, converted)
   return {
     record: { ...kind.blank, ...joinVisit(record, values, listsOf(kind)), ...unitOf(kind, around) },
     read: record,
