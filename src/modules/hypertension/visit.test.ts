@@ -26,6 +26,9 @@ const ZHANG = { residentName: '张伟', certNumId: '110119196003150158' }
 
 const LADY_X = { residentName: '王梅', certNumId: '11010519491231002X' }
 
+/** Whom the archive has in another village since, with one more disease. */
+const MOVED = { currentAdd: '西岭村3组', divisionId: 'g2', specPopClass: '05,06' }
+
 const complete = {
   ...Object.fromEntries(hypertensionCompleteness.map((key) => [key, '1'])),
   ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
@@ -539,6 +542,20 @@ describe('an open visit', () => {
     await visit.save()
     expect(feedback.toasts).toEqual(['该日期已存在随访记录，请修改随访日期'])
     expect(await rows()).toMatchObject([LI, ZHANG].map(({ certNumId }) => ({ certNumId })))
+  })
+
+  it.each([
+    ['create', { ...MOVED, sex: '2' }],
+    ['edit', { currentAdd: '东岭村8组', divisionId: 'g1', specPopClass: '05' }],
+  ])('notes about the person what the archive says by now, unless it is stored: %s', async (type, noted) => {
+    const before = { ...lastVisit, currentAdd: '东岭村8组', divisionId: 'g1', specPopClass: '05', sex: '2' }
+    await editModel('followUp', 'id = ?', { data: JSON.stringify(before) }, [1])
+    const { currentAdd, ...columns } = MOVED
+    await addModel('profile', { ...LI, ...columns, data: JSON.stringify({ currentAdd }) })
+    const visit = await open({ type, id: 1 })
+    visit.form.fill({ systolicPress: '142', diastolicPress: '88' })
+    await visit.save()
+    expect((await rows()).at(-1)!.form).toMatchObject({ systolicPress: '142', ...noted })
   })
 
   it('is stored under the name that the archive has by now', async () => {

@@ -4,7 +4,7 @@ import { dayOf, dayToTime, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import type { TableRow } from '@/database/schema'
 import { dayKeyOf, isDated } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
@@ -16,6 +16,7 @@ import { isSame } from '@/records/versions'
 import { noteRemovedDrugs } from '@/upload/kind-parts'
 import { deletedVisitOfDay, RESTORED, SERVER_KEYS } from '../deleted-visits'
 import { hasTakenPlace } from '../form/codes'
+import { ABOUT_THE_PERSON } from '../form/resident-fields'
 import { type VisitKind, type VisitTable, visitSource } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
 import { columnsOf, formOf, readVisitDates, type StoredVisit } from '../stored-visits'
@@ -46,16 +47,23 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
 /**
  * The archive knows the grid and the classes of the population, and what the resident is called: the ID number may have
  * been typed a moment ago, and the name corrected since the visit was begun. A new visit begins like the last one, and
- * the resident may have moved since.
+ * the resident may have moved or fallen ill since: whatever it notes about the person is as the archive has it.
  */
 export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
   try {
-    const archive = await findArchive(certNumId, undefined, residentName)
+    const found = await findArchive(certNumId, undefined, residentName)
+    const grid = found?.divisionId
+    const known: FormRecord = {
+      ...found?.archive,
+      ...{ divisionId: grid, infoDivisionId: grid, specPopClass: found?.specPopClass },
+    }
+    const noted = ABOUT_THE_PERSON.filter((key) => isNew && key in visit && !isBlank(known[key]))
     return {
-      residentName: archive?.residentName || residentName,
-      divisionId: text((isNew && archive?.divisionId) || divisionId || archive?.divisionId),
-      specPopClass: text(specPopClass || archive?.specPopClass),
+      residentName: found?.residentName || residentName,
+      divisionId: text(divisionId || known.divisionId),
+      specPopClass: text(specPopClass || known.specPopClass),
+      ...Object.fromEntries(noted.map((key) => [key, known[key]])),
     }
   } catch (error) {
     console.warn('读取个人档案失败', errorText(error))

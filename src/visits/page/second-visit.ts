@@ -37,7 +37,7 @@ function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
 }
 
 /** The answers that ask for a text which was typed here, where those of the stored visit would hide or lock it. */
-function answersBeside(form: Form, entered: readonly string[], stored: FormRecord): string[] {
+export function answersBeside(form: Form, entered: readonly string[], stored: FormRecord): string[] {
   const given = entered.filter((key) => !isEmptyFor.required(form.record[key]))
   const fields = given.flatMap((key) => fieldWith(form.table, key)?.field ?? [])
   const conditions = fields.flatMap(askedFor).filter((condition) => !form.holds(condition, stored))
@@ -52,7 +52,9 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
     checkDate: record.followupDate,
     nextFlupDate: plannedDate(form),
   }
-  const entered = Object.keys(enteredIn(form, opened)).filter((key) => record[key] !== dates[key])
+  const entered = Object.keys(enteredIn(form, opened)).filter(
+    (key) => record[key] !== dates[key] && !isAboutThePerson(key),
+  )
   const keys = new Set([
     ...entered,
     ...measuredBeside(form, entered),
