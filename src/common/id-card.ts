@@ -32,6 +32,21 @@ export const idNumberKey = (certNumId: unknown): string =>
 export const isSameIdNumber = (one: unknown, other: unknown): boolean =>
   idNumberKey(one) !== '' && idNumberKey(one) === idNumberKey(other)
 
+/** Whether no more than a digit or two were mistyped, left out or too many. */
+export function isMistyped(one: string, other: string, slips = 2): boolean {
+  if (one === other) return true
+  if (!slips) return false
+  let same = 0
+  while (one[same] === other[same]) same++
+  const [left, right] = [one.slice(same), other.slice(same)]
+  const [afterLeft, afterRight] = [left.slice(1), right.slice(1)]
+  return (
+    isMistyped(afterLeft, afterRight, slips - 1) ||
+    isMistyped(afterLeft, right, slips - 1) ||
+    isMistyped(left, afterRight, slips - 1)
+  )
+}
+
 export const checkProvince = (idCard: string, codes: readonly string[] = PROVINCES): boolean =>
   codes.includes(idCard.slice(0, 2))
 

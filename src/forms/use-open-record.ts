@@ -59,7 +59,7 @@ export interface Opening<Opened extends OpenedRecord> {
   shownAgain?: () => unknown
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
-  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne'>
+  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne' | 'moved'>
 }
 
 export function useOpenRecord<Opened extends OpenedRecord>(

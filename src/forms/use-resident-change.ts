@@ -5,7 +5,7 @@
 import { watch } from 'vue'
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { idNumberKey, isMistyped, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, text } from '@/common/values'
 import { platform } from '@/platform'
@@ -36,6 +36,8 @@ export interface ResidentChange {
   hasOne?: (certNumId: string) => boolean
   /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
   beginFor: (person: Person, typed?: FormRecord) => Promise<void>
+  /** A stored record turns out to be about somebody else, who is named in the form by now. */
+  moved?: (former: Person) => Promise<void>
   /** The device has put this into the form. It is no change of the doctor's. */
   learned?: (values: FormRecord) => void
 }
@@ -59,6 +61,11 @@ function isSomebodyElse(one: Person, other: Person): boolean {
   if (one.certNumId && other.certNumId) return !isSameIdNumber(one.certNumId, other.certNumId)
   return !!one.residentName && !!other.residentName && one.residentName !== other.residentName
 }
+
+/** Who keeps the name and gets another digit or two was meant all the time. */
+const isCorrected = (before: Person, now: Person) =>
+  before.residentName === now.residentName &&
+  isMistyped(idNumberKey(before.certNumId), idNumberKey(now.certNumId))
 
 const nameOf = ({ residentName, certNumId }: Person) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
@@ -87,7 +94,7 @@ function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: O
 
 export function useResidentChange(
   form: Form,
-  { name, about = [], needsNumber, knownOf, hasOne, beginFor, learned }: ResidentChange,
+  { name, about = [], needsNumber, knownOf, hasOne, beginFor, moved, learned }: ResidentChange,
 ) {
   const who = ['residentName', 'certNumId', ...about]
   const pick = (isWanted: (key: string) => boolean): FormRecord =>
@@ -195,6 +202,7 @@ export function useResidentChange(
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
       form.replaced.clear()
+      if (origin === 'stored' && !isCorrected(before, now)) await moved?.(before)
       if (!(await describe(now))) return true
     }
     if (named.certNumId) knowAgain()

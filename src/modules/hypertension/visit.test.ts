@@ -534,6 +534,37 @@ describe('an open visit', () => {
     expect(visit.record).toMatchObject(record)
   })
 
+  it.each([
+    [
+      'somebody else, who keeps what was entered and has their own body',
+      ZHANG,
+      {
+        ...{ systolicPress: '151', height: '160', weight: '55', bodyMassIndex: '21.48' },
+        ...{ motionFrequency: '5', exerDura: '1', dailySmokingNum: '0', sltIntake: '' },
+        hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
+      },
+    ],
+    [
+      'the same person with another digit',
+      { ...LI, certNumId: '110119194803150131' },
+      { systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
+    ],
+  ])('turns out to be about %s', async (_, person, stored) => {
+    const own = { height: '160', weight: '55', bodyMassIndex: '21.48', dailySmokingNum: '0', sltIntake: '' }
+    const drugs = { hyptensFollowUpCurdrugstatList: [{ medicineId: '7', drugName: '缬沙坦' }] }
+    await addVisit(2, { ...complete, ...ZHANG, ...own, ...drugs, exerDura: '40', followupDate: '2024-01-05' })
+    const entered = { systolicPress: '151', diastolicPress: '95', motionFrequency: '5' }
+    const dates = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05', checkDate: '2024-03-05' }
+    await addVisit(3, { ...lastVisit, reasonRef: '', refHosp: '', isRef: '', ...entered, ...dates })
+    const { form, save } = await open({ type: 'edit', id: 3 })
+    form.fill(person)
+    feedback.answers = ['same']
+    await save()
+    // What is missing now is asked for.
+    if (person === ZHANG) expect(feedback.toasts.at(-1)).toContain('摄盐')
+    expect(form.record).toMatchObject({ ...person, ...dates, id: 'S1', ...stored })
+  })
+
   it('becomes no second visit of another resident on that day', async () => {
     await addVisit(2, { ...ZHANG, followupDate: lastVisit.followupDate })
     const visit = await open({ type: 'edit', id: 1 })

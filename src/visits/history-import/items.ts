@@ -36,7 +36,7 @@ export interface ImportItem extends FormValue {
 }
 
 /** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
-function valuesOf(table: FormTable, field: Field): FormValue[] {
+export function valuesOf(table: FormTable, field: Field): FormValue[] {
   // The day of a value is nothing without it.
   if (field.kind === 'date' && field.dates) return []
   const keys = keysOf(field)

@@ -90,6 +90,18 @@ async function copyFor(
   return layOver(last, { record: Object.fromEntries(told), origins })
 }
 
+/** What this visit would have begun with for the resident; nothing without an earlier one. */
+export async function beginningFor(
+  kind: VisitKind,
+  certNumId: unknown,
+  around: Surroundings,
+  visit: { id: number | undefined; day: string },
+): Promise<Carried | undefined> {
+  const earlier = kind.unscheduled ? [] : await visitsBefore(kind, certNumId, visit.day)
+  const last = earlier.find(({ id }) => Number(id) !== visit.id)
+  return last && copyFor(kind, last, around, visit.day)
+}
+
 async function copy(kind: VisitKind, visit: StoredVisit, around: Surroundings): Promise<OpenedVisit> {
   const { isFirst } = readForm(kind, visit)
   return { ...(await copyFor(kind, visit, around)), isFirst }

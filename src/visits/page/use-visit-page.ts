@@ -7,6 +7,7 @@ import { followValue } from '@/forms/follow-value'
 import { conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import type { Person } from '@/forms/use-resident-change'
 import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
 import { isInFront, usePage } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
@@ -17,10 +18,13 @@ import { useAppStore } from '@/store/app'
 import { hasTakenPlace } from '../form/codes'
 import { proposeNextDate, renewNextDate } from '../form/dates'
 import { ABOUT_THE_PERSON, takeNewResident } from '../form/resident-fields'
+import { dayOfForm } from '../history-import/items'
 import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
 import { dropDraft, findDraft } from './draft'
-import { type OpenedVisit, openVisit } from './open-visit'
+import { asBegunFor } from './moved-visit'
+import type { Surroundings } from './new-visit'
+import { beginningFor, type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -61,10 +65,15 @@ export function useVisitPage(kind: VisitKind) {
     captureSnapshot: () => visit.captureSnapshot(),
   })
 
+  const surroundings = (): Surroundings => ({
+    settings: app.setOptions,
+    signBookData: app.signBookData,
+    userInfo: app.userInfo,
+  })
+
   async function read(query: PageQuery): Promise<OpenedVisit> {
     try {
-      const { setOptions: settings, signBookData, userInfo } = app
-      const found = await openVisit(kind, query, { settings, signBookData, userInfo })
+      const found = await openVisit(kind, query, surroundings())
       return { ...found, isCopied: !!found.record.certNumId }
     } catch (error) {
       // An empty form would pass for the visit.
@@ -81,6 +90,22 @@ export function useVisitPage(kind: VisitKind) {
     const draft = await findDraft(source, query)
     isFromDraft = draft !== undefined
     return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : read(query)
+  }
+
+  /** The former resident's weight, habits and drugs are nobody else's. */
+  async function moved(former: Person): Promise<void> {
+    const { certNumId } = form.record
+    const stored = { id: openId.value, day: dayOfForm(form) }
+    const beginning = (resident: unknown) =>
+      beginningFor(kind, resident, surroundings(), stored).catch((error) => {
+        console.warn('读取上次随访失败', errorText(error))
+        return undefined
+      })
+    const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
+    if (!his || form.record.certNumId !== certNumId) return
+    const { record, origins } = asBegunFor(kind, form, his, hers)
+    form.fill(record, origins)
+    conclude(form, Object.keys(record))
   }
 
   async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
@@ -109,7 +134,7 @@ export function useVisitPage(kind: VisitKind) {
     // A device that goes off meanwhile has cost nothing.
     ready: () => isFromDraft && dropDraft(source, form.record.certNumId),
     beginFor: (person) => read({ type: 'beginAgain', ...person }),
-    whose: { about: ABOUT_THE_PERSON, needsNumber: true, knownOf: kind.knownOf },
+    whose: { about: ABOUT_THE_PERSON, needsNumber: true, knownOf: kind.knownOf, moved },
     async settle() {
       // Who leaves while looking back wants to keep what was being written.
       await history.view()

@@ -1,0 +1,46 @@
+/** A stored visit turns out to be about somebody else than the resident in whose name it was begun. */
+import { type Carried, natureOf } from '@/forms/natures'
+import type { Form, FormRecord } from '@/forms/types'
+import { joinLists } from '@/records/store-record'
+import { isSame } from '@/records/versions'
+import { SERVER_KEYS } from '../deleted-visits'
+import { isAboutThePerson } from '../form/resident-fields'
+import { valuesOf } from '../history-import/items'
+import type { VisitKind } from '../kind'
+import { answersBeside, listsOf } from './second-visit'
+
+/** The meeting was as it was, whoever was met. */
+const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc']
+
+/**
+ * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else is as `former`
+ * says, with which the visit was begun, and gives way to what it would have begun with for the right resident.
+ */
+export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right?: Carried): Carried {
+  const { table, record } = form
+  const { record: begun, origins } = right ?? { record: kind.blank, origins: {} }
+  const isEntered = (key: string) => !isSame(record[key], former.record[key])
+  const together = table.cards
+    .flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
+    .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
+  const entered = Object.keys(record).filter(isEntered)
+  const kept = new Set([
+    ...entered,
+    ...together.filter((keys) => keys.some(isEntered)).flat(),
+    ...answersBeside(form, entered, begun),
+  ])
+  if (kind.classedBy?.some((key) => kept.has(key))) kept.add('followupClass')
+  const lists = listsOf(kind).filter((key) => key in record)
+  const isTheirs = (key: string) =>
+    ![...OF_MEETING, ...SERVER_KEYS, ...lists].includes(key) &&
+    !kept.has(key) &&
+    !isAboutThePerson(key) &&
+    natureOf(table, key) !== 'own'
+  const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
+  const values: FormRecord = {
+    ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
+    ...joinLists(lists, { now: record, shown: former.record }, begun),
+  }
+  const changed = Object.keys(values).filter((key) => !isSame(values[key], record[key]))
+  return { record: Object.fromEntries(changed.map((key) => [key, values[key]])), origins }
+}
