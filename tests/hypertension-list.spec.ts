@@ -61,7 +61,10 @@ test('deletes a visit after a question', async ({ page }) => {
     // The first one belongs to the header.
     await button(page, '更多操作').nth(1).tap()
     await page.getByRole('menuitem', { name: '删除' }).tap()
-    await expect(question).toContainText(new RegExp(`是否删除 ${name} \\w+ 高血压随访`))
+    await expect(question).toContainText(
+      new RegExp(`是否删除 ${name} \\w+ 高血压随访（\\d{4}-\\d\\d-\\d\\d）`),
+    )
+    await expect(question).toContainText('平台上仍然保留')
   }
   await ask()
   await question.getByRole('button', { name: '取消' }).tap()

@@ -2,13 +2,22 @@
 import { $toast } from '@/common/toast'
 import { waitWhile } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
-import { type BusinessTableName, businessTables } from '@/database/business-tables'
+import { type BusinessTable, type BusinessTableName, businessTables } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
 import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import type { ListRow } from './types'
 
 export const deletionOf = ({ residentName, certNumId }: ListRow, what: string): string =>
   `是否删除 ${residentName} ${certNumId} ${what}`
+
+/** Nothing tells the server of a deletion, so a synchronisation may bring the record back. */
+async function staysOnServer(table: BusinessTableName, ids: readonly ListRow['id'][]): Promise<boolean> {
+  const { key, status, keepsServerData }: BusinessTable = businessTables[table]
+  const isEdited = keepsServerData ? 'serverData IS NOT NULL' : 'false'
+  const condition = `${key} ${IN_LIST} AND (${status} = '已上传' OR ${isEdited})`
+  return (await sqlModel(`SELECT 1 FROM ${table} WHERE ${condition} LIMIT 1`, [ids])).length > 0
+}
 
 /** Says what came of it. */
 export async function deleteRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
@@ -35,7 +44,10 @@ interface Deletion {
 
 export async function deleteRecords(deletion: Deletion): Promise<void> {
   const { table, row, question, title = '警告', ids = [row.id] } = deletion
-  const confirmed = await platform.feedback.ask({ title, content: question, destroys: true })
+  const more = (await staysOnServer(table, ids))
+    ? '\n已上传的内容只从本机删除，平台上仍然保留，下次同步后可能再次出现'
+    : ''
+  const confirmed = await platform.feedback.ask({ title, content: question + more, destroys: true })
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]

@@ -1,5 +1,6 @@
 /** What the lists of visits have in common. */
 import { h } from 'vue'
+import { dayOf } from '@/common/dates'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
@@ -76,7 +77,11 @@ export function visitList({
       ...(otherKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
-      handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, kind.name) }),
+      // A resident's visits differ by nothing else.
+      handleDel: (row) => {
+        const day = row.followupDate ? `（${dayOf(row.followupDate)}）` : ''
+        return deleteRecords({ table, row, question: deletionOf(row, kind.name + day) })
+      },
     },
     checkups: { table, type: 'suifang' },
     ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
