@@ -11,6 +11,7 @@ import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintena
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
 import {
+  compareClocks,
   findPageToOpen,
   firstPage,
   keepData,
@@ -71,7 +72,10 @@ if (!getLeakProbeFlags().skipTopWindow) startDevices()
 scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
 void loadPagesAhead(pages)
 
-void refreshHostSettings().then(() => fileLogger.init(knownTime()))
+void refreshHostSettings().then((told) => {
+  if (told?.time) compareClocks(told.time)
+  return fileLogger.init(knownTime())
+})
 void checkVerAndUpdata()
 await fileLogger.purgeDiagnosticLogs()
 void keepData()

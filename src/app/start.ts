@@ -12,6 +12,7 @@ import { useUserStore } from '@/store/user'
 const TRAIL_KEY = 'appJsServiceSessionTrail'
 const TRAIL_LENGTH = 10
 const RESTART_WINDOW_MS = 90_000
+const HOUR_MS = 3_600_000
 
 interface Launch {
   at: number
@@ -59,11 +60,26 @@ export async function keepData(): Promise<void> {
  * its day. Before this version was made, it can't be today.
  */
 export function questionClock(): void {
-  const now = new Date()
-  if (formatDate(now, 'YYYYmmdd') >= String(platform.runtime.versionCode).slice(0, 8)) return
+  if (isBeforeRelease(Date.now())) askForRightDate()
+}
+
+/** A clock that is ahead shows only beside another one. The host's may be the wrong one, too. */
+export function compareClocks(hostTime: number): void {
+  const now = Date.now()
+  if (isBeforeRelease(now) || isBeforeRelease(hostTime)) return
+  if (Math.abs(now - hostTime) > HOUR_MS && dateOf(now) !== dateOf(hostTime)) askForRightDate(hostTime)
+}
+
+const dateOf = (time: number) => formatDate(new Date(time), 'YYYY年m月d日')
+
+const isBeforeRelease = (time: number) =>
+  formatDate(new Date(time), 'YYYYmmdd') < String(platform.runtime.versionCode).slice(0, 8)
+
+function askForRightDate(hostTime?: number): void {
+  const other = hostTime === undefined ? '' : `，而服务器的日期是${dateOf(hostTime)}`
   void platform.feedback.ask({
     title: '设备的日期不对',
-    content: `现在显示的是${formatDate(now, 'YYYY年m月d日')}。请先在设备的系统设置中校正日期和时间，否则新的随访会记到这一天，并可能替换这一天原有的随访。`,
+    content: `现在显示的是${dateOf(Date.now())}${other}。请先在设备的系统设置中校正日期和时间，否则新的随访会记到这一天，并可能替换这一天原有的随访。`,
     confirm: '知道了',
     cancel: false,
   })

@@ -18,11 +18,15 @@ export const getHostSettings = (): HostSettings =>
 /** What is deleted for its age goes by this: a device's own clock may be months ahead. */
 export const knownTime = (): number => Math.min(Date.now(), getHostSettings().time ?? Date.now())
 
-export async function refreshHostSettings(): Promise<void> {
+/** Answers what the host has just told, if it did. */
+export async function refreshHostSettings(): Promise<HostSettings | undefined> {
   try {
     const { status, data } = await platform.http.request({ url: '/settings.json', timeout: 5_000 })
-    if (status === 200 && data && typeof data === 'object') platform.storage.set(KEY, data)
+    if (status !== 200 || !data || typeof data !== 'object') return undefined
+    platform.storage.set(KEY, data)
+    return data
   } catch {
     // Without a network the ones from last time hold.
+    return undefined
   }
 }
