@@ -51,7 +51,7 @@ for (const [device, options] of Object.entries({ phone, tablet: {} })) {
 
       await top(page).getByRole('searchbox').fill(headCertNum)
       await top(page).getByRole('button', { name: '查询' }).tap()
-      await expect(top(page)).toContainText('总人数：1 人')
+      await expect(top(page)).toContainText('总户数：1 户')
       const row = top(page).getByRole('row').filter({ hasText: headCertNum })
       await row.getByRole('button', { name: '编辑' }).tap()
       await top(page).getByRole('group', { name: '家庭电话' }).getByRole('textbox').fill('13800000000')

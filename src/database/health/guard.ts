@@ -92,7 +92,7 @@ function recordCorruption(method: Operation, sql: string, message: string): void
   void platform.feedback.ask({
     title: '数据文件异常',
     content:
-      '检测到本地数据文件可能已损坏（部分数据读取失败）。\n请完全退出并重新打开应用：应用会自动保留原数据文件并重建数据库，已上传的数据登录后会自动同步回来。如需找回未上传的数据，请联系管理员。',
+      '检测到本地数据文件可能已损坏（部分数据读取失败）。\n请完全退出并重新打开应用：应用会自动保留原数据文件并重建数据库，已上传的数据请在登录页重新同步。如需找回未上传的数据，请联系管理员。',
     confirm: '知道了',
     cancel: false,
   })

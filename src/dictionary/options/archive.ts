@@ -7,7 +7,7 @@ export const archiveOptions = {
   /** Has signed a contract. */
   sfSignList: options('y 是', 'n 否'),
   /** Household registration. */
-  hujiList: options('1 本地户籍常住', '2 本地户不籍常住', '3 外地户籍常住', '4 不详'),
+  hujiList: options('1 本地户籍常住', '2 本地户籍不常住', '3 外地户籍常住', '4 不详'),
   /** Ethnic group. */
   nationList: options('1 汉族', '2 满族', '3 蒙古族', '4 回族', '5 藏族', '6 维吾尔族'),
   /** Sex. */

@@ -56,7 +56,7 @@ export const checkupOptions = {
     '6 其他',
   ),
   /** Kidney disease. */
-  shenzangList: options('1 未发现', '2 糖尿病肾脏', '3 肾功能衰竭', '4 急性肾炎', '5 慢性肾炎', '6 其他'),
+  shenzangList: options('1 未发现', '2 糖尿病肾病', '3 肾功能衰竭', '4 急性肾炎', '5 慢性肾炎', '6 其他'),
   /** Heart disease. */
   xinzangList: options(
     '1 未发现',
@@ -70,7 +70,7 @@ export const checkupOptions = {
   /** Vascular disease. */
   xueguanList: options('1 未发现', '2 夹层动脉瘤', '3 动脉闭塞性疾病', '4 其他'),
   /** Eye disease. */
-  yanbuList1: options('1 未发现', '2 视网膜出血或滲出', '3 视乳头水肿', '4 白内障', '5 其他'),
+  yanbuList1: options('1 未发现', '2 视网膜出血或渗出', '3 视乳头水肿', '4 白内障', '5 其他'),
   /** Chronic diseases. */
   chronicDiseaseList: options(
     '7 未发现',

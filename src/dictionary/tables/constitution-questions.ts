@@ -13,7 +13,7 @@ export interface QuestionCell {
 }
 
 export const headerList = [
-  { id: 1, title: '请根据近一年的体检和感觉，', subtitle: '回答以下问题', width: '30%' },
+  { id: 1, title: '请根据近一年的体验和感觉，', subtitle: '回答以下问题', width: '30%' },
   { id: 2, title: '没有', subtitle: '(根本不/从来没有)', width: '18%' },
   { id: 3, title: '很少', subtitle: '(有一点/偶尔)', width: '14%' },
   { id: 4, title: '有时', subtitle: '(有些/少数时间)', width: '14%' },

@@ -291,7 +291,7 @@ export const copdForm: FormTable<VisitKey> = {
       fields: [
         { kind: 'heading', label: '家庭氧疗' },
         number('每日氧疗时间', 'jtyltime', '小时'),
-        number('氧流量', 'yll', 'L'),
+        number('氧流量', 'yll', 'L/分'),
         ...sideEffects('氧疗副作用', ['jtfzy', 'jt_other_fzy']),
         { kind: 'heading', label: '无创呼吸机使用' },
         number('每日使用时间', 'wcyltime', '小时'),

@@ -83,7 +83,7 @@ it('writes a line for each measure that the ECG device has found', () => {
     QT_Interval: 380,
     P_Axis: 0,
   }
-  expect(analysisOf(reading)).toBe('HR: 72 bpm\nP: 90ms\nRP: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
+  expect(analysisOf(reading)).toBe('HR: 72 bpm\nP: 90ms\nPR: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
 })
 
 it('leaves the verdict that the doctor has chosen until the diagnosis says something else', () => {

@@ -48,7 +48,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
       lost && `⚠️ 其中 ${lost} 份只在本机，而后台已有同证号的档案：清理后不能找回，请先核对内容。`,
       returning &&
         `⚠️ 其中 ${returning} 份已上传后台：本地清理后，下次登录同步可能会从后台重新同步回来；彻底去重需在后台平台删除对应档案。`,
-      waiting && `建议：保留的档案中有 ${waiting} 份尚未上传，清理后请在「上传全部」中上传。`,
+      waiting && `建议：保留的档案中有 ${waiting} 份尚未上传，清理后请在个人档案列表中点「一键上传」。`,
     ]
     const confirmed = await platform.feedback.ask({
       title: '确认清理重复档案',

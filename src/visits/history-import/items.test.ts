@@ -154,7 +154,7 @@ it('offers what the form shows, ticks nothing that was measured, and keeps what 
     ['生活方式指导', '平均每日吸烟量', '吸烟', 'ticked'],
     ['生活方式指导', '每日支数', '5', 'ticked'],
     ['辅助检查', 'FEV1(L)', '1.4', ''],
-    ['随访医生及下次随访日期', '拍照', '已上传（图片）', ''],
+    ['随访医生及下次随访日期', '拍照', '图片', ''],
   ])
   const everything = items.map(({ keys }) => keys[0]!)
   expect(buildImportData(items, everything).data).toMatchObject({ cat: 12, cat1: '2', fev1: 1.4 })

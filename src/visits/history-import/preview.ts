@@ -13,7 +13,7 @@ export function formatValuePreview(value: unknown): string {
   if (Array.isArray(value)) return `${value.length} 项`
   if (typeof value === 'object' && value !== null) return '已填写'
   const text = String(value ?? '')
-  if (isImage(text)) return '已上传（图片）'
+  if (isImage(text)) return '图片'
   return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text || '空'
 }
 

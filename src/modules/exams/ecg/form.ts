@@ -104,7 +104,7 @@ export function analysisOf(reading: EcgReading): string {
   return [
     ...line('HR', [HeartRate], ' bpm'),
     ...line('P', [PWidth], 'ms'),
-    ...line('RP', [PR_Interval], ' ms'),
+    ...line('PR', [PR_Interval], ' ms'),
     ...line('QRS', [QRS_Duration], ' ms'),
     ...line('QT/QTC', [QT_Interval, QTc_Interval], ' ms'),
     ...line('P/QRS/T', [reading.P_Axis, reading.QRS_Axis, reading.T_Axis], ' °'),

@@ -15,13 +15,13 @@ interface UrineValue {
 // biome-ignore format: a table reads best with a line for each value
 export const urineValues: readonly UrineValue[] = [
   { key: 'urnLeukocyte', label: '白细胞 LEU', device: 'LEU', shows: GRADES },
-  { key: 'urNtrit', label: '硝酸盐 NIT', device: 'NIT', shows: '- +' },
+  { key: 'urNtrit', label: '亚硝酸盐 NIT', device: 'NIT', shows: '- +' },
   { key: 'urobilngen', label: '尿胆原 UBG', device: 'UBG', shows: GRADES },
   { key: 'urPrtn', label: '蛋白质 PRO', device: 'PRO', shows: GRADES },
   { key: 'urPh', label: 'PH ph', device: 'PH', shows: '5.0 5.5 6.0 6.5 7.0 7.5 8.0 8.5' },
   { key: 'urOccBld', label: '潜血 BLD', device: 'BLD', shows: GRADES },
   { key: 'urSpecGrv', label: '比重 SG', device: 'SG', shows: '1.000 1.005 1.010 1.015 1.020 1.025 1.030' },
-  { key: 'urKtnBdy', label: '胴体 KET', device: 'KET', shows: GRADES },
+  { key: 'urKtnBdy', label: '酮体 KET', device: 'KET', shows: GRADES },
   { key: 'urBllrbn', label: '胆红素 BIL', device: 'BIL', shows: '- + ++ +++' },
   { key: 'urGls', label: '葡萄糖 GLU', device: 'GLU', shows: GRADES },
   { key: 'vc', label: '维C VC', device: 'VC', shows: GRADES },
