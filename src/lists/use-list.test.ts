@@ -51,6 +51,15 @@ it('drops an answer that a later question has overtaken', async () => {
   expect(list.loading.value).toBe(false)
 })
 
+it('says of how many residents only earlier records meet the filters', async () => {
+  load.mockResolvedValue({ rows: [], total: 8, listed: 0 })
+  const list = useList(config)
+  await list.getDataList()
+  expect(list.earlierCount.value).toBe(0)
+  await list.btnSearch({ status: '未上传' })
+  expect(list.earlierCount.value).toBe(8)
+})
+
 it('keeps the rows and says so when a query fails', async () => {
   const list = useList(config)
   await list.getDataList()

@@ -188,6 +188,8 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
     formData,
     listData,
     totalRowCount,
+    /** Residents of whom only earlier records meet the filters: the list shows the latest of each. */
+    earlierCount: computed(() => (activeFilterCount.value ? totalRowCount.value - listedCount.value : 0)),
     pageCurrent,
     pageCount: computed(() => Math.max(1, Math.ceil(listedCount.value / pageSize))),
     loading,
