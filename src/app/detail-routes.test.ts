@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { addModel, connect, findModel, initTable } from '@/database/connection'
+import { addModel, findModel } from '@/database/connection'
+import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { DETAIL_ROUTES } from './detail-routes'
@@ -13,10 +14,7 @@ let feedback: TestFeedback
 
 beforeEach(async () => {
   feedback = installTestPlatform().feedback
-  await connect()
-  for (const table of ['profile', 'followUp', 'commonFollowUp', 'familyFile', 'personSign']) {
-    await initTable(table)
-  }
+  await prepareDatabase()
 })
 
 const open = (routeKey: string, certNum = certNumId) => resolveInTime(DETAIL_ROUTES.get(routeKey)!, certNum)
@@ -109,6 +107,17 @@ it.each<[string, string, Rows, object]>([
     'family-sign',
     [['familyFile', { id: 3, headCertNum: certNumId }]],
     { url: `${forms}/familyInfo`, params: { mode: 'info', type: 'edit', id: 3, index: 2 } },
+  ],
+  [
+    'for a member only who heads the household',
+    'family-sign',
+    [
+      [
+        'familyFile',
+        { id: 3, headResidentName: '李强', headCertNum: '1', data: { familyMemberList: [{ certNumId }] } },
+      ],
+    ],
+    { error: '该居民是李强家的成员，请从户主打开家庭档案和签约' },
   ],
   [
     'a dietary visit, also without an archive',

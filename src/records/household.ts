@@ -7,7 +7,9 @@ import { isSameIdNumber } from '@/common/id-card'
 import { nameSome } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
 import type { BusinessTable } from '@/database/business-tables'
+import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { texts } from './blank'
 import { withoutTerminated } from './signing-states'
 import { readRecord, type StoredRecord } from './stored'
@@ -60,6 +62,21 @@ export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofRes
 
 /** Whether a row of this table is about the resident. A household is about each of its people. */
 export const isAbout = ({ headKey }: BusinessTable): string => (headKey ? IS_MEMBER : ofResident())
+
+/** Who heads the households to which the resident belongs, by name: "王伟、李强". `except` is the row of one of them. */
+export async function headsOf(certNumId: unknown, except?: unknown): Promise<string> {
+  const rows = await sqlModel<{ headResidentName: string | null }>(
+    `SELECT headResidentName FROM familyFile WHERE ${IS_MEMBER} AND id IS NOT ?2 AND ${notDeletedCondition()}`,
+    [certNumId, except],
+  )
+  return [...new Set(rows.map(({ headResidentName }) => headResidentName || '另一'))].join('、')
+}
+
+/** Said of a resident who heads no household; nothing when they belong to none. */
+export async function findAsMember(certNumId: unknown): Promise<string | undefined> {
+  const heads = await headsOf(certNumId)
+  return heads ? `该居民是${heads}家的成员，请从户主打开家庭档案和签约` : undefined
+}
 
 /** Whoever has no ID number is known by the name. */
 export const isSamePerson = (one: FamilyMember, other: FamilyMember): boolean =>

@@ -4,7 +4,7 @@ import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { DetailResolver, DetailTarget, Resident } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
-import { IS_HEAD, readHousehold } from '@/records/household'
+import { findAsMember, IS_HEAD, readHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 
 type FamilyFile = TableRow<'familyFile'>
@@ -87,11 +87,11 @@ const familyRoute =
       )
       if (file) return open(file)
       deleted = await findModel<FamilyFile>('familyFile', `${IS_HEAD} AND is_deleted = 1`, [resident.certNum])
+      if (!deleted.length) return { error: (await findAsMember(resident.certNum)) ?? '暂无数据' }
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }
     }
-    if (!deleted.length) return { error: '暂无数据' }
     const chosen = await askForDeleted(deleted, resident)
     if (!chosen) return { error: '已取消恢复' }
     try {

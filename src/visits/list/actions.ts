@@ -4,7 +4,7 @@ import { waitWhile } from '@/common/waiting'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { IS_HEAD } from '@/records/household'
+import { findAsMember, IS_HEAD } from '@/records/household'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { readRecord } from '@/records/stored'
 import { chooseOtherKind } from '../choose-other-kind'
@@ -34,6 +34,6 @@ export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>)
   const condition = `${IS_HEAD} AND ${notDeletedCondition()}`
   const find = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
   const [family] = await waitWhile('加载中...', find)
-  if (!family) return $toast('该居民没有家医签约')
+  if (!family) return $toast((await findAsMember(certNumId)) ?? '该居民没有家医签约')
   await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: family.id, index: 2 })
 }
