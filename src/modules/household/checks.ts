@@ -1,19 +1,31 @@
 import { isSameIdNumber } from '@/common/id-card'
 import { type Rules, required } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import type { FamilyMember } from '@/records/household'
+import { type FamilyMember, HEAD_OF_HOUSEHOLD } from '@/records/household'
 
 export const householdRules = ({ record }: Form): Rules => ({
   headCertNum: required('请先确认个人信息'),
   divisionId: !!record.headCertNum && required('请选择所属网格'),
 })
 
-/** Nobody becomes a member twice. `written` is the member that is being corrected. */
-export const memberRules = (members: readonly FamilyMember[], written?: FamilyMember): Rules => ({
+/**
+ * Nobody becomes a member twice, nor the head without the ID number by which the household is known. `written` is the
+ * member that is being corrected, `now` what the form makes of them.
+ */
+export const memberRules = (
+  members: readonly FamilyMember[],
+  written?: FamilyMember,
+  now?: FamilyMember,
+): Rules => ({
   certNumId: {
     message: '该居民已是家庭成员',
     fails: (number) =>
       !isSameIdNumber(written?.certNumId, number) &&
       members.some(({ certNumId }) => isSameIdNumber(certNumId, number)),
+  },
+  relationship: {
+    message: '请先填写户主的身份证号码',
+    fails: (relationship) =>
+      relationship === HEAD_OF_HOUSEHOLD && relationship !== written?.relationship && !now?.certNumId,
   },
 })
