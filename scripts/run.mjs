@@ -7,6 +7,16 @@ import { readFileSync } from 'node:fs'
 
 const project = new URL('../', import.meta.url)
 
+// Packages would install all the same, and then fail in words of their own.
+const { engines } = JSON.parse(readFileSync(new URL('package.json', project), 'utf8'))
+const needed = engines.node.replace('>=', '')
+if (process.versions.node.localeCompare(needed, 'en', { numeric: true }) < 0) {
+  console.error(
+    `Node ${needed} or newer is needed, and this is ${process.versions.node}. See https://nodejs.org`,
+  )
+  process.exit(1)
+}
+
 function packagesOf(lockFile) {
   try {
     return JSON.parse(readFileSync(new URL(lockFile, project), 'utf8')).packages
