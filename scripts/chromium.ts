@@ -1,13 +1,18 @@
 /** Finds the browser that tests and measurements run in, and installs one where that is a single command. */
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome']
 const onMac = ['Chromium', 'Google Chrome'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`)
+const onWindows = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].flatMap((folder) =>
+  ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe'].map((name) =>
+    join(process.env[folder] ?? '', name),
+  ),
+)
 
 export function findChromium(): string | undefined {
-  return process.env.CHROMIUM || findProgram(names) || onMac.find(isProgram)
+  return process.env.CHROMIUM || findProgram(names) || [...onMac, ...onWindows].find(isProgram)
 }
 
 export function provideChromium(): string {
@@ -25,10 +30,12 @@ function installChromium(): string | undefined {
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo']
   for (const command of ['update', 'install --yes --no-install-recommends chromium fonts-noto-cjk']) {
     const [program, ...args] = [...asRoot, 'apt-get', '-qq', ...command.split(' ')]
-    execFileSync(program!, args, {
+    const { status } = spawnSync(program!, args, {
       stdio: ['inherit', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     })
+    // Not everybody may install programs.
+    if (status !== 0) return undefined
   }
   return findChromium()
 }

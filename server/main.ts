@@ -34,8 +34,13 @@ if (process.env.npm_lifecycle_event) {
 
 function explainPort(setting: string, port: number) {
   return (error: NodeJS.ErrnoException): never => {
-    if (error.code !== 'EADDRINUSE') throw error
-    console.error(`Port ${port} is in use. Choose another: ${setting}=${port + 1000} npm start`)
+    // Some ports the system keeps for itself: Windows here and there, others those below 1024.
+    const reason = { EADDRINUSE: 'is in use', EACCES: 'is kept by the system' }[error.code ?? '']
+    if (!reason) throw error
+    const another = `${setting}=${port + 1000}`
+    const command =
+      process.platform === 'win32' ? `cmd /c "set ${another}&& npm start"` : `${another} npm start`
+    console.error(`Port ${port} ${reason}. Choose another: ${command}`)
     process.exit(1)
   }
 }
