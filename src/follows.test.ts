@@ -1,6 +1,8 @@
 /** What a form concludes belongs to what stands beside it, however often that is typed, corrected or measured again. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
+import { partten } from './dictionary'
+import { options } from './dictionary/options/option'
 import { type FormTable, fieldWith } from './forms/types'
 import { useForm } from './forms/use-form'
 import { archiveForm } from './modules/archive/form'
@@ -69,6 +71,21 @@ it.each<[value: string, FormTable, key: string, record: object]>([
     for (const text of ['', value]) type(key, text)
     expect(form.record.followupClass).toBe(after)
   }
+})
+
+it('leaves no reaction beside the answer that there was none, in whatever codes, until that is taken back', () => {
+  const { sfBadList } = partten
+  partten.sfBadList = options('1 无', '2 有')
+  const pressure = open(hypertensionForm, { advDrugReac: '2', advDrugReacDescr: '干咳' })
+  const lungs = open(copdForm, { hxyyblfy: '4,5' })
+  const now = () => [pressure.form.record.advDrugReacDescr, lungs.form.record.hxyyblfy]
+  pressure.choose('advDrugReac', '1')
+  lungs.choose('hxyyblfy', '1')
+  expect(now()).toEqual(['', '1'])
+  pressure.choose('advDrugReac', '2')
+  lungs.choose('hxyyblfy', '')
+  expect(now()).toEqual(['干咳', '4,5'])
+  partten.sfBadList = sfBadList
 })
 
 it('gives a contract the end that it lacks, also when its years were only mistyped', () => {

@@ -33,6 +33,7 @@ import {
   drugChangeReasonList,
   hospitalizedList,
   MEASURED,
+  NO_SIDE_EFFECT,
   NOT_MEASURED,
   positiveNegativeList,
   referralWayList,
@@ -119,10 +120,20 @@ const several = (
   options: readonly OptionItem[],
   otherCode: string,
   about: Pick<ChoicesField, 'nature' | 'anew'> = { nature: 'lasting' },
+  alone: Pick<ChoicesField, 'exclusive' | 'on'> = {},
 ): Field<VisitKey>[] => [
-  { kind: 'choices', label, key, ...about, options: () => options, wide: true },
+  { kind: 'choices', label, key, ...about, options: () => options, wide: true, ...alone },
   { kind: 'text', label: `其他${label}`, key: other, ...about, show: { key, has: otherCode } },
 ]
+
+/** Who has denied them by mistake takes that back with a second tap, and they are there again. */
+const denySideEffects: Rule = (form, chosen, before) => {
+  const denied = form.replaced.get(denySideEffects)
+  form.replaced.delete(denySideEffects)
+  if (chosen === NO_SIDE_EFFECT && before)
+    form.replaced.set(denySideEffects, { from: [], record: before, origins: {}, written: {} })
+  else if (denied && !chosen) form.fill(denied.record)
+}
 
 const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) =>
   andThen(choice(label, key, yesNoList), YES, {
@@ -274,6 +285,7 @@ export const copdForm: FormTable<VisitKey> = {
           respiratoryDrugSideEffectsList,
           '9',
           { nature: 'passing' },
+          { exclusive: { code: NO_SIDE_EFFECT, how: 'swap' }, on: { change: denySideEffects } },
         ),
         {
           kind: 'slot',

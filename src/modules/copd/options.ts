@@ -18,6 +18,7 @@ export const complicationsList = options(
 
 export const smokingStatusList = options('1 从不吸烟', '2 已戒烟', '3 吸烟')
 
+export const NO_SIDE_EFFECT = '1'
 export const respiratoryDrugSideEffectsList = options(
   '1 无',
   '2 心悸、心慌',

@@ -4,8 +4,8 @@ import { isRightIdCardLength } from '@/common/id-card'
 import { text } from '@/common/values'
 import { pressureField } from '@/forms/measured/blood-pressure'
 import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Form, FormTable } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
+import type { Condition, Form, FormTable } from '@/forms/types'
+import { emptyWhile, withWayBack } from '@/forms/way-back'
 import type { blankHypertensionVisit } from '@/records/hypertension'
 import { classByPressure, isElderly, renewClass } from '@/visits/form/classes'
 import {
@@ -49,6 +49,9 @@ export function followAge(form: Form): void {
     { immediate: true },
   )
 }
+
+/** Each server has codes of its own for the answers. */
+const hasNoReaction: Condition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
 
 const renewIndexes = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
@@ -134,8 +137,15 @@ export const hypertensionForm: FormTable<VisitKey> = {
           nature: 'passing',
           options: 'sfBadList',
           marked: true,
+          on: { change: emptyWhile(hasNoReaction, 'advDrugReacDescr') },
         },
-        { kind: 'text', label: '不良反应', key: 'advDrugReacDescr', nature: 'passing' },
+        {
+          kind: 'text',
+          label: '不良反应',
+          key: 'advDrugReacDescr',
+          nature: 'passing',
+          enable: { not: hasNoReaction },
+        },
         {
           kind: 'slot',
           label: '用药用量',
