@@ -291,10 +291,30 @@ test.describe('on a phone', () => {
     await toast(page, '药物不能为空')
     await popup.getByRole('combobox').first().fill('自备降压药')
     await popup.getByRole('group', { name: '用药频次每日' }).getByRole('textbox').fill('2')
-    await popup.getByRole('group', { name: '用量每次' }).getByRole('textbox').fill('1')
+    await popup.getByRole('group', { name: '用量每次' }).getByRole('textbox').pressSequentially('1/2')
     await popup.getByRole('group', { name: '用量单位' }).getByText('片', { exact: true }).tap()
     await popup.getByRole('button', { name: '保存' }).tap()
-    await expect(drugs).toContainText('每日 2 次，每次 1 片')
+    await expect(drugs).toContainText('每日 2 次，每次 0.5 片')
+
+    // Another drug is of another kind; the one that was there is taken as before.
+    await drugs.getByRole('button', { name: '编辑' }).first().tap()
+    const known = page.getByRole('dialog', { name: '编辑用药' })
+    const box = known.getByRole('combobox').first()
+    const former = await box.inputValue()
+    const dose = known.getByRole('group', { name: '用量每次' }).getByRole('textbox')
+    await dose.fill('0.25')
+    for (const [name, amount, hasKind] of [
+      [former, '0.25', true],
+      ['缬沙坦胶囊', '1', false],
+      [former, '0.25', true],
+    ] as const) {
+      await dose.tap()
+      await box.fill(name)
+      await known.getByRole('option', { name }).tap()
+      await expect(dose).toHaveValue(amount)
+      await expect(known.getByText('请选择药物种类')).toBeVisible({ visible: !hasKind })
+    }
+    await known.getByRole('button', { name: '保存' }).tap()
 
     await top(page).getByRole('button', { name: '拍照' }).tap()
     const album = page.waitForEvent('filechooser')

@@ -37,3 +37,12 @@ it('puts the groups of a telephone number together', () => {
   for (const typed of ['138 0013 8000', '138-0013-8000', '１３８００１３８０００'])
     expect(readTypedNumber(typed, '', { grouped: true })).toEqual({ text: '13800138000' })
 })
+
+it.each([
+  ['1/', '1/'],
+  ['1/2', '0.5'],
+  ['3／4', '0.75'],
+  ['1½', ''],
+])('takes %j of a tablet for %j', (typed, text) => {
+  expect(readTypedNumber(typed, '', { parted: true }).text).toBe(text)
+})

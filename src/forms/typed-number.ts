@@ -5,6 +5,8 @@ export interface NumberLimits {
   whole?: boolean
   /** The number of a telephone, say, which people write with blanks and dashes. */
   grouped?: boolean
+  /** Of something that can be parted: "1/2" is half a tablet. */
+  parted?: boolean
   /** Decimals that are kept. */
   decimals?: number
   /** Stands in for anything larger. */
@@ -43,8 +45,10 @@ export const ungrouped = (typed: string): string => typed.replace(/[\s\p{Dash}]/
 
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
-  const { whole, grouped, decimals, maximum = Number.POSITIVE_INFINITY } = limits
+  const { whole, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
   const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
+  const [, parts, of] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
+  if (parts) return { text: of ? String(Number((Number(parts) / Number(of)).toFixed(3))) : text }
   // A sign behind the number stays until the box is left: without it the next digit would join the number.
   const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
   if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }

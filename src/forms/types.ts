@@ -82,7 +82,9 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
   digits?: true
 }
 
-export interface NumberField<K extends string = string> extends FieldBase<K>, Pick<NumberLimits, 'grouped'> {
+export interface NumberField<K extends string = string>
+  extends FieldBase<K>,
+    Pick<NumberLimits, 'grouped' | 'parted'> {
   kind: 'number'
   key: K
   unit?: string

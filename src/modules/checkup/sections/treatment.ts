@@ -67,7 +67,7 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
       { kind: 'slot', label: '用法', name: 'usages', key: 'usages', short: true },
       { kind: 'slot', label: '单位', name: 'unit', key: 'unit', short: true },
       { kind: 'number', label: '用药频次 每日', key: 'comsmpt', unit: '次', short: true },
-      { kind: 'number', label: '用量 每次', key: 'medicFreque', short: true },
+      { kind: 'number', label: '用量 每次', key: 'medicFreque', parted: true, short: true },
       { kind: 'number', label: '用药时间', key: 'medicTime' },
       { kind: 'choice', label: '用药时间单位', key: 'medicTimeUnit', options: timeUnits, clearable: true },
       { kind: 'choice', label: '服药依从性', key: 'medicCompli', options: 'fuyaoList', clearable: true },
