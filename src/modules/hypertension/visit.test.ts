@@ -220,6 +220,18 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(record.followupClass).toBe(own)
   })
 
+  it('lists the drugs for both diseases, but for one that was stopped in the other visit', async () => {
+    useAppStore().toSetOptions({ syncDrugstat: true })
+    const drugs = (list: string, ...names: string[]) => ({ [list]: names.map((drugName) => ({ drugName })) })
+    const [ofThis, ofOther] = ['hyptensFollowUpCurdrugstatList', 'diabatesFollowUpCurdrugstatList'] as const
+    const earlier = { ...LI, followupDate: '2024-02-03' }
+    await addVisit(3, { ...earlier, ...drugs(ofOther, '甘精胰岛素', '阿司匹林') }, { type: 2 })
+    await addVisit(4, { ...earlier, ...drugs(ofThis, '氨氯地平', '阿司匹林') })
+    const data = { ...LI, followupDate: '2024-03-05', ...drugs(ofOther, '甘精胰岛素') }
+    const { record } = await open({ type: 'switch', data, kind: 'diabetes' })
+    expect(record).toMatchObject(drugs(ofThis, '甘精胰岛素', '氨氯地平'))
+  })
+
   it('stores what a visit of another kind has brought, though nothing was typed', async () => {
     const visit = await open(glucoseVisit({ followupDate: '2024-02-01' }))
     await visit.save()

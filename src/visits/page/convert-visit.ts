@@ -1,14 +1,20 @@
 /** Translates a visit of one kind into the keys of another, and keeps from when each value is. */
+
+import { dayOf } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
+import { recordsOf, text } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import { type Carried, carryOver, layOver, natureOf } from '@/forms/natures'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
+import { counterpartOf } from '@/records/join'
+import { joinLists } from '@/records/store-record'
 import { readRecord } from '@/records/stored'
 import { REFERRAL, whyMissed } from '../form/codes'
 import { transferAll } from '../history-import/transfer'
 import { importSource } from '../import-sources'
-import type { VisitKind, VisitName } from '../kind'
+import { type VisitKind, type VisitName, visitSource } from '../kind'
+import { visitsOf } from '../stored-visits'
 
 /** What was measured goes along between visits of any two kinds. */
 async function measuredIn(
@@ -46,6 +52,30 @@ export const layOverCopy = (copied: Carried, converted: Carried): Carried =>
 export function layOverStored(record: FormRecord, converted: Carried): Carried {
   const known = saidOfMeeting(converted).filter(([key]) => !isEmptyFor.required(record[key!]))
   return layOver({ record, origins: {} }, without(converted, known.flat()))
+}
+
+/**
+ * A resident takes the drugs for all their diseases: those of the converted visit, and with them those of the last visit
+ * of this kind. What has left the converted visit's list since the one before it was stopped, and doesn't come back.
+ */
+export async function joinDrugs(
+  { drugs, convert }: VisitKind,
+  query: PageQuery,
+  settings: SetOptions,
+  { converted, copied, day }: { converted: FormRecord; copied: FormRecord; day: string },
+): Promise<FormRecord> {
+  if (!drugs || !(drugs.list in converted)) return {}
+  const { list } = drugs
+  const from = query.kind as VisitName | undefined
+  const visits = from ? await visitsOf(visitSource(from), text(converted.certNumId)) : []
+  const last = visits.find(({ followupDate }) => followupDate && dayOf(followupDate) < day)
+  const { type } = { ...readRecord(query.data) }
+  const before = convert?.({ ...readRecord(last?.data), type }, settings)[list]
+  const isStopped = (drug: FormRecord) =>
+    counterpartOf(drug, recordsOf<FormRecord>(before)) &&
+    !counterpartOf(drug, recordsOf<FormRecord>(converted[list]))
+  const known = recordsOf<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
+  return joinLists([list], { now: converted, shown: {} }, { [list]: known })
 }
 
 /** `query` brings the visit, its kind, and what of it wasn't measured there but came along from an earlier day. */

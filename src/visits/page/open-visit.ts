@@ -12,7 +12,7 @@ import { hasTakenPlace } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
-import { convertVisit, layOverCopy, layOverStored } from './convert-visit'
+import { convertVisit, joinDrugs, layOverCopy, layOverStored } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { joinVisit, listsOf } from './second-visit'
 
@@ -168,7 +168,10 @@ const convert: Opening = async (kind, query, around) => {
   const { record, isFirst } = takeFirstMark(formOf(kind, sameDay ?? latest) ?? {})
   if (!sameDay) {
     const copied = await copyFor(kind, latest, around, day)
-    return { ...layOverCopy(copied, converted), isFirst, isConverted: true }
+    const { record: values, origins } = layOverCopy(copied, converted)
+    const lists = { converted: converted.record, copied: copied.record, day }
+    const drugs = await joinDrugs(kind, query, around.settings, lists)
+    return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
   }
   const { record: values, origins } = layOverStored(record, converted)
   return {
