@@ -7,6 +7,7 @@ import { today } from '@/common/dates'
 import { addModel, connect, editModel, findModel, initTable, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
+import { interruptedRecords } from '@/forms/interrupted'
 import { takePressureReadings } from '@/forms/measured/device-readings'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
@@ -475,6 +476,27 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     await visit.save()
     // By this id the server may know it.
     expect((await rows()).at(-1)).toMatchObject({ id: 7, form: { weight: '70', systolicPress: '130' } })
+  })
+
+  it('settles with a new visit what was begun of it before, and with a correction nothing', async () => {
+    const route = 'pages/demo/fang/heightVisit'
+    const begin = (key: string, { certNumId }: FormRecord, followupDate: string) => {
+      const opened = { record: { followupDate } }
+      const begun = { key, route, certNumId, opened, changes: { record: { systolicPress: '141' } } }
+      platform.storage.set(key, begun)
+    }
+    begin('interrupted:1', LI, '2024-03-05')
+    begin('interrupted:2', LI, '2024-03-04')
+    begin('interrupted:3', ZHANG, '2024-03-05')
+    const visit = await open({ type: 'create', id: 2 })
+    visit.form.fill({ systolicPress: '139', diastolicPress: '75' })
+    await visit.save()
+    const left = () => interruptedRecords().map(({ key }) => key)
+    expect(left()).toEqual(['interrupted:3', 'interrupted:2'])
+    begin('interrupted:4', LI, '2024-03-05')
+    visit.record.systolicPress = '138'
+    await visit.save()
+    expect(left()).toContain('interrupted:4')
   })
 
   it('refuses to move a visit to a day that has another one', async () => {
