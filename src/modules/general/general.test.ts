@@ -67,12 +67,19 @@ it.each([
   'begins a visit %s in the name of whoever makes it, which the form never shows',
   async (_, certNumId, waistline) => {
     await prepareDatabase()
-    const data = JSON.stringify({ doctorName: '李国栋', doctorCode: 'D1', waistline: '92' })
+    const unseen = {
+      doctorName: '李国栋',
+      doctorCode: 'D1',
+      followupMeth: '2',
+      followupDatePlan: '2026-03-01',
+    }
+    const data = JSON.stringify({ ...unseen, waistline: '92' })
     await addModel('commonFollowUp', { id: 1, certNumId: '11010519491231002X', followupDate: 0, data })
     const userInfo = { doctorInfo: { name: '陈秀兰', doctorNo: 'D2' } }
     const around = { settings: {}, signBookData: {}, userInfo }
     const { record } = await openVisit(generalVisit, { type: 'create', certNumId }, around)
-    expect(record).toMatchObject({ flupDoc: '陈秀兰', flupDocId: 'D2', waistline })
+    expect(record).toMatchObject({ flupDoc: '陈秀兰', flupDocId: 'D2', followupMeth: '', waistline })
+    expect(record.followupDatePlan).toBeUndefined()
   },
 )
 

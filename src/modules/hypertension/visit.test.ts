@@ -378,13 +378,13 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   it('stores nothing as measured or told of whoever was missed, nor begins the next visit with that', async () => {
     const { form, save } = await open({ type: 'create', id: 2 })
     expect(form.record).toMatchObject({ weight: '70', height: '1' })
-    form.fill({ visitEffect: '2', rate: '70' })
+    form.fill({ visitEffect: '2', followupMeth: '3', rate: '70' })
     await save()
     expect((await rows()).at(-1)!.form).toMatchObject({
       weight: '',
       followupClass: '',
       hyptensSymptoms: '',
-      followupMeth: '1',
+      followupMeth: '3',
       height: '1',
       rate: '70',
     })
@@ -392,7 +392,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
 
     vi.setSystemTime(new Date(2024, 3, 5, 7))
     const next = await open({ type: 'create', ...LI })
-    expect(next.record).toMatchObject({ weight: '70', hyptensSymptoms: '1', visitEffect: '', rate: '70' })
+    expect(next.record).toMatchObject({ weight: '70', hyptensSymptoms: '1', followupMeth: '1', rate: '70' })
     expect(next.form.origins).toMatchObject({
       ...{ weight: { text: '2月1日' }, hyptensSymptoms: { text: '2月1日' }, rate: { text: '3月5日' } },
     })

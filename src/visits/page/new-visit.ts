@@ -5,7 +5,7 @@ import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
 import { type Carried, carryOver } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
-import { REFERRAL, whyMissed } from '../form/codes'
+import { hasTakenPlace, REFERRAL, whyMissed } from '../form/codes'
 import { usualNextDate } from '../form/dates'
 import { withNewRows } from '../form/medication/copied-rows'
 import type { VisitKind } from '../kind'
@@ -78,7 +78,8 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
     hidden[key] === true ? keys : [],
   )
   const unshown = MEASUREMENTS.filter((key) => !fieldWith(form, key))
-  const left = [...unseen, ...unshown, ...REFERRAL, ...whyMissed(earlier.record)]
+  const missed = hasTakenPlace(earlier.record) ? [] : ['followupMeth', ...whyMissed(earlier.record)]
+  const left = [...unseen, ...unshown, ...REFERRAL, ...missed]
   const known = Object.entries(earlier.record).filter(
     ([key]) => !left.includes(key) && !fieldWith(form, key)?.field.anew,
   )
