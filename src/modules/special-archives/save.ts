@@ -1,6 +1,10 @@
 import { formatTime } from '@/common/dates'
 import { text } from '@/common/values'
-import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database/special-archives'
+import {
+  findSpecialArchive,
+  upsertSpecialArchiveStorageEntry,
+  wasSpecialArchiveSent,
+} from '@/database/special-archives'
 import { recordKinds } from '@/records/kinds'
 import { Refusal } from '@/records/refusal'
 import { type Edit, joinEdit, type StoredEdit } from '@/records/store-record'
@@ -21,7 +25,15 @@ export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, edit: E
       reason: '',
     }
     upsertSpecialArchiveStorageEntry(storedAs, record)
-    return { id: certNumId, record, read: record }
+    return {
+      id: certNumId,
+      record,
+      read: record,
+      // The device has only what was written since.
+      told: wasSpecialArchiveSent(storedAs, certNumId)
+        ? '保存成功\n平台上已有这份专档，上传后会被现在填写的整份代替'
+        : undefined,
+    }
   } catch (cause) {
     throw new Refusal('保存失败：专档名单已损坏', { cause })
   }
