@@ -30,12 +30,17 @@ async function setClientServer(page: Page, { url }: Sample, isOnlyOne = false) {
   await page.reload()
 }
 
-async function photograph(page: Page) {
+/** Answers what hands the picture over. */
+async function chooseTrace(page: Page): Promise<() => Promise<void>> {
   await top(page).getByRole('button', { name: '开始测量' }).tap()
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: '从相册选择' }).tap()
-  const buffer = await page.screenshot()
-  await (await chooser).setFiles({ name: 'trace.png', mimeType: 'image/png', buffer })
+  const [album, buffer] = [await chooser, await page.screenshot()]
+  return () => album.setFiles({ name: 'trace.png', mimeType: 'image/png', buffer })
+}
+
+async function photograph(page: Page) {
+  await (await chooseTrace(page))()
   await expect(top(page).getByRole('button', { name: '重新测量' })).toBeVisible()
 }
 
@@ -116,6 +121,15 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await expect(field(page, '提取诊断结果').getByRole('radio', { name: '异常' })).toBeChecked()
   await save(page)
   await toast(page, '保存成功')
+
+  // A trace that the phone has ready only after the save isn't the next one's.
+  await field(page, '体检编号').getByRole('textbox').fill('E7')
+  const handOver = await chooseTrace(page)
+  await save(page)
+  await toast(page, '修改成功')
+  await handOver()
+  await toast(page, '照片来晚了')
+  await expect(top(page).getByRole('button', { name: '开始测量' })).toBeVisible()
 
   // What the doctor read from the first trace says nothing of the next one.
   await field(page, '体检编号').getByRole('textbox').fill('E7')

@@ -45,6 +45,7 @@ export function showExam({ blank, opened }: ExamForm, form: Form, record: Stored
   const known = Object.keys(record).map((key) => [key, { text: '', day: '' }])
   form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(known))
   form.state.stored = record.barcodeNum
+  form.state.residentSince = Date.now()
   opened?.(form)
 }
 
