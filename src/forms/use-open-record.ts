@@ -9,12 +9,18 @@ import { findPage } from '@/navigation/registry'
 import { $goBack } from '@/navigation/shortcuts'
 import { type PageQuery, platform } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
-import { type Edit, isEdited, joinEdit, type RecordId } from '@/records/store-record'
+import { type Edit, isEdited, joinEdit, joinLists, type RecordId } from '@/records/store-record'
 import { changesOf } from '@/records/versions'
 import type { Interrupted } from './interrupted'
 import type { Carried } from './natures'
 import type { Form, FormRecord, Origins } from './types'
-import { type Person, type ResidentChange, useResidentChange } from './use-resident-change'
+import {
+  type Person,
+  personIn,
+  type ResidentChange,
+  tellFound,
+  useResidentChange,
+} from './use-resident-change'
 
 export interface OpenedRecord {
   record: FormRecord
@@ -29,6 +35,8 @@ export interface OpenedRecord {
   isConverted?: true
   /** It begins with values of the resident's earlier records. */
   isCopied?: boolean
+  /** The resident who was named had it already. */
+  isFound?: true
   /** On which it was begun, where the form doesn't ask for that. */
   day?: string
   /** What the doctor has asked for beside it. */
@@ -60,6 +68,8 @@ export interface Opening<Opened extends OpenedRecord> {
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
   whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne' | 'moved'>
+  /** What follows from values that were entered before the resident had a name, in the record that they had already. */
+  entered?: (values: FormRecord) => void
 }
 
 export function useOpenRecord<Opened extends OpenedRecord>(
@@ -94,12 +104,12 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       name,
       ...whose,
       async beginFor(person, typed) {
+        const { shown = {} } = known.value ?? {}
         // What is written until the other record is there would be lost.
         form.state.locked = true
         try {
-          const found = await beginFor(person)
-          const { record, origins = {} } = found
-          await begin(typed ? { ...found, begun: { record: { ...record, ...typed }, origins } } : found)
+          await begin(await beginFor(person))
+          if (typed) enter(typed, shown)
         } finally {
           form.state.locked = false
         }
@@ -111,18 +121,27 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       },
     })
 
+  /** What was entered in another record, which looked like `shown` then, counts as if it were entered in this one. */
+  function enter(typed: FormRecord, shown: FormRecord): void {
+    const lists = Object.keys(typed).filter((key) => Array.isArray(typed[key]))
+    form.measure({ ...typed, ...joinLists(lists, { now: typed, shown }, form.record) }, '')
+    on.entered?.(typed)
+    keepUnsaved()
+  }
+
   /** After the form was filled from a row, or stored there. */
-  function goOnWith(next: Omit<Edit, 'now'>, isCopied = false): void {
+  function goOnWith(next: Omit<Edit, 'now'>, { isCopied, isFound }: Partial<OpenedRecord> = {}): void {
     known.value = { ...next, origins: { ...form.origins } }
     // What is stored was meant.
     form.replaced.clear()
     form.state.editing = isStored.value
-    change?.remember(isStored.value ? 'stored' : isCopied ? 'copied' : 'typed')
+    if (isStored.value) change?.remember(isFound ? 'found' : 'stored')
+    else change?.remember(isCopied ? 'copied' : 'typed')
   }
 
   /** Puts a record into the form. Nothing can be changed until it is there. */
   async function begin(found: Opened): Promise<void> {
-    const { id, record, read = record, origins, begun, isConverted, isCopied } = found
+    const { id, record, read = record, origins, begun, isConverted } = found
     latest = found
     form.state.locked = true
     form.state.editing = id !== undefined
@@ -136,7 +155,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     await on.opened?.(found)
     await nextTick()
     const shown = isConverted && id !== undefined ? read : { ...form.record }
-    goOnWith({ id, read, shown }, isCopied)
+    goOnWith({ id, read, shown }, found)
     captureSnapshot()
     if (begun) {
       // Over the record as it was opened, so that it counts as changed.
@@ -163,7 +182,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       query: Object.fromEntries(Object.entries(page.query).filter(([, value]) => !isRecord(value))),
       title: [text(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
       certNumId: text(record[numberKey]),
-      opened: { ...opened, read: undefined, begun: undefined, isConverted: undefined },
+      opened: { ...opened, read: undefined, begun: undefined, isConverted: undefined, isFound: undefined },
       changes: { record: changesOf(shown, record), origins },
     }
   }
@@ -192,7 +211,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   async function load(query: PageQuery): Promise<void> {
     const interrupted = query.interrupted as Interrupted | undefined
     try {
-      await begin(await (interrupted ? openAgain(interrupted) : open(query)))
+      const found = await (interrupted ? openAgain(interrupted) : open(query))
+      await begin(found)
+      if (found.isFound) tellFound(name, personIn(found.record))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
       $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)

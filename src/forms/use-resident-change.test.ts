@@ -15,6 +15,14 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   ['or the doctor thinks better of it', 'typed', '170', 'cancel', false, { ...LI, height: '170' }],
   ['nothing is asked while nothing was written', 'copied', '165', '', false, { ...WANG, height: '' }],
   ['what came from one is kept for nobody else', 'copied', '170', 'same', false, { ...LI, height: '170' }],
+  [
+    'one that was found by a name stays its resident’s',
+    'found',
+    '170',
+    'same',
+    true,
+    { ...WANG, height: '' },
+  ],
   ['a stored record is never given away silently', 'stored', '165', 'same', true, { ...WANG, height: '165' }],
 ])('%s', async (_, origin, height, answer, isSettled, left) => {
   const { feedback } = installTestPlatform()

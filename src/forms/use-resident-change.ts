@@ -4,6 +4,7 @@
  */
 import { watch } from 'vue'
 import { today } from '@/common/dates'
+import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { idNumberKey, isMistyped, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
@@ -20,8 +21,11 @@ export type Person = {
   certNumId: string
 }
 
-/** How the values came into the form. What was copied from one resident's records can't be another's. */
-export type Origin = 'typed' | 'copied' | 'stored'
+/**
+ * How the values came into the form. What was copied from one resident's records can't be another's. A stored record that
+ * was found by naming its resident stays theirs, whoever is named next.
+ */
+export type Origin = 'typed' | 'copied' | 'stored' | 'found'
 
 export interface ResidentChange {
   /** What doctors call the record. */
@@ -33,7 +37,7 @@ export interface ResidentChange {
   /** What the device can say of somebody by itself. */
   knownOf?: (certNumId: string) => Promise<FormRecord>
   /** Whether the resident has such a record already, and can have no second one: the doctor goes on with it. */
-  hasOne?: (certNumId: string) => boolean
+  hasOne?: (certNumId: string) => Promise<boolean> | boolean
   /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
   beginFor: (person: Person, typed?: FormRecord) => Promise<void>
   /** A stored record turns out to be about somebody else, who is named in the form by now. */
@@ -42,7 +46,7 @@ export interface ResidentChange {
   learned?: (values: FormRecord) => void
 }
 
-const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
+export const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
   residentName: text(residentName).trim(),
   certNumId: text(certNumId).trim(),
 })
@@ -57,7 +61,7 @@ async function identified(named: Person): Promise<Person> {
 }
 
 /** Somebody without a number is known by the name. */
-function isSomebodyElse(one: Person, other: Person): boolean {
+export function isSomebodyElse(one: Person, other: Person): boolean {
   if (one.certNumId && other.certNumId) return !isSameIdNumber(one.certNumId, other.certNumId)
   return !!one.residentName && !!other.residentName && one.residentName !== other.residentName
 }
@@ -69,6 +73,9 @@ const isCorrected = (before: Person, now: Person) =>
 
 const nameOf = ({ residentName, certNumId }: Person) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
+
+export const tellFound = (name: string, { residentName, certNumId }: Person): void =>
+  $toast(`${residentName || certNumId}已有${name}，请在原来的${name}上修改`)
 
 function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: Origin) {
   const isStored = origin === 'stored'
@@ -140,12 +147,37 @@ export function useResidentChange(
     learned?.(dated)
   }
 
+  /**
+   * What was entered before it was known whose record it is. Half a pair beside the other half of a stored one would be
+   * nobody's, and what a template has brought gives way to what was found.
+   */
+  function entered(): FormRecord {
+    const isEntered = ([key, value]: [string, unknown]) =>
+      !isEmptyFor.required(value) && form.origins[key]?.day === undefined
+    const keys = Object.entries(edited())
+      .filter(isEntered)
+      .flatMap(([key]) => {
+        const { field } = fieldWith(form.table, key) ?? {}
+        return field?.kind === 'pair' ? field.keys : [key]
+      })
+    return pick((key) => keys.includes(key))
+  }
+
   /** Answers whether there was one. */
   async function goOnWithOwn(named: Person): Promise<boolean> {
-    if (origin === 'stored' || !hasOne?.(named.certNumId)) return false
-    await beginFor(named, edited())
-    $toast(`${named.residentName || named.certNumId}已有${name}，请在原来的${name}上修改`)
-    return true
+    if (origin === 'stored') return false
+    const { certNumId } = form.record
+    const has = await Promise.resolve(hasOne?.(named.certNumId) ?? false).catch((error) => {
+      console.warn(`查找居民的${name}失败`, errorText(error))
+      return false
+    })
+    if (form.record.certNumId !== certNumId || (!has && origin !== 'found')) return false
+    const typed = entered()
+    await beginFor(named, typed)
+    // It was entered also where the stored record says the same. What followed from it was not.
+    begun = Object.fromEntries(Object.entries(content()).filter(([key]) => !(key in typed)))
+    if (has) tellFound(name, named)
+    return has
   }
 
   /** While the device looks, the doctor may have named another resident, who is settled next. */

@@ -176,7 +176,8 @@ export function useResidentRecord<Opened extends OpenedRecord>({
    */
   async function saveAndBegin(next: () => Opened): Promise<boolean> {
     // The second half of a double tap was meant for the last one.
-    if ((follows && !page.hasUnsavedChanges()) || !(await page.saveFormData())) return false
+    if ((follows && !open.isStored.value && !page.hasUnsavedChanges()) || !(await page.saveFormData()))
+      return false
     follows = true
     await open.begin(next())
     tab.value = tabs[0] ?? ''

@@ -1,6 +1,8 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
+import { today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
+import { prepareDatabase } from '@/database/ready'
 import type { TableRow } from '@/database/schema'
 import { answered } from '@/forms/questions/questionnaire'
 import { type FormRecord, fieldWith } from '@/forms/types'
@@ -12,6 +14,7 @@ import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
 import { fromRow, newCheckup, openCheckup } from './open'
 import { blankDrug } from './record'
+import { saveCheckup } from './save'
 import { FINDINGS } from './sections/evaluation'
 import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
 import { canChoose, checkToothData, chooseTeeth, TEETH_KEY } from './sections/teeth'
@@ -19,9 +22,10 @@ import { codeOfTimeUnit } from './sections/treatment'
 import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
 
-beforeEach(() => {
+beforeEach(async () => {
   installTestPlatform()
   setActivePinia(createPinia())
+  await prepareDatabase()
 })
 
 it.each([
@@ -52,6 +56,25 @@ it.each([
     expect(drug!.drugName).toBe(systolic && '氨氯地平')
   },
 )
+
+it('goes on with the check-up of today, and fills its gaps from a visit of today', async () => {
+  const systolic = 'comData.comBloodPressure.bloodPressureRight1'
+  const [height, weight, index] = ['height', 'weight', 'bodyMassIndex'].map(
+    (key) => `comData.comCheck.${key}`,
+  )
+  const known = { certNumId: 'A', [systolic]: '166', [weight!]: '65' }
+  const stored = { ...newCheckup(), ...known }
+  const { id } = await saveCheckup({ read: stored, shown: stored, now: stored })
+  const openedFrom = (followupDate: string) => {
+    const visit = { certNumId: 'A', systolicPress: '124', diastolicPress: '82', height: '170', weight: '80' }
+    const data = JSON.stringify({ ...visit, followupDate })
+    navigationState.navData = { type: 'suifang', data: { type: 1, data } }
+    return openCheckup({ type: 'nav' })
+  }
+  const filled = { ...known, [height!]: '170', [index!]: '22.49' }
+  expect(await openedFrom(today())).toMatchObject({ id, record: filled })
+  expect(await openedFrom('2026-01-02')).toMatchObject({ id, record: { ...known, [height!]: '' } })
+})
 
 it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
   const smoke = 'lifeData.lifeSmoke'

@@ -23,7 +23,7 @@ export const checkupForm: FormTable<CheckupKey> = {
           label: '体检编号',
           key: 'barcodeNum',
           grouped: true,
-          enable: { not: { state: 'editing' } },
+          enable: { not: { state: 'hasNumber' } },
         },
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'comData.comCheck.assesDocId' },
       ],

@@ -5,6 +5,7 @@ import { flatten } from '@/common/flatten'
 import { recordsOf, text } from '@/common/values'
 import type { Doctor } from '@/config/types'
 import { findModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
@@ -70,14 +71,25 @@ export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
   }
 }
 
+async function findCheckup(condition: string, values: unknown[]): Promise<OpenedRecord | undefined> {
+  const where = `${condition} AND ${notDeletedCondition()} ORDER BY examDateTamp DESC LIMIT 1`
+  const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', where, values)
+  return row && { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
+}
+
+/** Who comes back from the laboratory goes on with the check-up of that day: the server would keep two. */
+export async function checkupOfDay(certNumId: string, day = today()): Promise<OpenedRecord | undefined> {
+  const found = await findCheckup(`${ofResident()} AND date(examDate) = ?2`, [certNumId, day])
+  return found && { ...found, isFound: true }
+}
+
 export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {
   if (id) {
-    const condition = `id = ? AND ${notDeletedCondition()}`
-    const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', condition, [id])
-    if (!row) throw new Gone('找不到这份体检，可能已被删除')
-    return { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
+    const found = await findCheckup('id = ?', [id])
+    if (!found) throw new Gone('找不到这份体检，可能已被删除')
+    return found
   }
   if (type !== 'nav') return { record: newCheckup() }
-  const { record, ...known } = await handedOver(checkupForm, checkupImport)
-  return { ...known, record: { ...newCheckup(), ...record } }
+  const { record, ...known } = await handedOver(checkupForm, checkupImport, checkupOfDay)
+  return { ...known, record: known.isFound ? record : { ...newCheckup(), ...record } }
 }

@@ -2,6 +2,7 @@ import { formatTime, readTime, today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { recordsOf, text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
+import { tellOfFormer } from '@/forms/former-resident'
 import type { FormRecord } from '@/forms/types'
 import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
@@ -49,13 +50,17 @@ function withStayIds(record: FormRecord, time: number): FormRecord {
 }
 
 /** `day` is that on which a new one was begun. */
-export function saveCheckup({ id, read, shown, now }: Edit, day = today()): Promise<SavedRow> {
+export async function saveCheckup({ id, read, shown, now }: Edit, day = today()): Promise<SavedRow> {
   const time = Date.now()
   const [before, record] = [shown, now].map((one) => withStayIds(withoutArm(one), time))
-  return storeRecord({
+  const { before: former, ...saved } = await storeRecord({
     table: 'pushDatas',
     edit: { id, read, shown: before!, now: record! },
     toRecord: fromRow,
-    columns: (record) => ({ ...columnsOf(record), ...(id === undefined && columnsOfNew(record, day)) }),
+    columns: (record, row) => ({
+      ...columnsOf(record),
+      ...(row ? { barcodeNum: row.barcodeNum || text(record.barcodeNum) } : columnsOfNew(record, day)),
+    }),
   })
+  return { ...saved, told: tellOfFormer(former, saved.record) }
 }
