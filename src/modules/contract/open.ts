@@ -22,6 +22,8 @@ export interface OpenedContract extends OpenedRecord {
   id?: number
   /** It was filled from an earlier contract. */
   fromHistory?: true
+  /** What that one promised. */
+  servicesBefore?: string
   notice?: string
 }
 
@@ -88,7 +90,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
   const { specPopClass, notice } = await readClasses(record.certNumId)
   const residentType = specPopClass || record.residentType
-  // What the last one promised may have been for somebody who was pregnant then.
+  // What the last one promised may have been for somebody who was pregnant then: it can be ticked again.
   const offered = offeredItems(residentType).map(({ serNo }) => serNo)
   const serverPackage = offered.length ? offered : record.serverPackage
   return {
@@ -101,6 +103,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
       no: '',
     }),
     fromHistory: true,
+    servicesBefore: splitFamilySigningServiceNumbers(record.serverPackage).join(','),
     notice: ['本次为新建签约，已带入上次签约信息', notice].filter(Boolean).join('\n'),
   }
 }
