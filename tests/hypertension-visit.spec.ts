@@ -49,13 +49,21 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
   await toast(page, '收缩压不能为空')
   await expect(field(page, '血压(mmHg)').getByRole('alert')).toBeInViewport()
 
-  // The form stands ready for what is missing: five keys and a tap remain.
+  // The form stands ready for what is missing: six keys and a tap remain.
   await expect(systolic!).toBeFocused()
-  await page.keyboard.type('14288')
+  await page.keyboard.type('142')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('8')
+  await save(page)
+  await toast(page, '舒张压要在40-160')
+  // Of two values the one that is wrong.
+  await expect(diastolic!).toBeFocused()
+  await page.keyboard.type('88')
+  await expect(systolic!).toHaveValue('142')
   await expect(diastolic!).toHaveValue('88')
   // A key beside the right one costs no digit.
   await systolic!.focus()
-  await page.keyboard.type('14a088')
+  await page.keyboard.type('14a0/88')
   await expect(systolic!).toHaveValue('140')
   await expect(diastolic!).toHaveValue('88')
   const smoked = field(page, '日吸烟量(支)')

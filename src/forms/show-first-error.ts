@@ -6,7 +6,10 @@ export async function showFirstError(page: ParentNode | undefined): Promise<void
   await new Promise((resolve) => setTimeout(resolve))
   const field = page?.querySelector('.wrong')
   const typed = '.box:is(input, textarea):not([readonly])'
-  const boxes = [...(field?.querySelectorAll<HTMLInputElement>(typed) ?? [])]
+  const all = [...(field?.querySelectorAll<HTMLInputElement>(typed) ?? [])]
+  // Of two values one may be right.
+  const wrong = all.filter((box) => box.ariaInvalid === 'true')
+  const boxes = wrong.length ? wrong : all
   const chosen = field?.querySelector<HTMLElement>('input, button:not(:disabled)')
   const box = boxes.find(({ value }) => !value) ?? boxes[0] ?? chosen
   box?.focus({ preventScroll: true })

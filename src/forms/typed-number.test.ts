@@ -8,6 +8,7 @@ it.each([
   ['３６。５', '３６。', '36.5', undefined],
   ['70..5', '70..', '70.5', undefined],
   ['12.', '12', '12.', undefined],
+  ['6 .', '6 ', '6.', undefined],
   ['/', '88', '', undefined],
   ['7o', '7', '7', LETTERS],
   ['o', '170', '', LETTERS],

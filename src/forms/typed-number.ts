@@ -21,14 +21,14 @@ interface TypedNumber {
 const NOT_A_NUMBER = '这里只能填数字'
 
 /**
- * The point and the digits have other keys on other keyboards, and a key may be hit twice. Whoever writes "142/88" is in
- * the second box already when the stroke comes.
+ * The point and the digits have other keys on other keyboards, and a key may be hit twice. A blank before the point
+ * belongs to the number, a stroke at the beginning to none.
  */
 const withUsualSigns = (typed: string) =>
   typed
     .normalize('NFKC')
     .replace(/[,、。]/g, '.')
-    .replace(/^[\s/]+/, '')
+    .replace(/^[\s/]+|\s+(?=\.)/g, '')
     .replace(/\.{2,}/g, '.')
 
 function limitDecimals(text: string, decimals: number, maximum: number): TypedNumber {

@@ -101,8 +101,8 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   /** Where the two differ, as a weight from the weight that is aimed at. */
   natures?: readonly [Nature, Nature]
   words?: true
-  /** Takes digits alone. The first value is no larger: as soon as it has no room for another digit, the second one is next. */
-  firstUpTo?: number
+  /** Takes digits alone. */
+  whole?: true
   /** Decimals that are kept. */
   decimals?: number
   /** Stands in for anything larger. */

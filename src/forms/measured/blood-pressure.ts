@@ -14,7 +14,7 @@ export const pressureField = <K extends string>(
   label: '血压(mmHg)',
   keys,
   placeholders: ['收缩压', '舒张压'],
-  firstUpTo: HIGHEST,
+  whole: true,
   nature: 'measured',
   ...others,
 })
