@@ -175,9 +175,20 @@ test('what a device had stored stands beside its field, and what it measures whi
   await expect(box).toHaveValue('')
 
   await page.clock.fastForward(10_000)
+  await box.focus()
   await meter.report(SERVICE, VALUES, record(8, 0, 100))
   await expect(box).toHaveValue('5.6')
   await expect(glucose).not.toContainText('11.1')
+
+  // What is typed joins no value that has arrived, nor is it replaced by one.
+  await page.keyboard.type('7')
+  await page.clock.fastForward(10_000)
+  await meter.report(SERVICE, VALUES, record(9, 0, 144))
+  await expect(glucose).toContainText('血糖仪测得 8')
+  await page.keyboard.type('.2')
+  await expect(box).toHaveValue('7.2')
+  await glucose.getByRole('button', { name: '填入' }).tap()
+  await expect(box).toHaveValue('8')
 })
 
 test('a spirometer is tried where the support has its tools', async ({ page }) => {

@@ -326,6 +326,8 @@ export interface Form {
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void
+  /** The doctor has typed the number that stands there. */
+  isTyped(key: string): boolean
   /** Says at the field what it doesn't take; the empty text takes that back. */
   warn(key: string, warning: string): void
   /** Keys whose fields the doctor can see now, in the order of the form. */

@@ -33,6 +33,8 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const replaced: Form['replaced'] = new Map()
   /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
   const beforeTyping: FormRecord = {}
+  /** What was typed last. It is known while an earlier record is looked at, too. */
+  const asTyped: FormRecord = {}
   const lists = new Map<OptionListName, OptionItem[]>()
   const context = () => ({
     record,
@@ -81,6 +83,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
         record[key] = value
         delete errors[key]
         delete offers[key]
+        delete asTyped[key]
         if (from[key]) origins[key] = from[key]
         else delete origins[key]
       }
@@ -104,9 +107,13 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       if (!isSame || event === 'change') delete origins[key]
       if (isSame) return
       record[key] = value
-      if (event === 'input' && !(key in beforeTyping)) beforeTyping[key] = before
+      // What is offered while somebody types there stays until they have read it.
+      if (!(key in beforeTyping)) delete offers[key]
+      if (event === 'input') {
+        asTyped[key] = value
+        if (!(key in beforeTyping)) beforeTyping[key] = before
+      }
       delete errors[key]
-      delete offers[key]
       field.on?.[event]?.(form, value, { [key]: before })
     },
     blur(field, value) {
@@ -115,6 +122,8 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       for (const key of typed) delete beforeTyping[key]
       field.on?.blur?.(form, value, typed.length ? before : undefined)
     },
+    // A button's "不适用" is no number, and waits for whatever is measured.
+    isTyped: (key) => /\d/.test(String(asTyped[key] ?? '')) && asTyped[key] === record[key],
     warn(key, warning) {
       if (warning) errors[key] = warning
       else delete errors[key]

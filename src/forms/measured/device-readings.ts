@@ -80,7 +80,7 @@ function createOffers(form: Form) {
   )
   return (reading: Measured, record: FormRecord, take: () => void) => {
     const [key] = Object.keys(record)
-    const isKnown = Object.entries(record).every(([key, value]) => form.record[key] === value)
+    const isKnown = Object.entries(record).every(([key, value]) => Number(form.record[key]) === Number(value))
     const { devType, measuredAt } = reading
     // Some forms keep a value that they don't ask for. There is nothing beside which it could stand.
     if (!key || isKnown || !form.shownKeys().includes(key)) return
@@ -110,7 +110,8 @@ function takeReadings<Type extends ReadingType>(
     const issues = 'issues' in reading ? reading.issues : []
     const origin = [sayReading(reading.devType, reading.measuredAt), ...issues].join('；')
     const take = () => form.measure(record, origin)
-    if (isOurs && takesReadings(form)) take()
+    const isFree = !Object.keys(record).some(form.isTyped)
+    if (isOurs && isFree && takesReadings(form)) take()
     else offer(reading, record, take)
   }
   useReadings(devices, onceFree(form, receive), about(form))
@@ -127,7 +128,10 @@ export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => 
   takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], (reading) => {
     const keys = typeof keysNow === 'function' ? keysNow() : keysNow
     const values = Object.keys(keys) as (keyof PressureKeys)[]
-    const measured = values.filter((value) => reading[value])
+    // Beside the pressure of a monitor, the pulse stays that the doctor has counted.
+    const measured = values.filter(
+      (value) => reading[value] && !(value === 'heart' && form.isTyped(String(keys.heart))),
+    )
     return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
   })
 }

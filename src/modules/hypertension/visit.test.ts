@@ -721,6 +721,22 @@ describe('an open visit', () => {
     expect(offered).toEqual(['151/90', '152/90', '152/90'])
   })
 
+  it('keeps what the doctor has typed when a reading arrives', async () => {
+    const { form, record } = await openWithMonitor({ type: 'create', ...LI })
+    const type = (key: string, text: string) => {
+      const { field } = fieldWith(form.table, key)!
+      form.set(field, key, text, 'input')
+      form.blur(field, text)
+    }
+    type('rate', '72')
+    measure(151)
+    expect(record).toMatchObject({ systolicPress: '151', rate: '72' })
+    type('systolicPress', '142')
+    measure(160)
+    expect(record.systolicPress).toBe('142')
+    expect(form.offers.systolicPress?.text).toContain('160/90')
+  })
+
   it('gives another resident nothing that was begun with the one before', async () => {
     const { form, record } = await openWithMonitor({ type: 'create', ...LI })
     form.fill(ZHANG)
