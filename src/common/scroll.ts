@@ -15,3 +15,12 @@ export async function scrollToError(
   error.style.scrollMarginTop = `${offset}px`
   error.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
+
+/** Brings an entry to the middle of a line that scrolls sideways. In full sight it stays where the finger has found it. */
+export function showInLine(line: Element | null | undefined, entry: Element | null | undefined): void {
+  if (!line || !entry) return
+  const { left, right } = entry.getBoundingClientRect()
+  const shown = line.getBoundingClientRect()
+  if (left < shown.left || right > shown.right)
+    line.scrollLeft += (left + right - shown.left - shown.right) / 2
+}
