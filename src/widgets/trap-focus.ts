@@ -1,16 +1,19 @@
 import { createFocusTrap, type FocusTrap } from 'focus-trap'
 import type { ObjectDirective } from 'vue'
+import { DOUBLE_TAP_MS, showNews } from './drawn'
 import { keepFocus } from './keyboard'
 
 const traps = new WeakMap<HTMLElement, FocusTrap>()
 
 function hold(element: HTMLElement, isShown: boolean): void {
+  if (isShown === traps.has(element)) return
   if (!isShown) {
+    showNews()
     traps.get(element)?.deactivate()
     traps.delete(element)
     return
   }
-  if (traps.has(element)) return
+  showNews(DOUBLE_TAP_MS)
   element.tabIndex = -1
   const trap = createFocusTrap(element, {
     // Not the first box in it, which would call the keyboard up.

@@ -2,17 +2,23 @@
 import type { Locator, Page } from '@playwright/test'
 
 const READING_MS = 500
+const SAME_PLACE_PX = 30
 const ACTIONS = ['tap', 'click'] as const
 
 const patched = new WeakSet<object>()
-let last = { layer: '', time: 0 }
+let last = { layer: '', x: 0, y: 0, time: 0 }
 
-const layerOf = (locator: Locator) =>
-  locator.evaluate(
-    (element) => element.closest('main, [role="dialog"], [role="menu"], [role="listbox"]')?.role ?? 'main',
-  )
+const placeOf = (locator: Locator) =>
+  locator.evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    const layer = element.closest('main, [role="dialog"], [role="menu"], [role="listbox"]')?.role ?? 'main'
+    return { layer, x: x + width / 2, y: y + height / 2 }
+  })
 
-/** Has taps wait a little where the one before was on the page and this one is in a dialog, or the other way round. */
+/**
+ * Has taps wait a little where the one before was on the page and this one is in a dialog, or the other way round. At the
+ * same place the time begins only when there is something to tap.
+ */
 export function tapUnhurried(page: Page): void {
   const locators: Locator = Object.getPrototypeOf(page.locator('main'))
   if (patched.has(locators)) return
@@ -21,12 +27,13 @@ export function tapUnhurried(page: Page): void {
     const act = locators[action]
     locators[action] = async function (this: Locator, options) {
       if (options?.trial) return act.call(this, options)
-      const layer = await layerOf(this)
-      const wait = last.time + READING_MS - Date.now()
-      if (wait > 0 && (layer !== last.layer || layer === 'dialog'))
+      const place = await placeOf(this)
+      const isSamePlace = Math.hypot(place.x - last.x, place.y - last.y) < SAME_PLACE_PX
+      const wait = (isSamePlace ? Date.now() : last.time) + READING_MS - Date.now()
+      if (wait > 0 && (isSamePlace || place.layer !== last.layer || place.layer === 'dialog'))
         await new Promise((resolve) => setTimeout(resolve, wait))
       await act.call(this, options)
-      last = { layer, time: Date.now() }
+      last = { ...place, time: Date.now() }
     }
   }
 }
