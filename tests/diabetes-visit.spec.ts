@@ -93,10 +93,13 @@ test('who was missed yesterday is there today, whatever is taken over from that 
   const date = (name: string) => field(page, name).getByLabel(name)
   await expect(boxes(page, '糖化血红蛋白')).not.toHaveValue('')
   // Who chooses the same again says that it is true today.
-  const verdict = field(page, '此次随访分类')
-  await expect(verdict).toContainText(/月\d+日/)
-  await verdict.getByRole('radio', { checked: true }).tap()
-  await expect(verdict).not.toContainText(/月\d+日/)
+  for (const name of ['此次随访分类', '随访方式']) {
+    const choice = field(page, name)
+    await expect(choice).toContainText(/月\d+日/)
+    await choice.getByRole('radio', { checked: true }).tap()
+    await expect(choice).not.toContainText(/月\d+日/)
+    await expect(choice.getByRole('radio', { checked: true })).toHaveCount(1)
+  }
   await date('随访日期').fill(dayjs().subtract(1, 'day').format('YYYY-MM-DD'))
   await outcome('暂时失访').tap()
   await button(page, '保存').tap()
