@@ -22,10 +22,10 @@ const joined = (record: StoredRecord, joins: (key: string) => boolean): StoredRe
     }),
   )
 
-/** Who uploads it has assessed it, as far as the server knows. */
+/** The doctor who uploads it has assessed it, as far as the server knows. */
 function withAssessor(section: StoredRecord): StoredRecord {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
-  if (!isRecord(section.comCheck)) return section
+  if (!doctorNo || !isRecord(section.comCheck)) return section
   return { ...section, comCheck: { ...section.comCheck, assesDocId: doctorNo, assesDoc: name } }
 }
 

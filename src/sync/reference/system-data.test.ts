@@ -1,0 +1,14 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { expect, it } from 'vitest'
+import { getDoctorList } from '@/config/cache'
+import { installTestPlatform } from '@/platform/testing'
+import { keepSystemData } from './system-data'
+
+it('takes no doctor without a number into the list', async () => {
+  installTestPlatform()
+  setActivePinia(createPinia())
+  await keepSystemData({
+    doctorList: [{ name: '王芳' }, { doctorNo: '', name: '李强' }, { doctorNo: 7, name: '张伟' }],
+  })
+  expect(getDoctorList()).toEqual([{ doctorNo: 7, name: '张伟' }])
+})
