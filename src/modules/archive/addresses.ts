@@ -1,5 +1,7 @@
 /** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
+
 import { text } from '@/common/values'
+import { isOn } from '@/config/settings'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
 import type { Form, FormRecord, Rule } from '@/forms/types'
@@ -119,8 +121,19 @@ const liveThere = withWayBack(
 
 const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
+/** Where an archive also has the codes of its region, they change with it. The list of villages has only the last one. */
+async function renewCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
+  const { codes, names, village: own } = ADDRESSES[name]
+  if (!record[own]) return
+  fill({ [own]: village.villageCode, [codes]: [], [names]: [] })
+  const path = await getRegionPath(village.villageCode)
+  if (!path.length || record[own] !== village.villageCode) return
+  fill({ [codes]: path, [names]: VILLAGE_NAMES.map((part) => text(village[part])) })
+}
+
 export function chooseVillage(form: Form, name: AddressName, village: Village): void {
   const before = { ...form.record }
+  void renewCodes(form, name, village)
   moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
   // Who has typed the beginning of the permanent address, and then finds it among the villages, has corrected it.
   if (name === 'permanent' && form.replaced.has(liveThere)) liveThere(form, undefined, before)
@@ -178,7 +191,8 @@ export const leaveRegisteredDoor: Rule = (form, value, before) => {
 
 /** The resident lives where they are registered. */
 export function copyAddress({ record, fill, settings }: Form): void {
-  const chosen = settings().usePlatformRegion === true ? (['codes', 'names', 'village'] as const) : []
+  const hasCodes = isOn(settings().usePlatformRegion) || record[current.village]
+  const chosen = hasCodes ? (['codes', 'names', 'village'] as const) : []
   for (const part of ['text', 'door', 'region', ...chosen] as const) {
     const value = record[permanent[part]]
     fill({ [current[part]]: Array.isArray(value) ? [...value] : (value ?? '') })
