@@ -4,6 +4,9 @@
  */
 import { isRecord, recordsOf } from '@/common/values'
 
+/** Servers write a switch as true, 1, "1" or "true"; anything else is off. The doctor's own are true or false. */
+export const isOn = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as boolean)
+
 interface Setting {
   /** What it is without an answer; it also says what kind of value it has. */
   default: boolean | string | number | object

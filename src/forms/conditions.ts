@@ -1,5 +1,5 @@
 import { isBlank } from '@/common/values'
-import { optionEntries, usualValue } from '@/config/settings'
+import { isOn, optionEntries, usualValue } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 import { isSame } from '@/records/versions'
@@ -11,9 +11,6 @@ export interface ConditionContext {
   state: Record<string, unknown>
   options: (source: OptionSource) => readonly OptionItem[]
 }
-
-/** The server writes a switch as true, 1 or "1". */
-export const isOn = (value: unknown): boolean => value === true || value === 1 || value === '1'
 
 /** The codes of a choice: a list, or a text joined by commas. */
 export function codesOf(value: unknown): string[] {
@@ -32,6 +29,7 @@ export function holds(condition: Condition | undefined, context: ConditionContex
   if ('all' in condition) return condition.all.every((part) => holds(part, context))
   if ('any' in condition) return condition.any.some((part) => holds(part, context))
   if ('setting' in condition) return isOn(settingAt(context.settings, condition.setting))
+  if ('tells' in condition) return condition.tells(context.record, context.settings)
   if ('state' in condition) return isOn(context.state[condition.state])
   const value = context.record[condition.key]
   if ('chosen' in condition) {

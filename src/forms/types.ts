@@ -22,6 +22,8 @@ export type Condition<K extends string = string> =
   | { setting: SettingPath }
   /** Something that the page knows: `editing`. */
   | { state: string }
+  /** What takes several answers and settings to tell. */
+  | { tells: (record: FormRecord, settings: SetOptions) => boolean }
   | { not: Condition<K> }
   | { all: readonly Condition<K>[] }
   | { any: readonly Condition<K>[] }

@@ -1,8 +1,9 @@
 import { reactive, shallowReactive } from 'vue'
 import { isBlank } from '@/common/values'
+import { isOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
-import { holds, isOn, settingAt } from './conditions'
+import { holds, settingAt } from './conditions'
 import {
   type Field,
   type Form,

@@ -1,8 +1,10 @@
 /** A householder's archive keeps the household's file in step, and opens one where there is none. */
+
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
+import { isOn } from '@/config/settings'
 import type { Tx } from '@/database/operations'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -22,7 +24,7 @@ import { changesOf } from '@/records/versions'
 import { regionLevels } from './addresses'
 
 const regionsOf = (archive: StoredRecord): StoredRecord =>
-  getSetOptions().usePlatformRegion
+  isOn(getSetOptions().usePlatformRegion)
     ? regionLevels(archive)
     : { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
 

@@ -1,6 +1,7 @@
 import { uploadProfile } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
 import { isBlank, isRecord, recordsOf, text } from '@/common/values'
+import { isOn } from '@/config/settings'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
@@ -37,7 +38,7 @@ function toItem(archive: StoredRecord): StoredRecord {
     ...(Array.isArray(history) && {
       basicInfoHistoryList: recordsOf(history).filter((row) => isEntered(row) && !isBlankLine(row)),
     }),
-    ...(useAppStore().setOptions.usePlatformRegion === true && regionLevels(archive)),
+    ...(isOn(useAppStore().setOptions.usePlatformRegion) && regionLevels(archive)),
   }
 }
 

@@ -227,7 +227,7 @@ export const diabetesForm: FormTable<VisitKey> = {
       ],
     },
     dietaryCard,
-    { title: '此次随访分类', fields: classFields },
+    { title: '此次随访分类', fields: classFields(classByGlucose) },
     referralCard,
     {
       title: '下次随访日期',

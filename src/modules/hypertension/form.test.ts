@@ -92,11 +92,12 @@ it('keeps to the age of somebody whose name is being corrected', async () => {
 })
 
 it.each([
-  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, false],
-  [{ banFollowupClassAndNextFlupDate: true }, true],
-  [{ followupClass: limits }, true],
-])('with %j lets the doctor choose the class: %s', (settings, isFree) => {
-  const form = open({}, settings)
+  [{ banFollowupClassAndNextFlupDate: 'true', followupClass: limits }, '150', false],
+  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, '', true],
+  [{ banFollowupClassAndNextFlupDate: true }, '150', true],
+  [{ followupClass: limits }, '150', true],
+])('with %j and a pressure of %j lets the doctor choose the class: %s', (settings, systolicPress, isFree) => {
+  const form = open({ systolicPress }, settings)
   expect(form.isEnabled(form.fieldOf('followupClass'))).toBe(isFree)
 })
 
@@ -104,6 +105,8 @@ it.each([
   ['2', { isAutoAddVisit: true }, '2024-02-13'],
   ['2', { isAutoAddVisit: true, followUpNextDateInterval: '20' }, '2024-02-20'],
   ['2', {}, '2024-04-30'],
+  ['2', { isAutoAddVisit: '0' }, '2024-04-30'],
+  ['2', { isAutoAddVisit: 'true' }, '2024-02-13'],
   ['1', { isAutoAddVisit: true }, '2024-04-30'],
 ])('sets the next date of a visit of class %s with %j to %s', (followupClass, settings, next) => {
   const form = open({ followupClass }, settings)

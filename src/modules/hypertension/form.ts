@@ -158,7 +158,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
     dietaryCard,
     {
       title: '此次随访分类',
-      fields: [...classFields, { kind: 'text', label: '修改原因', key: 'updateReason' }],
+      fields: [...classFields(classByPressure), { kind: 'text', label: '修改原因', key: 'updateReason' }],
     },
     referralCard,
     {

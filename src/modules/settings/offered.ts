@@ -1,8 +1,7 @@
 /** Which settings the page offers: the server can hide them, and show those that few installations need. */
 import { isRecord } from '@/common/values'
-import { optionEntries, SETTINGS, type SettingName, settingOf } from '@/config/settings'
+import { isOn, optionEntries, SETTINGS, type SettingName, settingOf } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
-import { isOn } from '@/forms/conditions'
 
 const isShown = (show: unknown) => show !== false && show !== 'false'
 

@@ -1,6 +1,8 @@
 /** The lists that come together as the server's system data, and where each is kept. */
-import { isRecord, recordsOf } from '@/common/values'
+
+import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
+import { isOn } from '@/config/settings'
 import type { Doctor } from '@/config/types'
 import { type Region, updateBladeRegionDB } from '@/dictionary/regions'
 import { platform } from '@/platform'
@@ -25,7 +27,9 @@ const lists: Record<string, Keep> = {
   medicalLibraryList: keepAs('drugLibrary'),
   diabatesEntrySetList: keepAs('completRateTnb'),
   hyptensEntrySetList: keepAs('completRateGxy'),
-  doctorList: (list) => useAppStore().setDoctorList(list as Doctor[]),
+  /** Who has no number can't be told from nobody. */
+  doctorList: (list) =>
+    useAppStore().setDoctorList((list as Doctor[]).filter(({ doctorNo }) => !isBlank(doctorNo))),
   townsVillagesList: keepAs('townsVillagesList'),
   regionList(list) {
     regions = list as Region[]
@@ -56,5 +60,5 @@ export async function keepSystemData(data: unknown): Promise<boolean> {
 export async function keepRegions(): Promise<void> {
   const received = regions
   regions = []
-  if (received.length && useAppStore().setOptions.usePlatformRegion) await updateBladeRegionDB(received)
+  if (received.length && isOn(useAppStore().setOptions.usePlatformRegion)) await updateBladeRegionDB(received)
 }

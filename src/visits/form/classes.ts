@@ -1,5 +1,7 @@
 /** The class that a visit gets by its values. Nothing where the server sends no limits, or nothing was measured. */
+
 import { getAnalysisIdCard } from '@/common/id-card'
+import { isOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { fillFrom } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
@@ -25,7 +27,7 @@ export function classByPressure(
   { followupClass: limits }: Limits,
   isOld = isElderly(visit),
 ): string | undefined {
-  if (!limits?.value) return undefined
+  if (!limits || !isOn(limits.value)) return undefined
   const { systolicPress, diastolicPress } = visit
   return isOld
     ? classBy([systolicPress, limits.systolicPress1], [diastolicPress, limits.diastolicPress1])
@@ -35,7 +37,7 @@ export function classByPressure(
 export const classByGlucose = (
   { fasBdGluMg }: FormRecord,
   { followupClass: limits }: Limits,
-): string | undefined => (limits?.value ? classBy([fasBdGluMg, limits.fasBdGluMg]) : undefined)
+): string | undefined => (limits && isOn(limits.value) ? classBy([fasBdGluMg, limits.fasBdGluMg]) : undefined)
 
 /**
  * After one of the values was typed by which a visit gets its class. A reaction or complication that the doctor has found

@@ -1,6 +1,7 @@
 /** What the forms of all chronic diseases ask in the same way. */
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { each, emptyWhile, withWayBack } from '@/forms/way-back'
+import type { classByGlucose } from './classes'
 import { INTERMITTENT, isMet, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
 import { appendNextDate, moveVisit, planMissingDate } from './dates'
 import { doctorField } from './doctor-field'
@@ -219,9 +220,6 @@ export const dietaryCard: Card<'dietaryList'> = {
 /** The server can keep the class and the next date from being chosen by hand. */
 const isFree: Condition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
-/** Only where limits of the server set it is the class left to them: no visit is complete without. */
-const isClassFree: Condition<never> = { any: [isFree, { not: { setting: 'followupClass.value' } }] }
-
 export const riskField: ChoiceField<'riskLevel'> = {
   kind: 'choice',
   label: '管控级别',
@@ -230,7 +228,10 @@ export const riskField: ChoiceField<'riskLevel'> = {
   clearable: true,
 }
 
-export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
+/** `classOf` is the class by the server's limits. Only where one judges this very visit is the class left to them. */
+export const classFields = (
+  classOf: typeof classByGlucose,
+): readonly Field<'followupClass' | 'riskLevel'>[] => [
   {
     kind: 'choice',
     label: '此次随访分类',
@@ -238,7 +239,7 @@ export const classFields: readonly Field<'followupClass' | 'riskLevel'>[] = [
     // As old as the values that it judges.
     nature: 'measured',
     options: 'sfTTypeList',
-    enable: isClassFree,
+    enable: { any: [isFree, { tells: (visit, settings) => classOf(visit, settings) === undefined }] },
     marked: true,
   },
   riskField,

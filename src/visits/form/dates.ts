@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { addMonths, readDay, today } from '@/common/dates'
 import { text } from '@/common/values'
-import { isOn } from '@/forms/conditions'
+import { isOn } from '@/config/settings'
 import type { Form, FormRecord, Rule } from '@/forms/types'
 import { each, withWayBack } from '@/forms/way-back'
 import { platform } from '@/platform'
@@ -26,7 +26,7 @@ export function getAppendFollowUpDate(
 export const usualNextDate = (followupDate: unknown) => addMonths(text(followupDate), MONTHS_BETWEEN)
 
 const needsAdditional = ({ record, settings }: Form) =>
-  settings().isAutoAddVisit && record.followupClass === NOT_SATISFACTORY
+  isOn(settings().isAutoAddVisit) && record.followupClass === NOT_SATISFACTORY
 
 /** When the next visit is due unless the doctor says something else. */
 export const plannedDate = (form: Form): string =>

@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
+import { isOn } from '@/config/settings'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { isClassByValues } from '../form/codes'
@@ -86,7 +87,7 @@ export function useEarlierVisits(
     form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form)).origins)
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
-    const isJudged = form.settings().followupClass?.value && isClassByValues(form.record)
+    const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)
     if (isJudged && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count
   }

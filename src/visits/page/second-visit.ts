@@ -1,5 +1,7 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
+
 import { isEmptyFor } from '@/common/emptiness'
+import { isOn } from '@/config/settings'
 import { getMissingFields } from '@/forms/checks'
 import { answersIn, asAnswered, askedFor } from '@/forms/conditions'
 import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
@@ -63,7 +65,7 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
   // The doctor saw the class beside the values that it judges.
   if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
   const isReclassed = keys.has('followupClass') && !isSame(record.followupClass, stored.followupClass)
-  if (classedBy && isReclassed && form.settings().isAutoAddVisit) keys.add('nextFlupDate')
+  if (classedBy && isReclassed && isOn(form.settings().isAutoAddVisit)) keys.add('nextFlupDate')
   return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 

@@ -1,9 +1,11 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
+
 import { computed, onScopeDispose } from 'vue'
 import { readDay } from '@/common/dates'
 import { errorText, translateError } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
+import { isOn } from '@/config/settings'
 import { type Rules, required } from '@/forms/checks'
 import { followValue } from '@/forms/follow-value'
 import { forgetInterrupted, type Interrupted, interruptedRecords } from '@/forms/interrupted'
@@ -118,7 +120,7 @@ export function useVisitPage(kind: VisitKind) {
       kind.afterConversion?.(form)
     }
     // A stored visit keeps its next date; that of a new one can depend on its class.
-    const isPlanned = id === undefined && kind.classedBy && form.settings().isAutoAddVisit
+    const isPlanned = id === undefined && kind.classedBy && isOn(form.settings().isAutoAddVisit)
     const renew = kind.classedBy ? renewNextDate : proposeNextDate
     if (isConverted || isPlanned) renew(form, undefined)
     await history.read()
@@ -184,7 +186,9 @@ export function useVisitPage(kind: VisitKind) {
   )
 
   const planningClass = () =>
-    kind.classedBy && form.settings().isAutoAddVisit ? form.record.followupClass || undefined : undefined
+    kind.classedBy && isOn(form.settings().isAutoAddVisit)
+      ? form.record.followupClass || undefined
+      : undefined
   followValue(form, 'nextFlupDate', {
     from: planningClass,
     propose: () => renewNextDate(form, undefined),
