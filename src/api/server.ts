@@ -6,9 +6,15 @@ import { type Credentials, digestOf } from './credentials'
 
 export const NO_ADDRESS = 'http://'
 
-/** The address as it is meant: people leave out the beginning, and keyboards add a blank at the end. */
+/**
+ * The address as it is meant: people leave out the beginning, keyboards add a blank at the end, and a Chinese one writes
+ * its own signs.
+ */
 export function toServerAddress(typed: string): string {
-  const address = typed.trim()
+  const address = typed
+    .normalize('NFKC')
+    .replace(/[\s\p{Cf}]/gu, '')
+    .replace(/。/g, '.')
   if (!address || address === NO_ADDRESS || address === 'https://') return address
   return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/\/+$/, '')
 }

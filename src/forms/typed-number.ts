@@ -40,8 +40,12 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
   return { text: limited, warning: `只能${'零一二三四'[decimals]}位小数` }
 }
 
-/** "139 1111-2222" is one number. */
-export const ungrouped = (typed: string): string => typed.replace(/[\s\p{Dash}]/gu, '')
+/** "139 1111-2222" is one number. Copies bring along marks that nobody sees, the country, and the end of the sentence. */
+export const ungrouped = (typed: string): string =>
+  typed
+    .normalize('NFKC')
+    .replace(/[\s\p{Dash}\p{Cf}]|[。.]$/gu, '')
+    .replace(/^\+86(?=1\d{10}$)/, '')
 
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
