@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { formatBytes, formatSize, safeParse } from './text'
+import { formatBytes, formatSize, plainName, safeParse } from './text'
 
 it.each([
   [undefined, '0 B', 'n/a'],
@@ -19,4 +19,12 @@ it('reads a record or falls back', () => {
   expect(safeParse(record)).toBe(record)
   expect(safeParse('{"a":1}')).toEqual(record)
   expect([null, '', '{"a":'].map((value) => safeParse(value, record))).toEqual([record, record, record])
+})
+
+it.each([
+  ['　王　伟\t', '王伟'],
+  ['\u202d阿依古丽 买买提\u202c ', '阿依古丽 买买提'],
+  ['María Elena', 'María Elena'],
+])('takes %j for the name %j', (typed, name) => {
+  expect(plainName(typed)).toBe(name)
 })

@@ -26,7 +26,7 @@ export function formatBytes(bytes: number): string {
 export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
 /** Each keyboard has another one for names such as 阿依古丽·买买提. */
-const DOTS = /[·•・‧．.]/g
+const DOTS = /[·•・‧．.。｡]/g
 
 export const nameAsPattern = (name: string): string => asPattern(name).replace(DOTS, '_')
 
@@ -37,6 +37,12 @@ export const hasName = (text: string, name: string): boolean => plain(text).incl
 
 /** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
 export const nameKey = (name: unknown): string => plain(String(name ?? '').trim())
+
+/** As a person writes a name: tables spread short ones (王　伟), and copies bring blanks and marks along. */
+export function plainName(typed: string): string {
+  const name = typed.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '')
+  return /^\p{Script=Han}(\s+\p{Script=Han})+$/u.test(name) ? name.replace(/\s/g, '') : name
+}
 
 /** "张三、李四 等 7 人": all of them could push the buttons off the screen. */
 export const nameSome = (names: readonly string[], most: number): string =>

@@ -16,7 +16,7 @@ beforeEach(async () => {
     { residentName: '张伟', certNumId: '110119197003150777', lastTime: 2, data: 'broken' },
     { residentName: '王强', certNumId: '110119195103150021', lastTime: 5, is_deleted: 1 },
     { residentName: '无证甲', certNumId: '', lastTime: 0 },
-    { residentName: '阿依古丽·买买提', certNumId: '650102196003150158', lastTime: -1 },
+    { residentName: '阿依古丽·买买提　', certNumId: '650102196003150158', lastTime: -1 },
   ])
 })
 
@@ -38,7 +38,7 @@ it.each([
   ['11011919480315012x', [], expect.objectContaining({ residentName: '李秀英' })],
   ['张伟', [1], expect.objectContaining({ certNumId: '110119197003150777' })],
   ['张伟', [], undefined],
-  ['阿依古丽•买买提', [], expect.objectContaining({ certNumId: '650102196003150158' })],
+  ['阿依古丽。买买提', [], expect.objectContaining({ certNumId: '650102196003150158' })],
   ['王强', [], '王强'],
   // Not the resident whose archive has no ID number.
   [' ', [], ' '],

@@ -41,9 +41,15 @@ export const searchResidents = (text: string): Promise<Resident[]> =>
     text.trim(),
   )
 
+/** They may stand around a stored name. */
+const BLANKS = 'char(9, 10, 13, 32, 160, 12288)'
+
 /** Those whose name or ID number is exactly this. */
 export const residentsCalled = (text: string): Promise<Resident[]> =>
-  readArchives(`residentName LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`, text.trim())
+  readArchives(
+    `trim(residentName, ${BLANKS}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
+    text.trim(),
+  )
 
 /**
  * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers

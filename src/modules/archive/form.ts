@@ -1,4 +1,5 @@
 /** The health archive of a resident, in the order of the paper form. */
+import { plainName } from '@/common/text'
 import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
 import { codesOf } from '@/forms/conditions'
 import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
@@ -127,7 +128,8 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         by: 'residentName',
         typedIsNew: true,
         marked: true,
-        settle: (_form, found) => (typeof found === 'object' ? chosen(found) : undefined),
+        settle: (form, found) =>
+          typeof found === 'object' ? chosen(found) : form.fill({ residentName: plainName(found) }),
       },
       { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
       { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },
