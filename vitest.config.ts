@@ -13,6 +13,7 @@ export default defineConfig({
     // For a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 30_000 } },
     // Many tests provoke what is logged as a failure.
     silent: 'passed-only',
   },

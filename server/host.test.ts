@@ -12,6 +12,8 @@ import { type Host, startHost } from './host'
 let platform: Server
 let outsider: Server
 let host: Host
+/** It waits for nobody. The other one does, however busy the machine is. */
+let impatient: Host
 let platformUrl: string
 let outsiderUrl: string
 const folder = mkdtempSync(join(tmpdir(), 'host-'))
@@ -76,14 +78,10 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'index.html'), '<title>page</title>')
   writeFileSync(join(folder, 'assets/app-1a2b.js'), 'start()')
   await compressFiles(folder)
-  host = await startHost({
-    folder,
-    port: 0,
-    allowedOrigins: [platformUrl, platformUrl.replace('localhost', '127.0.0.1'), 'http://localhost:1'],
-    timeout: 300,
-    sizeLimit: 1000,
-    totalLimit: 1500,
-  })
+  const allowedOrigins = [platformUrl, platformUrl.replace('localhost', '127.0.0.1'), 'http://localhost:1']
+  const settings = { folder, port: 0, allowedOrigins, sizeLimit: 1000, totalLimit: 1500 }
+  host = await startHost(settings)
+  impatient = await startHost({ ...settings, timeout: 300 })
 })
 
 afterAll(async () => {
@@ -91,6 +89,7 @@ afterAll(async () => {
   platform.close()
   outsider.close()
   await host.close()
+  await impatient.close()
   rmSync(folder, { recursive: true })
 })
 
@@ -169,8 +168,8 @@ it.each([
   ['another protocol', () => relay(`${platformUrl}/other-protocol`), 502, 'no-reply'],
   ['a change to no protocol', () => relay(`${platformUrl}/no-protocol`), 502, 'no-reply'],
   ['a connection that breaks', () => relay(`${platformUrl}/broken`), 502, 'no-reply'],
-  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`), 504, 'timeout'],
-  ['a server that is silent', () => relay(`${platformUrl}/silent`), 504, 'timeout'],
+  ['a reply that never ends', () => relay(`${platformUrl}/unfinished`, {}, impatient), 504, 'timeout'],
+  ['a server that is silent', () => relay(`${platformUrl}/silent`, {}, impatient), 504, 'timeout'],
   ['a server that is not there', () => relay('http://localhost:1/'), 502, 'unreachable'],
 ])('says why it does not pass on %s', async (_case, send, status, reason) => {
   const reply = await send()
@@ -238,7 +237,8 @@ it('lets no device that went out of reach keep the others from their answers', a
     port: 0,
     allowedOrigins: [platformUrl],
     totalLimit: PHOTOGRAPHS * 1.5,
-    timeout: 4000,
+    // The others get theirs after half of it. The rest is for a busy machine.
+    timeout: 16_000,
   })
   const asked = platformCalls.length
   const silent = connect(usual.port, 'localhost').pause()
@@ -253,8 +253,8 @@ it('lets no device that went out of reach keep the others from their answers', a
 })
 
 /** What `fetch` doesn't send. */
-async function sendRaw(lines: string[], body = ''): Promise<string> {
-  const socket = connect(host.port, 'localhost')
+async function sendRaw(lines: string[], body = '', { port } = host): Promise<string> {
+  const socket = connect(port, 'localhost')
   socket.write(`${lines.join('\r\n')}\r\nhost: x\r\nconnection: close\r\n\r\n${body}`)
   return text(socket)
 }
@@ -262,7 +262,7 @@ async function sendRaw(lines: string[], body = ''): Promise<string> {
 it('gives up a device that went out of reach in the middle of a request', async () => {
   const headers = ['sec-fetch-site: same-origin', 'sec-fetch-dest: empty', 'content-length: 900']
   const half = [`POST /relay?to=${platformUrl}/echo HTTP/1.1`, ...headers]
-  expect(await sendRaw(half, 'x'.repeat(500))).toBe('')
+  expect(await sendRaw(half, 'x'.repeat(500), impatient)).toBe('')
 })
 
 it.each(['//', '/\\', 'http://[', '*', '/relay?to=%', '/%'])('outlives a request for %s', async (path) => {
