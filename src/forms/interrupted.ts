@@ -4,12 +4,14 @@
  * so each record has a place of its own, and nobody else is asked about it.
  */
 import { buildChangeSignature } from '@/common/change-signature'
+import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { isRecord } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import { whileShown } from '@/guards/while-shown'
 import { type PageQuery, platform } from '@/platform'
 import type { Carried } from './natures'
+import type { FormRecord } from './types'
 import type { OpenedRecord } from './use-open-record'
 
 export interface Unsaved {
@@ -102,3 +104,18 @@ export const interruptedRecords = (): Interrupted[] =>
     .map((key) => platform.storage.get(key))
     .filter(isInterrupted)
     .filter(({ account }) => account === getLoginInfo().account)
+
+/**
+ * The same record, begun before and never finished, would come back over the one that was written since, or beside it.
+ * `isSame` is told what was begun, and on which day.
+ */
+export function forgetBegun(
+  page: string,
+  certNumId: unknown,
+  isSame: (begun: FormRecord, day?: string) => boolean,
+): void {
+  interruptedRecords()
+    .filter((begun) => `/${begun.route}` === page && isSameIdNumber(begun.certNumId, certNumId))
+    .filter(({ opened, changes }) => isSame({ ...opened.record, ...changes.record }, opened.day))
+    .forEach(forgetInterrupted)
+}

@@ -83,6 +83,12 @@ export async function checkupOfDay(certNumId: string, day = today()): Promise<Op
   return found && { ...found, isFound: true }
 }
 
+/** Another exam number is another check-up. */
+export function isSameNumber(...records: readonly FormRecord[]): boolean {
+  const [one, other] = records.map(({ barcodeNum }) => text(barcodeNum).trim())
+  return !one || !other || one === other
+}
+
 export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {
   if (id) {
     const found = await findCheckup('id = ?', [id])

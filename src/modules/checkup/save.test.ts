@@ -1,10 +1,12 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
-import { dayOf } from '@/common/dates'
+import { dayOf, today } from '@/common/dates'
 import { editRow, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
+import { interruptedRecords } from '@/forms/interrupted'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { checkupForm } from './form'
 import { newCheckup, openCheckup } from './open'
@@ -52,6 +54,21 @@ it('dates a check-up by the day on which it was begun', async () => {
   await saveCheckup({ read: record, shown: record, now: record }, '2026-03-04')
   const [row] = await findModel<{ examDateTamp: number }>('pushDatas')
   expect(dayOf(row?.examDateTamp)).toBe('2026-03-04')
+})
+
+it('settles a check-up that was begun before it on the same day, unless that has a number of its own', async () => {
+  const person = { certNumId: '439921200507274808' }
+  const begin = (key: string, day: string, barcodeNum = '') => {
+    const changes = { record: { barcodeNum } }
+    const begun = { key, route: 'pages/demo/kvo/index', ...person, opened: { record: person, day }, changes }
+    platform.storage.set(key, begun)
+  }
+  begin('interrupted:1', today())
+  begin('interrupted:2', '2026-03-04')
+  begin('interrupted:3', today(), '78')
+  const record = { ...newCheckup(), ...person, barcodeNum: '77' }
+  await saveCheckup({ read: record, shown: record, now: record })
+  expect(interruptedRecords().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
 })
 
 it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {

@@ -3,12 +3,14 @@ import { unflatten } from '@/common/flatten'
 import { recordsOf, text } from '@/common/values'
 import { codesOf } from '@/forms/conditions'
 import { tellOfFormer } from '@/forms/former-resident'
+import { forgetBegun } from '@/forms/interrupted'
 import type { FormRecord } from '@/forms/types'
 import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import { DAMAGED } from './cards'
-import { fromRow } from './open'
+import { fromRow, isSameNumber } from './open'
 import { checkupSections, isBlankRow } from './record'
+import { checkup } from './registration'
 
 function columnsOf(record: FormRecord) {
   const parts = unflatten(record)
@@ -62,5 +64,7 @@ export async function saveCheckup({ id, read, shown, now }: Edit, day = today())
       ...(row ? { barcodeNum: row.barcodeNum || text(record.barcodeNum) } : columnsOfNew(record, day)),
     }),
   })
+  const isSame = (begun: FormRecord, begunOn?: string) => begunOn === day && isSameNumber(begun, saved.record)
+  if (id === undefined) forgetBegun(checkup.page, saved.record.certNumId, isSame)
   return { ...saved, told: tellOfFormer(former, saved.record) }
 }

@@ -3,12 +3,11 @@
 import { computed, onScopeDispose } from 'vue'
 import { readDay } from '@/common/dates'
 import { errorText, translateError } from '@/common/errors'
-import { isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isOn } from '@/config/settings'
 import { type Rules, required } from '@/forms/checks'
 import { followValue } from '@/forms/follow-value'
-import { forgetInterrupted, type Interrupted, interruptedRecords } from '@/forms/interrupted'
+import { forgetBegun } from '@/forms/interrupted'
 import { conclude } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
@@ -126,18 +125,12 @@ export function useVisitPage(kind: VisitKind) {
     await history.read()
   }
 
-  /** The same visit, begun before and never finished, would come back over the one that was written since. */
-  function forgetBegun({ certNumId, followupDate }: FormRecord): void {
-    const isBegun = ({ route, opened, changes, ...begun }: Interrupted) =>
-      `/${route}` === source.page &&
-      isSameIdNumber(begun.certNumId, certNumId) &&
-      (readDay({ ...opened.record, ...changes.record }.followupDate) || opened.day) === readDay(followupDate)
-    interruptedRecords().filter(isBegun).forEach(forgetInterrupted)
-  }
-
   async function save(edit: FormEdit): Promise<SavedVisit> {
     saved = await saveVisit(kind, form, edit, isFirst)
-    if (edit.id === undefined && !kind.unscheduled) forgetBegun(saved.record)
+    const { certNumId, followupDate } = saved.record
+    const isSameDay = (begun: FormRecord, day?: string) =>
+      (readDay(begun.followupDate) || day) === readDay(followupDate)
+    if (edit.id === undefined && !kind.unscheduled) forgetBegun(source.page, certNumId, isSameDay)
     return saved
   }
 
