@@ -583,6 +583,7 @@ describe('an open visit', () => {
       { ...LI, certNumId: '110119194803150131' },
       { systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
     ],
+    ['somebody without a visit', LADY_X, { systolicPress: '151', weight: '', sltIntake: '', visitUnit: 'U1' }],
   ])('turns out to be about %s', async (_, person, stored) => {
     const own = { height: '160', weight: '55', bodyMassIndex: '21.48', dailySmokingNum: '0', sltIntake: '' }
     const drugs = { hyptensFollowUpCurdrugstatList: [{ medicineId: '7', drugName: '缬沙坦' }] }
@@ -590,6 +591,7 @@ describe('an open visit', () => {
     const entered = { systolicPress: '151', diastolicPress: '95', motionFrequency: '5' }
     const dates = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05', checkDate: '2024-03-05' }
     await addVisit(3, { ...lastVisit, reasonRef: '', refHosp: '', isRef: '', ...entered, ...dates })
+    useAppStore().signBookData = { hosNameCode: 'U1' }
     const { form, save } = await open({ type: 'edit', id: 3 })
     form.fill(person)
     feedback.answers = ['same']

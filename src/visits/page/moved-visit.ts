@@ -10,7 +10,7 @@ import type { VisitKind } from '../kind'
 import { answersBeside, listsOf } from './second-visit'
 
 /** The meeting was as it was, whoever was met. */
-const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc']
+const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
  * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else is as `former`
