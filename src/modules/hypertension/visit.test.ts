@@ -4,6 +4,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
+import { setCachedConfig } from '@/config/cache'
 import { addModel, connect, editModel, findModel, initTable, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
@@ -116,7 +117,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       false,
       {
         ...TODAY,
-        ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '' },
+        ...{ systolicPress: '', weight: '70', photo: '', flupDocId: 'D2', flupDoc: '陈秀兰' },
         ...{ reasonRef: '', refHosp: '', isRef: '' },
         hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
       },
@@ -205,6 +206,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { ...TODAY, ...ZHANG, flupDocId: 'D3', flupDoc: '', visitEffect: '', noVisitReason: '' },
     ],
   ])('begins with %s', async (_what, query, isEditing, record) => {
+    setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
     const visit = await open(query)
     expect(visit.record).toMatchObject(record)
     expect(visit.isEditing.value).toBe(isEditing)
@@ -583,7 +585,11 @@ describe('an open visit', () => {
       { ...LI, certNumId: '110119194803150131' },
       { systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
     ],
-    ['somebody without a visit', LADY_X, { systolicPress: '151', weight: '', sltIntake: '', visitUnit: 'U1' }],
+    [
+      'somebody without a visit',
+      LADY_X,
+      { systolicPress: '151', weight: '', sltIntake: '', visitUnit: 'U1' },
+    ],
   ])('turns out to be about %s', async (_, person, stored) => {
     const own = { height: '160', weight: '55', bodyMassIndex: '21.48', dailySmokingNum: '0', sltIntake: '' }
     const drugs = { hyptensFollowUpCurdrugstatList: [{ medicineId: '7', drugName: '缬沙坦' }] }

@@ -8,6 +8,7 @@ import { type FormRecord, fieldWith } from '@/forms/types'
 import { hasTakenPlace, REFERRAL, whyMissed } from '../form/codes'
 import { usualNextDate } from '../form/dates'
 import { withNewRows } from '../form/medication/copied-rows'
+import { doctorName } from '../history-import/place'
 import type { VisitKind } from '../kind'
 
 export interface Surroundings {
@@ -94,6 +95,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
       ...(!hasDoctor && makerOf(around)),
       ...datesOf(kind, around, day),
       ...withNewRows(record),
+      ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
       ...unitOf(kind, around),
     },
     origins,
