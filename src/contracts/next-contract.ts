@@ -1,3 +1,4 @@
+import { readDay } from '@/common/dates'
 import { sqlModel } from '@/database/connection'
 import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -18,6 +19,10 @@ export function likeLast(last: StoredRecord): StoredRecord {
   const dropped = new Set([...HISTORY, ...(isDoctorGone(last.contractDocId) ? DOCTOR : [])])
   return Object.fromEntries(Object.entries(last).filter(([key]) => !dropped.has(key)))
 }
+
+/** Whether something was written after this contract, so that its telephone numbers are the later ones. */
+export const isSince = ({ signaTime }: StoredRecord, time: unknown): boolean =>
+  readDay(time) > readDay(signaTime)
 
 /** What the contract page is opened with for a resident: the new contract goes on from their last one. */
 export async function nextContract({

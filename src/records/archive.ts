@@ -25,6 +25,7 @@ export interface ArchiveRow {
   certNumId: string | null
   divisionId: string | null
   specPopClass: string | null
+  lastTime: number | null
   /** Nothing when it can't be read: nobody may conclude from a damaged archive that the resident is healthy. */
   archive: Archive | undefined
 }
@@ -40,7 +41,7 @@ export async function findArchive(
 ): Promise<ArchiveRow | undefined> {
   if (!certNumId) return undefined
   const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
-    `SELECT id, residentName, certNumId, divisionId, specPopClass, data FROM profile
+    `SELECT id, residentName, certNumId, divisionId, specPopClass, lastTime, data FROM profile
      WHERE ${ofResident()} AND id IS NOT ?2 AND ${notDeletedCondition()}
      ORDER BY residentName = ?3 DESC, lastTime DESC LIMIT 1`,
     [String(certNumId).trim(), except, residentName],

@@ -3,14 +3,14 @@ import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
 import { text } from '@/common/values'
-import { likeLast } from '@/contracts/next-contract'
+import { isSince, likeLast } from '@/contracts/next-contract'
 import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { findArchive } from '@/records/archive'
+import { type ArchiveRow, findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
 import { withNames } from '@/records/people'
 import { Gone, Refusal } from '@/records/refusal'
@@ -88,7 +88,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
       notice: row && '带出历史签约失败：记录数据已损坏',
     }
   }
-  const { specPopClass, notice } = await readClasses(record.certNumId)
+  const { specPopClass, notice, ...known } = await readArchive(record.certNumId)
   const residentType = specPopClass || record.residentType
   // What the last one promised may have been for somebody who was pregnant then: it can be ticked again.
   const offered = offeredItems(residentType).map(({ serNo }) => serNo)
@@ -97,6 +97,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
     record: toFields({
       ...likeLast(record),
       ...newDates(record),
+      ...correctedPhones(record, known),
       residentType,
       serverPackage,
       id: '',
@@ -108,11 +109,19 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
 }
 
-/** The classes in the resident's archive; without it those of the earlier contract do. */
-async function readClasses(certNumId: unknown): Promise<{ specPopClass?: string | null; notice?: string }> {
+/** In place of the number that the last contract has, also where that stands twice. */
+function correctedPhones(last: StoredRecord, { archive, lastTime }: Partial<ArchiveRow>): StoredRecord {
+  const former = last.mobilePhone || last.phone
+  if (!former || !archive?.phoneNum || !isSince(last, lastTime)) return {}
+  const keys = ['phone', 'mobilePhone'].filter((key) => last[key] === former)
+  return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
+}
+
+/** Without classes in the resident's archive those of the earlier contract do. */
+async function readArchive(certNumId: unknown): Promise<Partial<ArchiveRow> & { notice?: string }> {
   try {
     const archive = await findArchive(certNumId)
-    return archive?.specPopClass ? archive : { notice: '未找到个人档案' }
+    return archive?.specPopClass ? archive : { ...archive, notice: '未找到个人档案' }
   } catch (error) {
     console.error('读取个人档案失败', errorText(error))
     return { notice: '查询个档出错了' }

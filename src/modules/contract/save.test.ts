@@ -49,11 +49,13 @@ it('begins a new contract with what the resident is offered now', async () => {
   })
   setCachedConfig('serviceData', { ccspList: [services('03', '3'), services('05', '5')] })
   const certNumId = '11011919480315012X'
-  await addModel('personSign', { id: 7, data: JSON.stringify({ certNumId, serverPackage: '3' }) })
-  const open = async () => (await openContract({ type: 'create', id: 7 })).record.serverPackage
-  expect(await open()).toBe('3')
-  await addModel('profile', { certNumId, specPopClass: '05' })
-  expect(await open()).toBe('5')
+  const last = { certNumId, serverPackage: '3', signaTime: '2025-06-01', phone: '0531', mobilePhone: '138' }
+  await addModel('personSign', { id: 7, data: JSON.stringify(last) })
+  const open = async () => (await openContract({ type: 'create', id: 7 })).record
+  expect(await open()).toMatchObject({ serverPackage: '3', mobilePhone: '138' })
+  const archive = { certNumId, specPopClass: '05', data: '{"phoneNum":"139"}' }
+  await addModel('profile', { ...archive, lastTime: Date.parse('2025-06-02') })
+  expect(await open()).toMatchObject({ serverPackage: '5', phone: '0531', mobilePhone: '139' })
 })
 
 it('begins a new contract without the end of the last one, and leaves that as it is', async () => {

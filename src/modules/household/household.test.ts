@@ -194,6 +194,15 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
   })
 })
 
+it.each([
+  ['2023-05-31', { familyPhone: '131', phoneNum: '132' }],
+  ['2023-06-02', { familyPhone: '137', phoneNum: '139' }],
+])('begins a new contract with the later telephone numbers, corrected on %s', (day, numbers) => {
+  const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131', phoneNum: '132' }
+  const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
+  expect(newContract({ ...household(last), familyPhone: '137' }, archives)).toMatchObject(numbers)
+})
+
 it('begins like the contract that holds, not like the terminated one of that day', () => {
   const day = ['2023-06-01', '2024-06-01'] as const
   const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }

@@ -3,7 +3,7 @@ import { readDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
-import { likeLast } from '@/contracts/next-contract'
+import { isSince, likeLast } from '@/contracts/next-contract'
 import {
   chosenNames,
   classNames,
@@ -76,7 +76,12 @@ const peopleOf = ({ headResidentName, headCertNum, familyMemberList }: Household
  * Begins like the last one, for the household as it is now: whoever has died or moved out since neither signs for it nor
  * confirms anything, unless named anew.
  */
-function renewalOf(last: StoredRecord, household: Household): StoredRecord {
+function renewalOf(
+  last: StoredRecord,
+  household: Household,
+  { archiveOf }: MemberArchives,
+  head?: StoredRecord,
+): StoredRecord {
   // Whose number it has may have been called otherwise then. The first one has none, and is the head's.
   const certNumId = last.certNumId || household.headCertNum
   const nameNow = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
@@ -86,8 +91,12 @@ function renewalOf(last: StoredRecord, household: Household): StoredRecord {
   const namesakes = called(contractor)
   // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
   const signer = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
+  const own = signer && archiveOf(signer)
+  const isHouseholdLater = [household.handeTime, head?.lastTime].some((time) => isSince(last, time))
   return {
     ...likeLast(last),
+    ...(isHouseholdLater && !!household.familyPhone && { familyPhone: household.familyPhone }),
+    ...(isSince(last, own?.lastTime) && !!own?.phoneNum && { phoneNum: own.phoneNum }),
     contractor: signer ? contractor : '',
     certNumId: text(signer?.certNumId),
     infoNum: text(signer?.infoNum),
@@ -119,7 +128,7 @@ export function newContract(household: Household, archives: MemberArchives): Fam
   const last = kept && readDay(kept.signaTime) === readDay(latest?.signaTime) ? kept : latest
   const head = archives.archiveOf({ certNumId: household.headCertNum })
   const { no: _no, ...start }: StoredRecord = last
-    ? renewalOf(last, household)
+    ? renewalOf(last, household, archives, head)
     : {
         ...contractFormData,
         contractor: text(household.headResidentName),

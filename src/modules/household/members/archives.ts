@@ -13,6 +13,7 @@ interface ArchiveRow {
   certNumId: string | null
   specPopClass: string | null
   is_deleted: number | string | null
+  lastTime: number | null
   data: string | null
 }
 
@@ -41,7 +42,7 @@ export async function loadFamilyMemberProfileStatus(
   const rows =
     numbers.length || infoNums.length
       ? await sqlModel<ArchiveRow>(
-          `SELECT infoNum, certNumId, specPopClass, is_deleted, data FROM profile
+          `SELECT infoNum, certNumId, specPopClass, is_deleted, lastTime, data FROM profile
            WHERE ${ofResidents()} OR infoNum ${IN_LIST} ORDER BY id`,
           [numbers, infoNums],
         )
@@ -64,7 +65,8 @@ export async function loadFamilyMemberProfileStatus(
       const own = byNumber.length ? byNumber : byInfoNum
       const row = own.findLast((one) => !isDeleted(one)) ?? own.at(-1)
       const archive = row && (readRecord(row.data) ?? {})
-      return archive && { ...archive, specPopClass: archive.specPopClass || row.specPopClass || '' }
+      const specPopClass = archive?.specPopClass || row?.specPopClass || ''
+      return archive && { ...archive, lastTime: row.lastTime, specPopClass }
     },
   }
 }
