@@ -46,8 +46,8 @@ const TAKEN = 229
 
 /**
  * A key that chooses among an input method's words answers nothing else; the "next" key of a phone's keyboard means the
- * page also while a word is underlined. A waiting box covers what is below it for the
- * finger; a key would still press it a second time.
+ * page also while a word is underlined. A waiting box covers what is below it for the finger; a key would still press it a
+ * second time.
  */
 function refuse(event: KeyboardEvent): void {
   if (event.isComposing && (event.key !== 'Enter' || event.keyCode === TAKEN)) event.stopPropagation()

@@ -1,5 +1,4 @@
 /** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
-
 import { text } from '@/common/values'
 import { isOn } from '@/config/settings'
 import type { Village } from '@/config/types'

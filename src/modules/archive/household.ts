@@ -1,5 +1,4 @@
 /** A householder's archive keeps the household's file in step, and opens one where there is none. */
-
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { text } from '@/common/values'

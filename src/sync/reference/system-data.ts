@@ -1,5 +1,4 @@
 /** The lists that come together as the server's system data, and where each is kept. */
-
 import { isBlank, isRecord, recordsOf } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { isOn } from '@/config/settings'

@@ -1,5 +1,4 @@
 /** What visits of all kinds ask for, and how the server's settings change it. */
-
 import { isBlank } from '@/common/values'
 import type { SettingName } from '@/config/settings'
 import { isOn } from '@/config/settings'

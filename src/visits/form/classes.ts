@@ -1,5 +1,4 @@
 /** The class that a visit gets by its values. Nothing where the server sends no limits, or nothing was measured. */
-
 import { getAnalysisIdCard } from '@/common/id-card'
 import { isOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'

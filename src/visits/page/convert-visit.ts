@@ -1,5 +1,4 @@
 /** Translates a visit of one kind into the keys of another, and keeps from when each value is. */
-
 import { dayOf } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { recordsOf, text } from '@/common/values'

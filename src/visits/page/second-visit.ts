@@ -1,5 +1,4 @@
 /** A resident has one visit of a kind a day. What else is said of that day adds to it. */
-
 import { isEmptyFor } from '@/common/emptiness'
 import { isOn } from '@/config/settings'
 import { getMissingFields } from '@/forms/checks'

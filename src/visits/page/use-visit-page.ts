@@ -1,5 +1,4 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
-
 import { computed, onScopeDispose } from 'vue'
 import { readDay } from '@/common/dates'
 import { errorText, translateError } from '@/common/errors'
