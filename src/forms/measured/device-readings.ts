@@ -76,7 +76,9 @@ function createOffers(form: Form) {
   const isOffered = () => offered !== undefined && form.offers[offered.key] !== undefined
   watch(
     () => form.state.residentSince,
-    () => offered && delete form.offers[offered.key],
+    () => {
+      for (const key of Object.keys(form.offers)) delete form.offers[key]
+    },
   )
   return (reading: Measured, record: FormRecord, take: () => void) => {
     const [key] = Object.keys(record)

@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
+import { createApp, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { prepareDatabase } from '@/database/ready'
@@ -7,12 +8,15 @@ import type { TableRow } from '@/database/schema'
 import { answered } from '@/forms/questions/questionnaire'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
+import { stackedPageKey } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
 import { platform } from '@/platform'
+import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
 import { changesOf } from '@/records/versions'
 import { checkupForm } from './form'
 import { fromRow, newCheckup, openCheckup } from './open'
+import { takeReadings } from './readings'
 import { blankDrug } from './record'
 import { saveCheckup } from './save'
 import { FINDINGS } from './sections/evaluation'
@@ -74,6 +78,22 @@ it('goes on with the check-up of today, and fills its gaps from a visit of today
   const filled = { ...known, [height!]: '170', [index!]: '22.49' }
   expect(await openedFrom(today())).toMatchObject({ id, record: filled })
   expect(await openedFrom('2026-01-02')).toMatchObject({ id, record: { ...known, [height!]: '' } })
+})
+
+it('leaves nothing of what the scale told of one resident beside the fields of the next', async () => {
+  const page: StackedPage = { key: 1, route: '', query: {}, component: {}, hooks: [] }
+  platform.navigation.pages = () => [page]
+  const state = { '/gensit': true, '/detection': true }
+  const form = useForm({ table: checkupForm, record: newCheckup(), settings: () => ({}), state })
+  createApp({})
+    .provide(stackedPageKey, page)
+    .runWithContext(() => takeReadings(form))
+  const scale = { devType: 'SH', deviceId: 'a', name: 'SH', startedAt: 0, measuredAt: Date.now() } as const
+  for (const high of [0, 168]) platform.events.emit('getBleValue', { data: { ...scale, high, weight: 58 } })
+  expect(Object.keys(form.offers)).toHaveLength(2)
+  form.state.residentSince = Date.now()
+  await nextTick()
+  expect(form.offers).toEqual({})
 })
 
 it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
