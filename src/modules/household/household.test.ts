@@ -249,6 +249,8 @@ it('corrects the contract that was opened, though a synchronisation has moved an
 it('waits for its upload again only when what the server lists has changed', async () => {
   const blank = { read: {}, shown: {} }
   const { id, record: first } = await saveHousehold({ ...blank, now: { ...household(), houseNum: '' } })
+  // The page that goes on with it can tell that it is later than the last contract.
+  expect(first.handeTime).toContain('2024-05-10')
   const stored = async () =>
     (await findModel<{ uploadStatus: string; data: string }>('familyFile', 'true'))[0]!
   // Taken in by the server meanwhile.

@@ -77,5 +77,15 @@ const columnsOf = (edit: Edit) => (record: StoredRecord, row?: TableRow<'familyF
   }
 }
 
-export const saveHousehold = (edit: Edit): Promise<SavedRow> =>
-  storeRecord({ table: 'familyFile', edit, toRecord: readRow, columns: columnsOf(edit), gone: GONE })
+export async function saveHousehold(edit: Edit): Promise<SavedRow> {
+  const saved = await storeRecord({
+    table: 'familyFile',
+    edit,
+    toRecord: readRow,
+    columns: columnsOf(edit),
+    gone: GONE,
+  })
+  if (!isEdited(edit)) return saved
+  // The next contract asks whether the household was corrected since the last one.
+  return { ...saved, record: { ...saved.record, handeTime: formatTime(Date.now()) } }
+}
