@@ -16,7 +16,7 @@ export function toServerAddress(typed: string): string {
     .replace(/[\s\p{Cf}]/gu, '')
     .replace(/。/g, '.')
   if (!address || address === NO_ADDRESS || address === 'https://') return address
-  return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/\/+$/, '')
+  return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/[/.]+$/, '')
 }
 
 export interface ServerChoice extends Credentials {

@@ -35,7 +35,7 @@ it.each([
 })
 
 it('puts the groups of a telephone number together', () => {
-  const copied = ['\u202d13800138000\u202c', '+86 138 0013 8000', '13800138000。']
+  const copied = ['\u202d13800138000\u202c', '+86 138 0013 8000', '13800138000。\u202c']
   for (const typed of ['138 0013 8000', '138-0013-8000', '１３８００１３８０００', ...copied])
     expect(readTypedNumber(typed, '', { grouped: true })).toEqual({ text: '13800138000' })
 })

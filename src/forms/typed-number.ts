@@ -44,7 +44,8 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
 export const ungrouped = (typed: string): string =>
   typed
     .normalize('NFKC')
-    .replace(/[\s\p{Dash}\p{Cf}]|[。.]$/gu, '')
+    .replace(/[\s\p{Dash}\p{Cf}]/gu, '')
+    .replace(/[。.]$/, '')
     .replace(/^\+86(?=1\d{10}$)/, '')
 
 /** Two numbers never become one: "1-2" is no 12. */
