@@ -153,6 +153,22 @@ it('has the resident live in the village that is chosen after its first letter w
   expect(form.record).toMatchObject({ permanentAdd: '柳河村', currentAdd: '阳光小区' })
 })
 
+it('leaves no code of the former village beside another one', () => {
+  const former = { permanentRegionCodes: ['A', 'A1'], permanentVillageCode: 'A1' }
+  const form = open({
+    ...former,
+    townCode: 'A',
+    townName: '柳溪镇',
+    villageCode: 'A1',
+    villageName: '柳溪村',
+  })
+  chooseVillage(form, 'permanent', { villageCode: 'B1', townName: '双塘镇', villageName: '荷花村' })
+  expect(form.record).toMatchObject({
+    ...{ permanentRegionCodes: [], permanentVillageCode: 'B1' },
+    ...{ townCode: '', townName: '双塘镇', villageCode: 'B1', villageName: '荷花村' },
+  })
+})
+
 it('leaves nothing of an address that was typed into the wrong box', () => {
   const form = open({ permanentAdd: '', currentAdd: '' })
   for (const text of ['东岭村', '']) enter(form, 'permanentAdd', text)

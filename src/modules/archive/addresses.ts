@@ -120,14 +120,22 @@ const liveThere = withWayBack(
 
 const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
-/** Where an archive also has the codes of its region, they change with it. The list of villages has only the last one. */
+/**
+ * Where an archive also has the codes of its region, they change with it. The list of villages has only the last one.
+ * Servers with codes of their own may have told the permanent one level by level, too.
+ */
 async function renewCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
   const { codes, names, village: own } = ADDRESSES[name]
-  if (!record[own]) return
-  fill({ [own]: village.villageCode, [codes]: [], [names]: [] })
+  const hasLevels = name === 'permanent' && !!record.villageCode
+  if (!record[own] && !hasLevels) return
+  const renew = (path: readonly string[]) => {
+    const parts = VILLAGE_NAMES.map((part) => text(village[part]))
+    const region = { [own]: village.villageCode, [codes]: path, [names]: parts }
+    fill({ ...region, ...(hasLevels && regionLevels(region)) })
+  }
+  renew([])
   const path = await getRegionPath(village.villageCode)
-  if (!path.length || record[own] !== village.villageCode) return
-  fill({ [codes]: path, [names]: VILLAGE_NAMES.map((part) => text(village[part])) })
+  if (path.length && record[own] === village.villageCode) renew(path)
 }
 
 export function chooseVillage(form: Form, name: AddressName, village: Village): void {
