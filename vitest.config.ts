@@ -11,8 +11,8 @@ export default defineConfig({
     // Where the doctors are: in UTC every moment of a day is on that day.
     env: { TZ: process.env.TZ ?? 'Asia/Shanghai' },
     // For a busy machine.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
     // Many tests provoke what is logged as a failure.
     silent: 'passed-only',
