@@ -137,8 +137,10 @@ test('a name that is looked up late, or that others bear, replaces no typed ID n
   await number.fill('')
   await expect(page.getByRole('option')).not.toHaveCount(0)
   await name.fill(filed)
+  // They stand there for a moment only.
+  const offered = field(page, '身份证号码').getByRole('option').first().waitFor()
   await name.press('Tab')
-  await expect(page.getByRole('option')).not.toHaveCount(0)
+  await offered
   await expect(number).toHaveValue(filed)
   await expect(page.getByRole('option')).toHaveCount(0)
 })

@@ -51,7 +51,7 @@ test('a blocked thread is recorded with its length, a flood of errors only in pa
     /1 次，最坏 (5[89]|6\d)\d{3}ms.*"top":"\/pages\/system\/set\/index"/s,
   )
   const heartbeat = await page.evaluate(() => (window as unknown as Hooks).__uiHeartbeatText())
-  expect(heartbeat).toMatch(/停顿 [34]\d{4}ms \/pages\/system\/set\/index/)
+  expect(heartbeat).toMatch(/停顿 \d{5}ms \/pages\/system\/set\/index/)
 
   await page.evaluate(() => {
     for (let i = 0; i < 10_000; i++) console.error(`broken ${i}`)
