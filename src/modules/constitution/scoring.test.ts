@@ -1,13 +1,17 @@
 import { expect, it } from 'vitest'
 import { answered } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
+import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
+import { changesOf } from '@/records/versions'
+import { constitutionForm } from './form'
 import { fromRow } from './record'
 import { evaluate, questions, resultKey } from './scoring'
 import {
   addTemplate,
   answersOf,
+  applyTemplate,
   backUpTemplates,
   readTemplates,
   recoverTemplates,
@@ -124,4 +128,13 @@ it('makes out lost results from the answers, and leaves what the doctor has foun
     tongue: '舌红',
     [resultKey(1, 'bodyTypeResult')]: '是',
   })
+})
+
+it('takes nothing that a template brings for an answer of the resident', () => {
+  installTestPlatform()
+  const form = useForm({ table: constitutionForm, record: {}, settings: () => ({}) })
+  applyTemplate(form, readTemplates()[0]!)
+  const brought = Object.keys(changesOf({}, form.record))
+  expect(brought).toContain('bodyType')
+  expect(brought.filter((key) => form.origins[key]?.day === undefined)).toEqual([])
 })

@@ -3,11 +3,11 @@ import { medicineTemplates } from '@/api/endpoints'
 import type { ApiReply } from '@/api/request'
 import { recordsOf, text } from '@/common/values'
 import { answered } from '@/forms/questions/questionnaire'
-import type { FormRecord } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
 import { toRow } from './record'
-import { questions } from './scoring'
+import { evaluate, questions } from './scoring'
 
 const KEY = 'oldMenTcmMouldList'
 /** Names with times of the versions that have been here and on the server: they can go where a newer one comes. */
@@ -90,6 +90,16 @@ export const answersOf = (template: ConstitutionTemplate): FormRecord =>
       .filter(({ key }) => typeof template[key] === 'number')
       .map((question) => answered(question, template[question.key])),
   )
+
+const USUAL = { text: '', day: '' }
+
+/** What it brings gives way to what the resident who is named next has answered that day. */
+export function applyTemplate(form: Form, template: ConstitutionTemplate): void {
+  const fill = (answers: FormRecord) =>
+    form.fill(answers, Object.fromEntries(Object.keys(answers).map((key) => [key, USUAL])))
+  fill(answersOf(template))
+  fill(evaluate(form.record))
+}
 
 /** Also the doctor's own version of one. The server gets only what has another name. */
 const isOfPreset = ({ titleml }: ConstitutionTemplate) => PRESETS.some(([title]) => title === titleml)
