@@ -63,6 +63,10 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
   await expect(diastolic!).toHaveValue('88')
   // A key beside the right one costs no digit.
   await systolic!.focus()
+  await page.keyboard.type('141.87')
+  await expect(systolic!).toHaveValue('141')
+  await expect(diastolic!).toHaveValue('87')
+  await systolic!.focus()
   await page.keyboard.type('14a0/88')
   await expect(systolic!).toHaveValue('140')
   await expect(diastolic!).toHaveValue('88')
