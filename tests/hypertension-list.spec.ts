@@ -142,7 +142,8 @@ test.describe('on a phone', () => {
 
   test('a tap that was made before a record was drawn changes nothing in it', async ({ page, context }) => {
     await openVisits(page)
-    const before = Date.now() / 1000
+    // By the clock that touches go by.
+    const before = await page.evaluate(() => (performance.timeOrigin + performance.now()) / 1000)
     await button(page, '编辑').first().tap()
     const end = top(page).getByRole('radio', { name: '终止管理' })
     await end.tap({ trial: true })
