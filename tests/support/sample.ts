@@ -18,9 +18,16 @@ export async function disturb({ url }: Sample, ...rules: Rule[]): Promise<void> 
   await fetch(`${url}/__control`, { method: 'POST', body: JSON.stringify(rules) })
 }
 
-/** Keeps the application waiting for its next answer from an address, until the function that this returns is called. */
-export async function holdAnswer(page: Page, path: string): Promise<() => void> {
+/**
+ * Keeps the application waiting for its next answer from an address, until the function that this returns is called. That
+ * one is done when the application has the answer.
+ */
+export async function holdAnswer(page: Page, path: string): Promise<() => Promise<void>> {
   let release = () => {}
+  let answered = () => {}
+  const hasAnswer = new Promise<void>((resolve) => {
+    answered = resolve
+  })
   const released = new Promise<void>((resolve) => {
     release = resolve
   })
@@ -36,6 +43,10 @@ export async function holdAnswer(page: Page, path: string): Promise<() => void> 
       headers: { ...headers, 'sec-fetch-site': 'same-origin', 'sec-fetch-dest': 'empty' },
     })
     await route.fulfill({ response })
+    answered()
   })
-  return release
+  return () => {
+    release()
+    return hasAnswer
+  }
 }
