@@ -3,7 +3,7 @@
 /** Longer than a double tap lasts, shorter than anybody reads. */
 export const DOUBLE_TAP_MS = 450
 /** Sooner than anybody sees what has come to light, and taps on it. */
-export const GLANCE_MS = 250
+const GLANCE_MS = 250
 
 export const news = {
   /** Never, as long as it isn't drawn. */

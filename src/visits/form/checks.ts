@@ -1,7 +1,6 @@
 /** What visits of all kinds ask for, and how the server's settings change it. */
 import { isBlank } from '@/common/values'
-import type { SettingName } from '@/config/settings'
-import { isOn } from '@/config/settings'
+import { isOn, type SettingName } from '@/config/settings'
 import type { OptionListName } from '@/dictionary'
 import { type Rules, required, requiredDay } from '@/forms/checks'
 import { settingAt } from '@/forms/conditions'
