@@ -169,6 +169,16 @@ it('leaves no code of the former village beside another one', () => {
   })
 })
 
+it.each([
+  ['the former one above both villages', { townName: '柳溪镇', villageName: '柳河村' }, 'A'],
+  ['that of the new village', { townName: '双塘镇', townCode: 'B', villageName: '荷花村' }, 'B'],
+])('sends as the code of the town %s', (_, village, townCode) => {
+  const above = { provinceName: '云岭省', cityName: '清河市', districtName: '东川县' }
+  const form = open({ ...above, townCode: 'A', townName: '柳溪镇', villageCode: 'A1', villageName: '柳溪村' })
+  chooseVillage(form, 'permanent', { ...above, ...village, villageCode: 'N1' })
+  expect(form.record).toMatchObject({ townCode, villageCode: 'N1' })
+})
+
 it('leaves nothing of an address that was typed into the wrong box', () => {
   const form = open({ permanentAdd: '', currentAdd: '' })
   for (const text of ['东岭村', '']) enter(form, 'permanentAdd', text)

@@ -121,17 +121,25 @@ const liveThere = withWayBack(
 const VILLAGE_NAMES = ['provinceName', 'cityName', 'districtName', 'townName', 'villageName']
 
 /**
- * Where an archive also has the codes of its region, they change with it. The list of villages has only the last one.
- * Servers with codes of their own may have told the permanent one level by level, too.
+ * Where an archive also has the codes of its region, they change with it. Servers with codes of their own may have told
+ * the permanent one level by level, too. Not all list the villages with the codes above, nor is every device given the
+ * regions: what is above both villages keeps its code.
  */
 async function renewCodes({ record, fill }: Form, name: AddressName, village: Village): Promise<void> {
   const { codes, names, village: own } = ADDRESSES[name]
   const hasLevels = name === 'permanent' && !!record.villageCode
   if (!record[own] && !hasLevels) return
+  const parts = VILLAGE_NAMES.map((part) => text(village[part]))
+  const before = regionLevels(record)
+  const isSameDownTo = (last: number) =>
+    VILLAGE_NAMES.every((part, i) => i > last || before[part] === parts[i])
+  const known = LEVELS.map((level, i) => {
+    const code = `${level}Code`
+    return [code, village[code] || (isSameDownTo(i) ? before[code] : '')]
+  })
   const renew = (path: readonly string[]) => {
-    const parts = VILLAGE_NAMES.map((part) => text(village[part]))
     const region = { [own]: village.villageCode, [codes]: path, [names]: parts }
-    fill({ ...region, ...(hasLevels && regionLevels(region)) })
+    fill({ ...region, ...(hasLevels && regionLevels({ ...Object.fromEntries(known), ...region })) })
   }
   renew([])
   const path = await getRegionPath(village.villageCode)
