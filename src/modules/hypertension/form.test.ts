@@ -92,12 +92,15 @@ it('keeps to the age of somebody whose name is being corrected', async () => {
 })
 
 it.each([
-  [{ banFollowupClassAndNextFlupDate: 'true', followupClass: limits }, '150', false],
-  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, '', true],
-  [{ banFollowupClassAndNextFlupDate: true }, '150', true],
-  [{ followupClass: limits }, '150', true],
-])('with %j and a pressure of %j lets the doctor choose the class: %s', (settings, systolicPress, isFree) => {
-  const form = open({ systolicPress }, settings)
+  [{ banFollowupClassAndNextFlupDate: 'true', followupClass: limits }, '150', '2', false],
+  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, '150', '3', true],
+  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, '150', '', true],
+  [{ banFollowupClassAndNextFlupDate: true, followupClass: limits }, '', '2', true],
+  [{ banFollowupClassAndNextFlupDate: true }, '150', '2', true],
+  [{ followupClass: limits }, '150', '2', true],
+])('with %j, a pressure of %j and class %j lets the doctor choose: %s', (...line) => {
+  const [settings, systolicPress, followupClass, isFree] = line
+  const form = open({ systolicPress, followupClass }, settings)
   expect(form.isEnabled(form.fieldOf('followupClass'))).toBe(isFree)
 })
 

@@ -1,4 +1,5 @@
 /** What the forms of all chronic diseases ask in the same way. */
+import { text } from '@/common/values'
 import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
 import { each, emptyWhile, withWayBack } from '@/forms/way-back'
 import type { classByGlucose } from './classes'
@@ -228,7 +229,10 @@ export const riskField: ChoiceField<'riskLevel'> = {
   clearable: true,
 }
 
-/** `classOf` is the class by the server's limits. Only where one judges this very visit is the class left to them. */
+/**
+ * `classOf` is the class by the server's limits. Only where one judges this very visit is the class left to them, and a
+ * slip from before it was measured can still be put right.
+ */
 export const classFields = (
   classOf: typeof classByGlucose,
 ): readonly Field<'followupClass' | 'riskLevel'>[] => [
@@ -239,7 +243,9 @@ export const classFields = (
     // As old as the values that it judges.
     nature: 'measured',
     options: 'sfTTypeList',
-    enable: { any: [isFree, { tells: (visit, settings) => classOf(visit, settings) === undefined }] },
+    enable: {
+      any: [isFree, { tells: (visit, settings) => classOf(visit, settings) !== text(visit.followupClass) }],
+    },
     marked: true,
   },
   riskField,
