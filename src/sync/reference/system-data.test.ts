@@ -10,5 +10,8 @@ it('takes no doctor without a number into the list', async () => {
   await keepSystemData({
     doctorList: [{ name: '王芳' }, { doctorNo: '', name: '李强' }, { doctorNo: 7, name: '张伟' }],
   })
-  expect(getDoctorList()).toEqual([{ doctorNo: 7, name: '张伟' }])
+  const numbered = [{ doctorNo: 7, name: '张伟' }]
+  expect(getDoctorList()).toEqual(numbered)
+  await keepSystemData({ doctorList: [{ name: '王芳' }] })
+  expect(getDoctorList()).toEqual(numbered)
 })

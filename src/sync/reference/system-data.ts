@@ -27,8 +27,10 @@ const lists: Record<string, Keep> = {
   diabatesEntrySetList: keepAs('completRateTnb'),
   hyptensEntrySetList: keepAs('completRateGxy'),
   /** Who has no number can't be told from nobody. */
-  doctorList: (list) =>
-    useAppStore().setDoctorList((list as Doctor[]).filter(({ doctorNo }) => !isBlank(doctorNo))),
+  doctorList(list) {
+    const numbered = (list as Doctor[]).filter(({ doctorNo }) => !isBlank(doctorNo))
+    if (numbered.length) useAppStore().setDoctorList(numbered)
+  },
   townsVillagesList: keepAs('townsVillagesList'),
   regionList(list) {
     regions = list as Region[]
