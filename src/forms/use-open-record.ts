@@ -108,7 +108,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
         // What is written until the other record is there would be lost.
         form.state.locked = true
         try {
-          await begin(await beginFor(person))
+          await begin(await beginFor(person), !!typed)
           if (typed) enter(typed, shown)
         } finally {
           form.state.locked = false
@@ -139,8 +139,11 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     else change?.remember(isCopied ? 'copied' : 'typed')
   }
 
-  /** Puts a record into the form. Nothing can be changed until it is there. */
-  async function begin(found: Opened): Promise<void> {
+  /**
+   * Puts a record into the form. Nothing can be changed until it is there. `isTheirs` says that what was entered and
+   * measured until now is about the same resident.
+   */
+  async function begin(found: Opened, isTheirs = false): Promise<void> {
     const { id, record, read = record, origins, begun, isConverted } = found
     latest = found
     form.state.locked = true
@@ -150,7 +153,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     form.state.day = found.day
     form.state.begins = found.begins
     // What is being measured now is still the former resident's, if there was one.
-    if (!loading.value) form.state.residentSince = Date.now()
+    if (!loading.value && !isTheirs) form.state.residentSince = Date.now()
     form.load(record, origins)
     await on.opened?.(found)
     await nextTick()

@@ -31,13 +31,15 @@ const table: FormTable = {
 interface Course {
   isNew?: boolean
   query?: PageQuery
+  /** Which the resident who is named has already. */
+  own?: FormRecord
   duringOpening?: (form: Form) => Promise<void>
   duringSave?: (record: FormRecord) => void
 }
 
 async function openPage(
   stored: FormRecord | undefined,
-  { isNew = false, query, duringOpening = async () => {}, duringSave = () => {} }: Course = {},
+  { isNew = false, query, own, duringOpening = async () => {}, duringSave = () => {} }: Course = {},
 ) {
   const { visibility } = installTestPlatform()
   await platform.navigation.open('/pages/list')
@@ -61,6 +63,7 @@ async function openPage(
       name: '档案',
       tabs: ['基本', '健康'],
       open: read,
+      ...(own && { whose: { hasOne: () => true }, beginFor: () => ({ id: 8, record: own }) }),
       rules: () => ({ disease: required('疾病不能为空') }),
       save,
     })
@@ -216,6 +219,14 @@ it('keeps what is being written also while it is looked at, until it is saved or
   guard.dropChanges()
   platform.events.emit('app:givenUp')
   expect(await keptAfter(0)).toEqual([])
+})
+
+it('takes what was measured before the resident had a name for theirs, also in the record that they had', async () => {
+  const { form } = await openPage({}, { isNew: true, own: { ...LI, certNumId: 'A' } })
+  form.fill({ certNumId: 'A' })
+  form.state.named = {}
+  await vi.waitFor(() => expect(form.record).toMatchObject(LI))
+  expect(form.state.residentSince).toBeUndefined()
 })
 
 it('leaves what was being written where it was for whoever goes back before it is there again', async () => {
