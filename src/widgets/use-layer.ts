@@ -1,5 +1,8 @@
-import { onScopeDispose, type Ref, watch } from 'vue'
+import { type InjectionKey, onScopeDispose, type Ref, watch } from 'vue'
 import { addLayer } from '@/platform/browser/layers'
+
+/** For what stands in a popup, which stays when that closes: whether it is open. */
+export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')
 
 /** Lets the back key close something that the widget shows above the page. */
 export function useLayer(shown: Ref<boolean>, close: () => void): void {
