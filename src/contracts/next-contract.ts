@@ -20,9 +20,19 @@ export function likeLast(last: StoredRecord): StoredRecord {
   return Object.fromEntries(Object.entries(last).filter(([key]) => !dropped.has(key)))
 }
 
-/** Whether something was written after this contract, so that its telephone numbers are the later ones. */
-export const isSince = ({ signaTime }: StoredRecord, time: unknown): boolean =>
-  readDay(time) > readDay(signaTime)
+/**
+ * Whether a telephone number that stood somewhere at a time is later than those of the last contract. One that a contract
+ * before had already is not: the resident has told another one when signing.
+ */
+export const isLaterNumber = (
+  number: unknown,
+  time: unknown,
+  { signaTime }: StoredRecord,
+  contractsBefore: readonly StoredRecord[],
+): boolean =>
+  !!number &&
+  readDay(time) > readDay(signaTime) &&
+  !contractsBefore.some((contract) => Object.values(contract).includes(number))
 
 /** What the contract page is opened with for a resident: the new contract goes on from their last one. */
 export async function nextContract({

@@ -2,11 +2,12 @@
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
-import { text } from '@/common/values'
-import { isSince, likeLast } from '@/contracts/next-contract'
+import { recordsOf, text } from '@/common/values'
+import { isLaterNumber, likeLast } from '@/contracts/next-contract'
 import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
+import { ofResident } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
@@ -97,7 +98,7 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
     record: toFields({
       ...likeLast(record),
       ...newDates(record),
-      ...correctedPhones(record, known),
+      ...correctedPhones(record, known, await contractsBeside(record.certNumId, row?.id)),
       residentType,
       serverPackage,
       id: '',
@@ -109,10 +110,19 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   }
 }
 
+async function contractsBeside(certNumId: unknown, id: unknown): Promise<StoredRecord[]> {
+  const rows = await findModel<ContractRow>('personSign', `${ofResident()} AND id != ?2`, [certNumId, id])
+  return recordsOf(rows.map(({ data }) => readRecord(data)))
+}
+
 /** In place of the number that the last contract has, also where that stands twice. */
-function correctedPhones(last: StoredRecord, { archive, lastTime }: Partial<ArchiveRow>): StoredRecord {
+function correctedPhones(
+  last: StoredRecord,
+  { archive, lastTime }: Partial<ArchiveRow>,
+  contractsBefore: readonly StoredRecord[],
+): StoredRecord {
   const former = last.mobilePhone || last.phone
-  if (!former || !archive?.phoneNum || !isSince(last, lastTime)) return {}
+  if (!former || !archive || !isLaterNumber(archive.phoneNum, lastTime, last, contractsBefore)) return {}
   const keys = ['phone', 'mobilePhone'].filter((key) => last[key] === former)
   return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
 }

@@ -56,6 +56,10 @@ it('begins a new contract with what the resident is offered now', async () => {
   const archive = { certNumId, specPopClass: '05', data: '{"phoneNum":"139"}' }
   await addModel('profile', { ...archive, lastTime: Date.parse('2025-06-02') })
   expect(await open()).toMatchObject({ serverPackage: '5', phone: '0531', mobilePhone: '139' })
+  // The resident has told a new one when signing, and the archive still has the old one.
+  const before = { certNumId, signaTime: '2024-06-01', mobilePhone: '139' }
+  await addModel('personSign', { id: 6, certNumId, data: JSON.stringify(before) })
+  expect(await open()).toMatchObject({ mobilePhone: '138' })
 })
 
 it('begins a new contract without the end of the last one, and leaves that as it is', async () => {

@@ -203,6 +203,14 @@ it.each([
   expect(newContract({ ...household(last), familyPhone: '137' }, archives)).toMatchObject(numbers)
 })
 
+it('keeps the telephone number that was told when signing, whatever else was corrected since', () => {
+  const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131' }
+  const before = { ...contract('2022-06-01', '2023-06-01'), familyPhone: '137' }
+  const archives = { ...noArchives, archiveOf: () => ({ lastTime: Date.parse('2023-06-02') }) }
+  const next = newContract({ ...household(before, last), familyPhone: '137' }, archives)
+  expect(next).toMatchObject({ familyPhone: '131' })
+})
+
 it('begins like the contract that holds, not like the terminated one of that day', () => {
   const day = ['2023-06-01', '2024-06-01'] as const
   const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }

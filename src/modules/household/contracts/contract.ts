@@ -3,7 +3,7 @@ import { readDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { nameKey } from '@/common/text'
 import { recordsOf, text } from '@/common/values'
-import { isSince, likeLast } from '@/contracts/next-contract'
+import { isLaterNumber, likeLast } from '@/contracts/next-contract'
 import {
   chosenNames,
   classNames,
@@ -92,11 +92,15 @@ function renewalOf(
   // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
   const signer = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
   const own = signer && archiveOf(signer)
-  const isHouseholdLater = [household.handeTime, head?.lastTime].some((time) => isSince(last, time))
+  const before = household.contractFormList.filter((contract) => contract !== last)
+  const { familyPhone } = household
+  const isHouseholdLater = [household.handeTime, head?.lastTime].some((time) =>
+    isLaterNumber(familyPhone, time, last, before),
+  )
   return {
     ...likeLast(last),
-    ...(isHouseholdLater && !!household.familyPhone && { familyPhone: household.familyPhone }),
-    ...(isSince(last, own?.lastTime) && !!own?.phoneNum && { phoneNum: own.phoneNum }),
+    ...(isHouseholdLater && { familyPhone }),
+    ...(own && isLaterNumber(own.phoneNum, own.lastTime, last, before) && { phoneNum: own.phoneNum }),
     contractor: signer ? contractor : '',
     certNumId: text(signer?.certNumId),
     infoNum: text(signer?.infoNum),
