@@ -68,8 +68,6 @@ export interface Opening<Opened extends OpenedRecord> {
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
   beginFor?: (person: Person) => Promise<Opened> | Opened
   whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne' | 'moved'>
-  /** The record that was stored instead of a new one which the device had closed, with what that one says beyond it. */
-  storedInstead?: (begun: FormRecord, day?: string) => Promise<Opened | undefined>
   /** What follows from values that were entered before the resident had a name, in the record that they had already. */
   entered?: (values: FormRecord) => void
 }
@@ -208,8 +206,6 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       if (!(error instanceof Gone)) throw error
       $toast(`原来的${name}已被删除，保存后会新建一份`)
     }
-    const instead = id === undefined ? await on.storedInstead?.(now, opened.day) : undefined
-    if (instead) return instead
     // An update of the application may have added fields.
     const blank = { ...form.record }
     return lay({ ...(opened as Opened), id: undefined, record: { ...blank, ...shown } }, { ...blank, ...now })

@@ -3,8 +3,8 @@ import { dayOf, readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { isRecord, saysSomething, text } from '@/common/values'
 import { bodyMassIndex } from '@/forms/measured/body-mass'
-import { carryOver } from '@/forms/natures'
-import { type FormRecord, type FormTable, fieldWith, keysOf } from '@/forms/types'
+import { type Carried, carryOver } from '@/forms/natures'
+import { type FormTable, fieldWith, keysOf } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import { navigationState } from '@/navigation/shared-state'
 import { recordKinds } from '@/records/kinds'
@@ -21,24 +21,25 @@ const isOpen = (value: unknown): boolean =>
     ? value.every((row) => isRecord(row) && !saysSomething({ ...row, id: '' }))
     : isEmptyFor.required(value)
 
-/** What `values` say where the record says nothing. */
-export function gapsIn(table: FormTable, record: FormRecord, values: FormRecord): FormRecord {
-  const isGap = ([key, value]: [string, unknown]) => {
+/** The record that the resident has for today already, with what a visit of today says where that says nothing. */
+function fillGaps(
+  table: FormTable,
+  places: Places,
+  own: OpenedRecord,
+  { record: visit, origins }: Carried,
+): OpenedRecord {
+  const read = own.record
+  const isGap = (key: string) => {
     const { field } = fieldWith(table, key) ?? {}
-    return !isOpen(value) && (field ? keysOf(field) : [key]).every((name) => isOpen(record[name]))
+    return !origins[key] && (field ? keysOf(field) : [key]).every((name) => isOpen(read[name]))
   }
-  return Object.fromEntries(Object.entries(values).filter(isGap))
-}
-
-/** The record that the resident has for a day already, with what else was entered that day where it says nothing. */
-export function fillGaps(table: FormTable, places: Places, own: FormRecord, values: FormRecord): FormRecord {
-  const record = { ...own, ...gapsIn(table, own, values) }
-  // The other index is that of another weight, where only the height was missing.
+  const record = { ...read, ...Object.fromEntries(Object.entries(visit).filter(([key]) => isGap(key))) }
+  // The visit's index is that of another weight, where only the height was missing.
   const [height, weight, bmi] = [places.height, places.weight, places.bmi].map(
     (place) => shownKeys(place)[0]!,
   )
-  if (isOpen(own[bmi!])) record[bmi!] = bodyMassIndex(record[weight!], record[height!]) || record[bmi!]
-  return record
+  if (isGap(bmi!)) record[bmi!] = bodyMassIndex(record[weight!], record[height!]) || record[bmi!]
+  return { ...own, record, read, isConverted: true }
 }
 
 /**
@@ -60,10 +61,6 @@ export async function handedOver(
     certNumId: text(visit.certNumId || row.certNumId),
   }
   const own = await findOwn(person.certNumId)
-  if (own) {
-    const ofToday = Object.fromEntries(Object.entries(record).filter(([key]) => !origins[key]))
-    const filled = fillGaps(table, places, own.record, ofToday)
-    return { ...own, record: filled, read: own.record, isConverted: true }
-  }
+  if (own) return fillGaps(table, places, own, { record, origins })
   return { record: { ...record, ...person }, origins, isCopied: Object.keys(record).length > 0 }
 }

@@ -13,9 +13,8 @@ import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { Gone } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
-import { changesOf } from '@/records/versions'
 import { useAppStore } from '@/store/app'
-import { fillGaps, gapsIn, handedOver } from '@/visits/hand-over'
+import { handedOver } from '@/visits/hand-over'
 import { usualDoctor } from '@/widgets/usual-doctor'
 import { DAMAGED } from './cards'
 import { checkupForm } from './form'
@@ -88,20 +87,6 @@ export async function checkupOfDay(certNumId: string, day = today()): Promise<Op
 export function isSameNumber(...records: readonly FormRecord[]): boolean {
   const [one, other] = records.map(({ barcodeNum }) => text(barcodeNum).trim())
   return !one || !other || one === other
-}
-
-/** Some answers stand there from the start, and nobody has said them. */
-const said = (record: FormRecord): FormRecord => changesOf(newCheckup(), record)
-
-export const saysMore = (begun: FormRecord, stored: FormRecord): boolean =>
-  Object.keys(gapsIn(checkupForm, said(stored), said(begun))).length > 0
-
-/** What was begun and not finished joins the check-up that was written since on the same day. */
-export async function withBegun(begun: FormRecord, day?: string): Promise<OpenedRecord | undefined> {
-  const own = await checkupOfDay(text(begun.certNumId), day)
-  if (!own || !isSameNumber(own.record, begun)) return undefined
-  const joined = fillGaps(checkupForm, checkupImport, said(own.record), said(begun))
-  return { ...own, begun: { record: { ...own.record, ...joined }, origins: {} } }
 }
 
 export async function openCheckup({ id, type }: PageQuery): Promise<OpenedRecord> {

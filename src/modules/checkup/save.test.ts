@@ -9,7 +9,7 @@ import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { checkupForm } from './form'
-import { newCheckup, openCheckup, withBegun } from './open'
+import { newCheckup, openCheckup } from './open'
 import { saveCheckup } from './save'
 import { checkupUpload } from './upload'
 
@@ -69,32 +69,6 @@ it('settles a check-up that was begun before it on the same day, unless that has
   const record = { ...newCheckup(), ...person, barcodeNum: '77' }
   await saveCheckup({ read: record, shown: record, now: record })
   expect(interruptedRecords().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
-})
-
-it('keeps what was begun and says more than the check-up that was written anew, and joins the two', async () => {
-  const [height, weight, index, smokes] = [
-    ...['height', 'weight', 'bodyMassIndex'].map((key) => `comData.comCheck.${key}`),
-    'lifeData.lifeSmoke.smokingInfoStatus',
-  ] as [string, string, string, string]
-  const person = { certNumId: '439921200507274808' }
-  const begun = { ...person, [height]: '170', [weight]: '65', [index]: '22.49', [smokes]: '3' }
-  const changes = { record: begun }
-  const opened = { record: newCheckup(), day: today() }
-  platform.storage.set('interrupted:1', {
-    key: 'interrupted:1',
-    route: 'pages/demo/kvo/index',
-    ...person,
-    opened,
-    changes,
-  })
-  const record = { ...newCheckup(), ...person, [weight]: '80' }
-  const { id } = await saveCheckup({ read: record, shown: record, now: record })
-  expect(interruptedRecords()).toHaveLength(1)
-  const joined = { ...person, [height]: '170', [weight]: '80', [index]: '27.68', [smokes]: '3' }
-  expect(await withBegun({ ...newCheckup(), ...begun }, today())).toMatchObject({
-    id,
-    begun: { record: joined },
-  })
 })
 
 it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {

@@ -8,7 +8,7 @@ import type { FormRecord } from '@/forms/types'
 import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import { DAMAGED } from './cards'
-import { fromRow, isSameNumber, saysMore } from './open'
+import { fromRow, isSameNumber } from './open'
 import { checkupSections, isBlankRow } from './record'
 import { checkup } from './registration'
 
@@ -64,9 +64,7 @@ export async function saveCheckup({ id, read, shown, now }: Edit, day = today())
       ...(row ? { barcodeNum: row.barcodeNum || text(record.barcodeNum) } : columnsOfNew(record, day)),
     }),
   })
-  // Who has written less than had been begun is still offered that.
-  const isSame = (begun: FormRecord, begunOn?: string) =>
-    begunOn === day && isSameNumber(begun, saved.record) && !saysMore(begun, saved.record)
+  const isSame = (begun: FormRecord, begunOn?: string) => begunOn === day && isSameNumber(begun, saved.record)
   if (id === undefined) forgetBegun(checkup.page, saved.record.certNumId, isSame)
   return { ...saved, told: tellOfFormer(former, saved.record) }
 }
