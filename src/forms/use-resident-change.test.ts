@@ -38,6 +38,21 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   expect([form.record, feedback.answers]).toEqual([left, []])
 })
 
+it('asks whose it is before it goes on with a record that somebody else has', async () => {
+  const { feedback } = installTestPlatform()
+  feedback.answers = ['new']
+  const record = { residentName: '李秀英', certNumId: '', height: '' }
+  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const beginFor = async () => form.load({ ...WANG, height: '165' })
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '体检', hasOne: () => true, beginFor }),
+  )!
+  change.remember('typed')
+  form.fill({ ...WANG, height: '170' })
+  await change.settleResident()
+  expect([form.record.height, feedback.answers]).toEqual(['165', []])
+})
+
 it('knows as much as before of a resident who is named again after a slip', async () => {
   installTestPlatform()
   const record = { ...LI, currentAdd: '东岭村', sex: '2' }

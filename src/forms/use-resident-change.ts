@@ -210,7 +210,8 @@ export function useResidentChange(
     const [before, named] = [personIn(owner), personIn(form.record)]
     if (needsNumber && !named.certNumId) return true
     if (!before.residentName && !before.certNumId) dateToday()
-    if (!before.certNumId) {
+    // What was written about somebody who had a name alone is asked about below.
+    if (!before.certNumId && !isSomebodyElse(before, named)) {
       if (await goOnWithOwn(named)) return false
       if (!(await describe(named))) return true
     }
