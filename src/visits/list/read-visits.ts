@@ -5,6 +5,7 @@ import { isAwaitedRow } from '@/database/unsent'
 import { populationTags } from '@/dictionary/population-tags'
 import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
 import type { ListPage, PageWindow } from '@/lists/types'
+import { ANY } from '@/lists/usual-filters'
 import { hasTakenPlace } from '../form/codes'
 import type { VisitSource, VisitTable } from '../kind'
 import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
@@ -56,6 +57,13 @@ function toVisitRow({ form, ...row }: StoredRow) {
 
 export type VisitRow = ReturnType<typeof toVisitRow>
 
+/**
+ * Who is still to be visited: whoever was due by an earlier visit has come since. What waits for its upload has to be found
+ * in earlier visits, too.
+ */
+const isPlan = ({ quarterComplete, nextFlupDateRange, uploadStatus }: VisitFilters): boolean =>
+  (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === ANY
+
 /** `more` is what a list shows besides: columns, and fields of the stored form. */
 export async function readVisits<More extends object = object>(
   { table, type }: VisitSource,
@@ -64,7 +72,7 @@ export async function readVisits<More extends object = object>(
   more: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
 ): Promise<ListPage<VisitRow & More>> {
   const { columns = [], formFields = [] } = more
-  const { rows, ...counts } = await readPage<StoredRow & More>(
+  const { rows, total, listed } = await readPage<StoredRow & More>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
@@ -76,7 +84,11 @@ export async function readVisits<More extends object = object>(
     },
     page,
   )
-  return { rows: rows.map((row) => ({ ...row, ...toVisitRow(row) })), ...counts }
+  return {
+    rows: rows.map((row) => ({ ...row, ...toVisitRow(row) })),
+    total: isPlan(filters) ? listed : total,
+    listed,
+  }
 }
 
 export const isComplete = ({ form }: VisitRow): boolean =>
