@@ -223,6 +223,16 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(record.followupClass).toBe(own)
   })
 
+  it.each([
+    ['was missed for this one', '2', { visitEffect: '1', noVisitReason: '', followupMeth: '2' }],
+    ['isn’t looked after any more', '3', { visitEffect: '3', noVisitReason: '4', followupMeth: '3' }],
+  ])('takes over how somebody was met for another disease who %s', async (_, visitEffect, record) => {
+    await addVisit(3, { ...lastVisit, ...TODAY, visitEffect, noVisitReason: '4', followupMeth: '3' })
+    const query = glucoseVisit({ followupDate: '2024-03-05', visitEffect: '1', followupMeth: '2' })
+    const origins = { visitEffect: { text: '', day: '2024-01-05' } }
+    expect((await open({ ...query, origins })).record).toMatchObject(record)
+  })
+
   it('lists the drugs for both diseases, but for one that was stopped in the other visit', async () => {
     useAppStore().toSetOptions({ syncDrugstat: true })
     const drugs = (list: string, ...names: string[]) => ({ [list]: names.map((drugName) => ({ drugName })) })
@@ -341,10 +351,10 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { followupClass: '2', nextFlupDate: '2024-03-12' },
     ],
     [
-      'no reason why the resident was missed in the morning',
-      { visitEffect: '2', noVisitReason: '4' },
+      'neither how nor why the resident was missed in the morning',
+      { visitEffect: '2', noVisitReason: '4', followupMeth: '3' },
       { systolicPress: '131', diastolicPress: '81' },
-      { visitEffect: '1', noVisitReason: '' },
+      { visitEffect: '1', noVisitReason: '', followupMeth: '1' },
     ],
     [
       'no reason for drugs left out that are taken regularly by now',

@@ -30,6 +30,9 @@ const LOST = '1'
 export const hasTakenPlace = ({ visitEffect, isLost }: FormRecord): boolean =>
   isLost !== LOST && ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
 
+export const hasEnded = ({ visitEffect }: FormRecord): boolean =>
+  String(visitEffect) === NO_LONGER_LOOKED_AFTER
+
 /** An outcome that says so. */
 export const isMet: Condition<'visitEffect'> = {
   not: { key: 'visitEffect', is: ['', LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER] },

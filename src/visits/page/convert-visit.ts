@@ -9,7 +9,7 @@ import type { PageQuery } from '@/platform'
 import { counterpartOf } from '@/records/join'
 import { joinLists } from '@/records/store-record'
 import { readRecord } from '@/records/stored'
-import { REFERRAL, whyMissed } from '../form/codes'
+import { hasEnded, REFERRAL, whyMissed } from '../form/codes'
 import { transferAll } from '../history-import/transfer'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitSource } from '../kind'
@@ -47,10 +47,14 @@ const saidOfMeeting = ({ record }: Carried) => OF_MEETING.filter((keys) => keys.
 export const layOverCopy = (copied: Carried, converted: Carried): Carried =>
   layOver(without(copied, saidOfMeeting(converted).flat()), converted)
 
-/** Over the visit that is stored for that day, which may have been a colleague's. */
+/**
+ * Over the visit that is stored for that day, which may have been a colleague's. That somebody isn't looked after any more
+ * for one disease stays so, whatever becomes of another.
+ */
 export function layOverStored(record: FormRecord, converted: Carried): Carried {
   const known = saidOfMeeting(converted).filter(([key]) => !isEmptyFor.required(record[key!]))
-  return layOver({ record, origins: {} }, without(converted, known.flat()))
+  const ended = hasEnded(record) ? whyMissed(record) : []
+  return layOver({ record, origins: {} }, without(converted, [...known.flat(), ...ended]))
 }
 
 /**

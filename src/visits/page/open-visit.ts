@@ -8,13 +8,13 @@ import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
-import { hasTakenPlace } from '../form/codes'
+import { hasEnded, hasTakenPlace } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit, joinDrugs, layOverCopy, layOverStored } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
-import { joinVisit, listsOf } from './second-visit'
+import { asMetSince, joinVisit, listsOf } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind, whose save opens the special archive. */
@@ -150,8 +150,8 @@ const beginAgain: Opening = async (kind, query, around) => {
 const convert: Opening = async (kind, query, around) => {
   const other = readRecord(query.data)
   if (!other) throw unreadable()
-  const known = kind.convert ? await visitsOf(visitSource(kind.name), text(other.certNumId)) : []
-  const visits = known.filter(({ followupDate }) => followupDate)
+  const all = kind.convert ? await visitsOf(visitSource(kind.name), text(other.certNumId)) : []
+  const visits = all.filter(({ followupDate }) => followupDate)
   const [latest] = visits
   // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
   const day = readDay(other.followupDate) || today()
@@ -173,9 +173,10 @@ const convert: Opening = async (kind, query, around) => {
     const drugs = await joinDrugs(kind, query, around.settings, lists)
     return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
   }
-  const { record: values, origins } = layOverStored(record, converted)
+  const known = hasEnded(record) ? record : asMetSince(record, converted.record)
+  const { record: values, origins } = layOverStored(known, converted)
   return {
-    record: { ...kind.blank, ...joinVisit(record, values, listsOf(kind)), ...unitOf(kind, around) },
+    record: { ...kind.blank, ...joinVisit(known, values, listsOf(kind)), ...unitOf(kind, around) },
     read: record,
     origins,
     id: Number(sameDay.id),

@@ -26,6 +26,18 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
   ...joinLists(lists, { now: values, shown: {} }, stored),
 })
 
+/** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met in that way. */
+export function asMetSince(stored: FormRecord, now: FormRecord): FormRecord {
+  const { visitEffect, followupMeth } = now
+  if (hasTakenPlace(stored) || !hasTakenPlace(now) || isEmptyFor.required(visitEffect)) return stored
+  const outdated = whyMissed(stored).filter((key) => key in stored)
+  return {
+    ...stored,
+    ...Object.fromEntries(outdated.map((key) => [key, ''])),
+    ...Object.fromEntries(given({ visitEffect, followupMeth })),
+  }
+}
+
 /**
  * The other values of what was measured, and its day: of two pressures or of a questionnaire's answers half would be from
  * the stored visit, and nobody's.
@@ -74,17 +86,13 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
  */
 export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const now = form.record
-  // Who was missed in the morning may be met in the afternoon.
-  const isMet = !isEmptyFor.required(now.visitEffect) && hasTakenPlace(now)
-  const outdated = isMet ? whyMissed(stored).filter((key) => key in stored) : []
   const blank = Object.entries(now).map(([key, value]) => [
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
   const record: FormRecord = {
     ...Object.fromEntries(blank),
-    ...stored,
-    ...Object.fromEntries(outdated.map((key) => [key, ''])),
+    ...asMetSince(stored, now),
     ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
   }
   const joined = { ...form, record }
