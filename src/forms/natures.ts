@@ -45,8 +45,9 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
   const isDay = DAY.test(from)
   const belongs = (key: string) => {
     const { field } = fieldWith(table, key) ?? {}
-    const dated = field?.kind === 'date' ? field.dates : undefined
-    return dated ? !isEmptyFor.required(source[dated]) : natureOf(table, key) !== 'own'
+    if (field?.kind !== 'date' || !field.dates) return natureOf(table, key) !== 'own'
+    const finding = source[field.dates]
+    return !isEmptyFor.required(finding) && finding !== field.nothing
   }
   const values = Object.entries(source).filter(([key]) => belongs(key))
   const older = from === to ? [] : values.filter(([, value]) => !isEmptyFor.required(value))

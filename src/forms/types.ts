@@ -116,6 +116,8 @@ export interface DateField<K extends string = string> extends FieldBase<K> {
   key: K
   /** The value that it is the day of, and with which it goes over to another record. */
   dates?: K
+  /** What that value says when nothing was found: this is as true on any other day. */
+  nothing?: string
   /** A button beside the date. */
   action?: { label: string; run: Rule; show?: Condition<K> }
 }

@@ -3,14 +3,18 @@ import { isBlank } from '@/common/values'
 import { isSame } from '@/records/versions'
 import { answersIn } from './conditions'
 import { natureOf } from './natures'
-import type { Condition, Form, FormRecord, Rule } from './types'
+import { type Condition, type Form, type FormRecord, type FormTable, fieldWith, type Rule } from './types'
 
 const pick = (source: FormRecord, keys: readonly string[]): FormRecord =>
   Object.fromEntries(keys.map((key) => [key, source[key] ?? '']))
 
+/** The same number can be measured again; a text is the same finding. */
+const isMeasured = (table: FormTable, key: string) =>
+  natureOf(table, key) === 'measured' && fieldWith(table, key)?.field.kind !== 'text'
+
 /** A value is measured again, and what follows from it is missing or from an earlier day. */
 const isDue = ({ table, record, origins }: Form, keys: readonly string[], from: readonly string[]) =>
-  from.some((key) => natureOf(table, key) === 'measured' && !isBlank(record[key])) &&
+  from.some((key) => isMeasured(table, key) && !isBlank(record[key])) &&
   keys.some((key) => isBlank(record[key]) || origins[key]?.day !== undefined)
 
 /**

@@ -24,7 +24,7 @@ import {
   riskField,
   visitFields,
 } from '@/visits/form/common-fields'
-import { dateAnew } from '@/visits/form/dates'
+import { dateFinding } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 import { renewResult } from './lung-function'
 import {
@@ -108,11 +108,6 @@ const measured = (
     },
   }),
 ]
-
-/** In a stored visit the finding is often completed later, when the picture is as old as before. */
-const dateFinding: Rule = (form, value) => {
-  if (!form.state.editing) dateAnew('drctDate')(form, value)
-}
 
 const several = (
   label: string,
@@ -271,7 +266,7 @@ export const copdForm: FormTable<VisitKey> = {
           key: 'drctJg',
           lines: 3,
           placeholder: '请输入检查结果',
-          on: { input: dateFinding },
+          on: { input: dateFinding('drctJg', 'drctDate') },
         },
       ],
     },

@@ -18,6 +18,7 @@ import {
   treatmentFields,
   visitFields,
 } from '@/visits/form/common-fields'
+import { dateFinding } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export type VisitKey =
@@ -99,8 +100,21 @@ export const hypertensionForm: FormTable<VisitKey> = {
           marked: true,
         },
         ...bodyFields(['weight', 'targetWeight'], ['bodyMassIndex', 'targetBmi'], renewIndexes),
-        { kind: 'text', label: '其他检查', key: 'otherSigns' },
-        { kind: 'date', label: '检查日期', key: 'checkDate', nature: 'own', hideable: true },
+        {
+          kind: 'text',
+          label: '其他检查',
+          key: 'otherSigns',
+          on: { input: dateFinding('otherSigns', 'checkDate') },
+        },
+        {
+          kind: 'date',
+          label: '检查日期',
+          key: 'checkDate',
+          nature: 'lasting',
+          dates: 'otherSigns',
+          nothing: '无',
+          hideable: true,
+        },
       ],
     },
     {

@@ -410,6 +410,35 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
   })
 
+  it.each([
+    ['the finding and its day', '心电图：左室高电压', {}, ['心电图：左室高电压', '2024-01-05']],
+    ['that there was none', '无', {}, ['无', '2024-03-05']],
+    ['no day that the form hides', '心电图', { heightVisit: { checkDate: true } }, ['心电图', '']],
+  ])('begins with %s, also after a missed visit', async (_, otherSigns, settings, begun) => {
+    useAppStore().setOptions = settings
+    await addVisit(3, { ...lastVisit, followupDate: '2024-02-03', otherSigns, checkDate: '2024-01-05' })
+    const seen = async () => {
+      const { record, form, save } = await open({ type: 'create', ...LI })
+      return { form, save, values: [record.otherSigns, record.checkDate] }
+    }
+    const { form, save, values } = await seen()
+    expect(values).toEqual(begun)
+    form.fill({ visitEffect: '2' })
+    await save()
+    const isOfThen = begun[1] === '2024-01-05'
+    expect((await rows()).at(-1)!.form.otherSigns).toBe(isOfThen ? otherSigns : '')
+
+    vi.setSystemTime(new Date(2024, 3, 5, 7))
+    const next = await seen()
+    expect(next.values).toEqual([begun[0], begun[1] === '2024-03-05' ? '2024-04-05' : begun[1]])
+    const { field } = fieldWith(form.table, 'otherSigns')!
+    const days = ['心电图正常', otherSigns].map((typed) => {
+      next.form.set(field, 'otherSigns', typed, 'input')
+      return next.form.record.checkDate
+    })
+    expect(days).toEqual(isOfThen ? ['2024-04-05', '2024-01-05'] : [next.values[1], next.values[1]])
+  })
+
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {
     const high = { systolicPress: '168', diastolicPress: '101', followupClass: '2' }
     await addVisit(3, { ...lastVisit, ...TODAY, ...high })

@@ -77,6 +77,12 @@ export const dateAnew =
     if (form.origins[key]) form.fill({ [key]: form.record.followupDate })
   }
 
+/** In a stored visit a finding is often completed later, when it is as old as before. */
+export const dateFinding = (finding: string, day: string): Rule =>
+  withWayBack([day], [finding], (form, value) => {
+    if (!form.state.editing) dateAnew(day)(form, value)
+  })
+
 /** A new visit begins with today's date, also for its examinations, and many are entered days later. */
 const moveExaminations: Rule = (form, value, before) => {
   const { record, origins, state } = form

@@ -76,10 +76,14 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
   )
   const all: FormRecord = Object.assign(Object.fromEntries(own), ...places.map(({ data }) => data))
 
+  // A text for "other" has its place once that is chosen.
+  const filled = useForm({ table, settings, state, record: { ...record, ...all } })
+  const shown = filled.shownKeys()
+
   /** With what the server reads under other keys. */
   const dataOf = ({ keys, dayKey }: FormValue): FormRecord => {
     const given = keys.filter((key) => key in all)
-    if (given.length && dayKey && dayKey in all) given.push(dayKey)
+    if (given.length && dayKey && dayKey in all && shown.includes(dayKey)) given.push(dayKey)
     const along = places.filter((place) => place.keys.some((key) => keys.includes(key)))
     return Object.assign(
       Object.fromEntries(given.map((key) => [key, all[key]])),
@@ -99,11 +103,9 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
     !isEmptyFor.import(record[key]) &&
     (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
 
-  // A text for "other" has its place once that is chosen.
-  const filled = useForm({ table, settings, state, record: { ...record, ...all } })
   return table.cards.filter(filled.isCardShown).flatMap(({ title, fields }) => {
-    const shown = fields.filter((field) => field.kind !== 'resident' && filled.isShown(field))
-    return shown
+    return fields
+      .filter((field) => field.kind !== 'resident' && filled.isShown(field))
       .flatMap((field) => valuesOf(table, field))
       .map((value) => ({ ...value, data: dataOf(value) }))
       .filter(({ data }) => Object.keys(data).length > 0)

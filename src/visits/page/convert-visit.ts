@@ -36,7 +36,7 @@ const OF_MEETING = [
   ['adverseReactions', 'advDrugReacDescr'],
 ]
 
-const without = ({ record, origins }: Carried, keys: readonly string[]): Carried => ({
+export const without = ({ record, origins }: Carried, keys: readonly string[]): Carried => ({
   record: Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key))),
   origins,
 })

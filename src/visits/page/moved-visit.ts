@@ -16,9 +16,9 @@ const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visi
  * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else is as `former`
  * says, with which the visit was begun, and gives way to what it would have begun with for the right resident.
  */
-export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right?: Carried): Carried {
+export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: Carried): Carried {
   const { table, record } = form
-  const { record: begun, origins } = right ?? { record: kind.blank, origins: {} }
+  const { record: begun, origins } = right
   const isEntered = (key: string) => !isSame(record[key], former.record[key])
   const together = table.cards
     .flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))

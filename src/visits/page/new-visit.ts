@@ -30,7 +30,7 @@ const hiddenFields = ({ form }: VisitKind, { settings }: Surroundings) =>
 export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings): FormRecord =>
   notesUnit ? { visitUnit: text(signBookData.hosNameCode) } : {}
 
-function datesOf(kind: VisitKind, around: Surroundings, followupDate = today()): FormRecord {
+function datesOf(kind: VisitKind, around: Surroundings, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
   const dates = { followupDate, nextFlupDate: usualNextDate(followupDate) }
   if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
@@ -43,14 +43,20 @@ function makerOf({ userInfo }: Surroundings): FormRecord {
 }
 
 /** Of somebody without earlier visits. */
-export function firstVisit(kind: VisitKind, around: Surroundings, { record, origins }: Carried): Carried {
-  const begun = { ...makerOf(around), ...unitOf(kind, around), ...datesOf(kind, around) }
+export function firstVisit(
+  kind: VisitKind,
+  around: Surroundings,
+  { record, origins }: Carried,
+  day = today(),
+): Carried {
+  const begun = { ...makerOf(around), ...unitOf(kind, around), ...datesOf(kind, around, day) }
   return { record: { ...kind.blank, ...begun, ...record }, origins }
 }
 
 /** What a form hides is not handed on from one visit to the next. */
 const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   noVisitReason: ['noVisitReason', 'noVisitReasonOtherNot'],
+  checkDate: ['checkDate'],
   glyHemo: ['glyHemo'],
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }

@@ -2,7 +2,7 @@
 import { dayOf, readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { text } from '@/common/values'
-import { type Carried, carryOver, fromArchive, isDated, layOver, olderIn } from '@/forms/natures'
+import { type Carried, carryOver, dayKeyOf, fromArchive, isDated, layOver, olderIn } from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
@@ -12,7 +12,7 @@ import { hasEnded, hasTakenPlace } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
-import { convertVisit, joinDrugs, layOverCopy, layOverStored } from './convert-visit'
+import { convertVisit, joinDrugs, layOverCopy, layOverStored, without } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { asMetSince, joinVisit, listsOf } from './second-visit'
 
@@ -84,10 +84,15 @@ async function copyFor(
   const met = earlier.find((one) => hasTakenPlace(recordIn(one)))
   if (!met) return last
   const { record, origins } = copied(met)
-  const told = Object.entries(record).filter(
-    ([key, value]) => isDated(kind.form, key) && !isEmptyFor.required(value),
+  const told = Object.keys(record).filter(
+    (key) => isDated(kind.form, key) && !isEmptyFor.required(record[key]),
   )
-  return layOver(last, { record: Object.fromEntries(told), origins })
+  // The day of a finding goes with it.
+  const days = told.flatMap((key) =>
+    isEmptyFor.required(last.record[key]) ? (dayKeyOf(kind.form, key) ?? []) : [],
+  )
+  const values = Object.fromEntries([...told, ...days].map((key) => [key, record[key]]))
+  return layOver(without(last, days), { record: values, origins })
 }
 
 /** What this visit would have begun with for the resident; nothing without an earlier one. */

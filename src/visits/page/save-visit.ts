@@ -77,8 +77,12 @@ export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<Fo
  */
 function notTold({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
   if (hasTakenPlace(record)) return {}
+  const saysItsDay = (key: string) => {
+    const day = record[dayKeyOf(table, key) ?? '']
+    return !isBlank(day) && day !== record.followupDate
+  }
   const isOld = (key: string) =>
-    isDated(table, key) && key !== 'followupMeth' && origins[key]?.day !== undefined && !dayKeyOf(table, key)
+    isDated(table, key) && key !== 'followupMeth' && origins[key]?.day !== undefined && !saysItsDay(key)
   const keys = Object.keys(record).filter(isOld)
   return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }

@@ -26,7 +26,7 @@ import { type VisitKind, visitSource } from '../kind'
 import { afterSave } from './after-save'
 import { dropDraft, findDraft } from './draft'
 import { asBegunFor } from './moved-visit'
-import type { Surroundings } from './new-visit'
+import { firstVisit, type Surroundings } from './new-visit'
 import { beginningFor, type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
@@ -106,7 +106,8 @@ export function useVisitPage(kind: VisitKind) {
       })
     const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
     if (!his || form.record.certNumId !== certNumId) return
-    const { record, origins } = asBegunFor(kind, form, his, hers)
+    const first = () => firstVisit(kind, surroundings(), { record: {}, origins: {} }, stored.day)
+    const { record, origins } = asBegunFor(kind, form, his, hers ?? first())
     form.fill(record, origins)
     conclude(form, Object.keys(record))
   }
