@@ -101,9 +101,15 @@ export function layOver(lower: Carried, upper: Carried): Carried {
   }
 }
 
+/** "10:32 血压计测得；上次 141/81" */
+export const sayOriginOf = ({ origins }: Form, key: string): string => {
+  const { text = '', replaced = [] } = origins[key] ?? {}
+  return [text, replaced.length && `上次 ${replaced.join('、')}`].filter(Boolean).join('；')
+}
+
 /** Where the values of a field come from, in one line. Several often have the same to say. */
-export const sayOrigin = ({ origins }: Form, field: Field): string =>
-  [...new Set(keysOf(field).map((key) => origins[key]?.text))].filter(Boolean).join('；')
+export const sayOrigin = (form: Form, field: Field): string =>
+  [...new Set(keysOf(field).map((key) => sayOriginOf(form, key)))].filter(Boolean).join('；')
 
 /** Fills in what follows from other values of the form, and is as old as they are. */
 export function fillFrom(form: Form, sources: readonly string[], values: FormRecord): void {

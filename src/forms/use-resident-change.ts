@@ -235,6 +235,8 @@ export function useResidentChange(
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
       form.replaced.clear()
+      // It was the former resident's.
+      for (const value of Object.values(form.origins)) delete value.replaced
       if (origin === 'stored' && !isCorrected(before, now)) await moved?.(before)
       if (!(await describe(now))) return true
     }

@@ -2,6 +2,7 @@
 import { shallowRef, watch } from 'vue'
 import { formatDate, readDay, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
+import { isBlank } from '@/common/values'
 import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
 import type {
   CopdLungFunctionRecord,
@@ -106,12 +107,13 @@ function takeReadings<Type extends ReadingType>(
   devices: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
   offer = createOffers(form),
+  measure = form.measure,
 ): void {
   const receive = (reading: DeviceReading<Type>, isOurs: boolean) => {
     const record = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
     const origin = [sayReading(reading.devType, reading.measuredAt), ...issues].join('；')
-    const take = () => form.measure(record, origin)
+    const take = () => measure(record, origin)
     const isFree = !Object.keys(record).some(form.isTyped)
     if (isOurs && isFree && takesReadings(form)) take()
     else offer(reading, record, take)
@@ -125,17 +127,41 @@ interface PressureKeys {
   heart?: string
 }
 
+const KEPT = 3
+
+/**
+ * A second measurement takes the place of the first. In a full room it may be the next resident's already, so what it has
+ * replaced stays readable beside it.
+ */
+function measureAgain(form: Form, keys: readonly string[], values: FormRecord, text: string): void {
+  const { record, origins } = form
+  const pressure = () => keys.map((key) => record[key]).join('/')
+  const [before, { replaced = [] } = {}] = [pressure(), origins[keys[0]!]]
+  const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
+  form.measure(values, text)
+  const last = isOfToday && before !== pressure() ? [before, ...replaced].slice(0, KEPT) : replaced
+  if (last.length)
+    for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: last }
+}
+
 /** Takes what was measured, under the keys that the form has for it at that moment. */
 export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => PressureKeys)): void {
-  takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], (reading) => {
-    const keys = typeof keysNow === 'function' ? keysNow() : keysNow
+  const keysOf = () => (typeof keysNow === 'function' ? keysNow() : keysNow)
+  const toRecord = (reading: MeasuredValues['YUWELL-BPM']) => {
+    const keys = keysOf()
     const values = Object.keys(keys) as (keyof PressureKeys)[]
     // Beside the pressure of a monitor, the pulse stays that the doctor has counted.
     const measured = values.filter(
       (value) => reading[value] && !(value === 'heart' && form.isTyped(String(keys.heart))),
     )
     return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
-  })
+  }
+  const measure: Form['measure'] = (values, text) => {
+    const { highPressure, lowPressure } = keysOf()
+    const keys = [highPressure, lowPressure].filter((key) => key !== undefined && key in values)
+    measureAgain(form, keys as string[], values, text)
+  }
+  takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], toRecord, undefined, measure)
 }
 
 export const takeGlucoseReadings = (form: Form, key: string) =>

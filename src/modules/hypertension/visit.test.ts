@@ -10,6 +10,7 @@ import type { TableRow } from '@/database/schema'
 import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
 import { interruptedRecords } from '@/forms/interrupted'
 import { takePressureReadings } from '@/forms/measured/device-readings'
+import { sayOriginOf } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
 import { guardOf } from '@/navigation/unsaved-changes'
@@ -782,6 +783,22 @@ describe('an open visit', () => {
     measure(160)
     expect(record.systolicPress).toBe('142')
     expect(form.offers.systolicPress?.text).toContain('160/90')
+  })
+
+  it('says beside a pressure which ones it has replaced, until another resident is named', async () => {
+    const { form } = await openWithMonitor({ type: 'create', ...LI })
+    const said = [141, 152, 152, 163, 174, 185].map((pressure) => {
+      measure(pressure)
+      return sayOriginOf(form, 'systolicPress').split('上次 ')[1]
+    })
+    expect(said).toEqual([undefined, '141', '141', '152、141', '163、152、141', '174、163、152'])
+    expect(sayOriginOf(form, 'rate')).not.toContain('上次')
+    form.fill(ZHANG)
+    form.state.named = ZHANG
+    feedback.answers = ['new']
+    await vi.waitFor(() => expect(form.record.systolicPress).toBe(''))
+    measure(142)
+    expect(sayOriginOf(form, 'systolicPress')).not.toContain('上次')
   })
 
   it('gives another resident nothing that was begun with the one before', async () => {
