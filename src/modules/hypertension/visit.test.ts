@@ -429,15 +429,18 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const isOfThen = begun[1] === '2024-01-05'
     expect((await rows()).at(-1)!.form.otherSigns).toBe(isOfThen ? otherSigns : '')
 
-    vi.setSystemTime(new Date(2024, 3, 5, 7))
-    const next = await seen()
-    expect(next.values).toEqual([begun[0], begun[1] === '2024-03-05' ? '2024-04-05' : begun[1]])
-    const { field } = fieldWith(form.table, 'otherSigns')!
-    const days = ['心电图正常', otherSigns].map((typed) => {
-      next.form.set(field, 'otherSigns', typed, 'input')
-      return next.form.record.checkDate
-    })
-    expect(days).toEqual(isOfThen ? ['2024-04-05', '2024-01-05'] : [next.values[1], next.values[1]])
+    for (const day of ['2024-03-05', '2024-04-05']) {
+      vi.setSystemTime(new Date(`${day}T12:00`))
+      const next = await seen()
+      const shown = begun[1] === '2024-03-05' ? day : begun[1]
+      expect(next.values).toEqual([begun[0], shown])
+      const { field } = fieldWith(form.table, 'otherSigns')!
+      const days = ['心电图正常', otherSigns].map((typed) => {
+        next.form.set(field, 'otherSigns', typed, 'input')
+        return next.form.record.checkDate
+      })
+      expect(days).toEqual([isOfThen ? day : shown, shown])
+    }
   })
 
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {
