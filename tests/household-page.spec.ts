@@ -97,6 +97,9 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await page.mouse.down()
   await page.mouse.move(x + 160, y + 90, { steps: 5 })
   await page.mouse.up()
+  // A stroke from the edge of the screen is the phone's way back.
+  await page.goBack()
+  await popup(page, '签名尚未确认').getByRole('button', { name: '继续签名' }).tap()
   await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
   const agreement = popup(page, '家庭医生式服务协议书')
   await expect(agreement.getByAltText('签名')).toBeVisible()
