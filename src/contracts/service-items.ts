@@ -125,7 +125,3 @@ export function toggleGroup(group: ServiceGroup, chosen: readonly string[]): str
     ? chosen.filter((number) => !numbers.includes(number))
     : [...new Set([...chosen, ...numbers])]
 }
-
-export const isFamilySigningServiceSelectionChanged = (one: unknown, other: unknown): boolean =>
-  splitFamilySigningServiceNumbers(one).sort().join('|') !==
-  splitFamilySigningServiceNumbers(other).sort().join('|')
