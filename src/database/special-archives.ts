@@ -68,6 +68,9 @@ const sentArchives = (key: SpecialArchiveKey): string[] =>
 export const wasSpecialArchiveSent = (key: SpecialArchiveKey, certNumId: string | number): boolean =>
   sentArchives(key).includes(idNumberKey(certNumId))
 
+/** What the doctor is told of another one then: the device has only what was written since. */
+export const REPLACES_SENT_ARCHIVE = '平台上已有这份专档，上传后会被现在填写的整份代替'
+
 export const noteSentSpecialArchives = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
   platform.storage.set(sentKey(key), [...new Set([...sentArchives(key), ...certNumIds.map(idNumberKey)])])
 

@@ -871,6 +871,7 @@ describe('an open visit', () => {
     expect(readSpecialArchives('gxyMindList')).toEqual([])
     await visit.createArchive?.()
     expect(readSpecialArchives('gxyMindList')).toMatchObject([ZHANG])
+    expect(feedback.toasts.at(-1)).toContain('平台上已有这份专档')
   })
 
   it('opens the special archive of a first visit, and leaves what a doctor wrote there', async () => {

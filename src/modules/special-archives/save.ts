@@ -2,6 +2,7 @@ import { formatTime } from '@/common/dates'
 import { text } from '@/common/values'
 import {
   findSpecialArchive,
+  REPLACES_SENT_ARCHIVE,
   upsertSpecialArchiveStorageEntry,
   wasSpecialArchiveSent,
 } from '@/database/special-archives'
@@ -29,10 +30,7 @@ export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, edit: E
       id: certNumId,
       record,
       read: record,
-      // The device has only what was written since.
-      told: wasSpecialArchiveSent(storedAs, certNumId)
-        ? '保存成功\n平台上已有这份专档，上传后会被现在填写的整份代替'
-        : undefined,
+      told: wasSpecialArchiveSent(storedAs, certNumId) ? `保存成功\n${REPLACES_SENT_ARCHIVE}` : undefined,
     }
   } catch (cause) {
     throw new Refusal('保存失败：专档名单已损坏', { cause })

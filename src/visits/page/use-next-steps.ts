@@ -3,12 +3,13 @@ import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { waitWhile } from '@/common/waiting'
+import { REPLACES_SENT_ARCHIVE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
 import { chooseOtherKind, otherKinds } from '../choose-other-kind'
 import { type VisitKind, visitSource } from '../kind'
-import { openSpecialArchive } from './special-archive'
+import { openSpecialArchive, wasSent } from './special-archive'
 
 interface OpenPage {
   /** Answers whether it is certain whose visit this is. */
@@ -38,7 +39,7 @@ export function useNextSteps(
       try {
         // Another resident could be named meanwhile, and get into this one's archive.
         await waitWhile('正在生成专档…', () => openSpecialArchive(archive, form.record, app.userInfo))
-        $toast('已生成专档')
+        $toast(wasSent(archive, form.record) ? `已生成专档\n${REPLACES_SENT_ARCHIVE}` : '已生成专档')
       } catch (error) {
         console.error('生成专档失败', errorText(error))
         $toast('生成专档失败')
