@@ -82,6 +82,8 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
   lines?: number
   /** Phones offer the keyboard with digits. */
   digits?: true
+  /** A new number is typed over the former one. */
+  telephone?: true
 }
 
 export interface NumberField<K extends string = string>
