@@ -3,7 +3,7 @@ import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { waitForRows } from './support/lists'
 import { logIn, synchronise } from './support/login'
-import { rowOf, toast, top } from './support/page'
+import { idNumberIn, rowOf, toast, top } from './support/page'
 import { recordsOn } from './support/sample'
 
 test.use(phone)
@@ -73,6 +73,10 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await expect(contract).toBeHidden()
   await top(page).getByRole('button', { name: '新建签约' }).tap()
   await expect(day.getByRole('textbox')).toHaveCount(1)
+  // Some know the number of whoever signs.
+  const number = await idNumberIn(contract)
+  await contract.getByRole('group', { name: '签约代表' }).getByRole('combobox').fill(number.slice(6))
+  await contract.getByRole('option', { name: number }).tap()
   // The telephone number goes with the team, and the names of the classes with the services.
   const team = contract.getByRole('group', { name: '签约团队', exact: true }).getByRole('combobox')
   const former = await team.inputValue()
