@@ -74,7 +74,7 @@ export function fromRow(row: TableRow<'pushDatas'>): FormRecord {
 async function findCheckup(condition: string, values: unknown[]): Promise<OpenedRecord | undefined> {
   const where = `${condition} AND ${notDeletedCondition()} ORDER BY examDateTamp DESC LIMIT 1`
   const [row] = await findModel<TableRow<'pushDatas'>>('pushDatas', where, values)
-  return row && { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp) }
+  return row && { record: fromRow(row), id: Number(row.id), day: dayOf(row.examDateTamp || null) }
 }
 
 /** Who comes back from the laboratory goes on with the check-up of that day: the server would keep two. */
