@@ -2,8 +2,6 @@
 import { numberWithin, type Rules, required } from '@/forms/checks'
 import type { PairField } from '@/forms/types'
 
-const HIGHEST = 220
-
 type Keys<K extends string> = readonly [systolic: K, diastolic: K]
 
 export const pressureField = <K extends string>(
@@ -19,16 +17,23 @@ export const pressureField = <K extends string>(
   ...others,
 })
 
-const upper = numberWithin(50, HIGHEST, `收缩压要在50-${HIGHEST}`)
-const lower = numberWithin(40, 160, '舒张压要在40-160')
+type Highest = readonly [systolic: number, diastolic: number]
+
+const USUAL: Highest = [220, 160]
+
+/** Where the pressure is only noted, also one that needs help at once can be stored. */
+export const WHERE_ONLY_NOTED: Highest = [300, 200]
+
+const upper = (highest: number) => numberWithin(50, highest, `收缩压要在50-${highest}`)
+const lower = (highest: number) => numberWithin(40, highest, `舒张压要在40-${highest}`)
 
 /** For a form that doesn't insist on a measurement. */
-export const pressureRanges = ([systolic, diastolic]: Keys<string>): Rules => ({
-  [systolic]: upper,
-  [diastolic]: lower,
+export const pressureRanges = ([systolic, diastolic]: Keys<string>, highest = USUAL): Rules => ({
+  [systolic]: upper(highest[0]),
+  [diastolic]: lower(highest[1]),
 })
 
-export const pressureRules = ([systolic, diastolic]: Keys<string>): Rules => ({
-  [systolic]: [required('收缩压不能为空'), upper],
-  [diastolic]: [required('舒张压不能为空'), lower],
+export const pressureRules = ([systolic, diastolic]: Keys<string>, highest = USUAL): Rules => ({
+  [systolic]: [required('收缩压不能为空'), upper(highest[0])],
+  [diastolic]: [required('舒张压不能为空'), lower(highest[1])],
 })

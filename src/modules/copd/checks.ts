@@ -1,5 +1,5 @@
 import { type Rules, required } from '@/forms/checks'
-import { pressureRules } from '@/forms/measured/blood-pressure'
+import { pressureRules, WHERE_ONLY_NOTED } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
 import { EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT, REGULAR } from '@/visits/form/codes'
@@ -8,7 +8,7 @@ const OWN: Rules = {
   copdchange: required('发生转型不能为空'),
   copdType: required('请选择病例种类'),
   copdSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo']),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WHERE_ONLY_NOTED),
   currentWeight: required('体重不能为空'),
   height: required('身高不能为空'),
   currentBodMasIndx: required('体质指数不能为空'),

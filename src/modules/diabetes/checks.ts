@@ -1,5 +1,5 @@
 import { oneOf, type Rules, required } from '@/forms/checks'
-import { pressureRules } from '@/forms/measured/blood-pressure'
+import { pressureRules, WHERE_ONLY_NOTED } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
 import { drugRules, EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
 import { INTERMITTENT } from '@/visits/form/codes'
@@ -8,7 +8,7 @@ const OWN: Rules = {
   diabeteschange: required('发生转型不能为空'),
   diabatesType: required('请选择病例种类'),
   diabatesSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo']),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WHERE_ONLY_NOTED),
   currentWeight: required('体重不能为空'),
   targtWeight: required('体重目标不能为空'),
   height: required('身高不能为空'),

@@ -60,7 +60,7 @@ it.each<[string, FormRecord, Settings, string[]]>([
   ['reasonRef', { fasBdGluMg: 3.9 }, GLUCOSE, outside],
   ['reasonRef', { fasBdGluMg: '' }, GLUCOSE, []],
   ['refHosp', { fasBdGluMg: '3.9' }, GLUCOSE, ['转诊机构及类别不能为空']],
-  ['bloodPressure', {}, {}, ['收缩压不能为空', '收缩压要在50-220']],
+  ['bloodPressure', {}, {}, ['收缩压不能为空', '收缩压要在50-300']],
   ['fasBdGluMg', {}, {}, ['空腹血糖值不能为空']],
   ['fasBdGluMg', { fasBdGluMgRequired: false }, {}, []],
   ['posBdGluMg', {}, {}, []],
