@@ -25,6 +25,7 @@ it.each([
   ['　王　伟\t', '王伟'],
   ['\u202d阿依古丽 买买提\u202c ', '阿依古丽 买买提'],
   ['María Elena', 'María Elena'],
+  ['阿依古丽。买买提。\u202c', '阿依古丽。买买提'],
 ])('takes %j for the name %j', (typed, name) => {
   expect(plainName(typed)).toBe(name)
 })

@@ -28,19 +28,25 @@ export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&
 /** Each keyboard has another one for names such as 阿依古丽·买买提. */
 const DOTS = /[·•・‧．.。｡]/g
 
-export const nameAsPattern = (name: string): string => asPattern(name).replace(DOTS, '_')
+/** A name that was dictated ends as a sentence does. */
+const withoutEnd = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
+
+export const nameAsPattern = (name: string): string => asPattern(withoutEnd(name)).replace(DOTS, '_')
 
 const plain = (name: string) => name.replace(DOTS, '·').toUpperCase()
 
 /** Finds in a text what SQL's LIKE would find with `nameAsPattern`. */
-export const hasName = (text: string, name: string): boolean => plain(text).includes(plain(name))
+export const hasName = (text: string, name: string): boolean => plain(text).includes(plain(withoutEnd(name)))
 
 /** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
 export const nameKey = (name: unknown): string => plain(String(name ?? '').trim())
 
-/** As a person writes a name: tables spread short ones (王　伟), and copies bring blanks and marks along. */
+/**
+ * As a person writes a name: tables spread short ones (王　伟), copies bring blanks and marks along, and dictation the
+ * end of a sentence.
+ */
 export function plainName(typed: string): string {
-  const name = typed.replace(/^[\s\p{Cf}]+|[\s\p{Cf}]+$/gu, '')
+  const name = typed.replace(/^[\s\p{Cf}]+|[\s\p{Cf}。｡]+$/gu, '')
   return /^\p{Script=Han}(\s+\p{Script=Han})+$/u.test(name) ? name.replace(/\s/g, '') : name
 }
 

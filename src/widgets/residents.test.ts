@@ -17,6 +17,7 @@ beforeEach(async () => {
     { residentName: '王强', certNumId: '110119195103150021', lastTime: 5, is_deleted: 1 },
     { residentName: '无证甲', certNumId: '', lastTime: 0 },
     { residentName: '阿依古丽·买买提　', certNumId: '650102196003150158', lastTime: -1 },
+    { residentName: '赵敏。', certNumId: '650102198003150158', lastTime: -2 },
   ])
 })
 
@@ -27,6 +28,7 @@ it.each([
   ['012x', ['11011919480315012X']],
   [' 伟', ['110119196003150158', '110119197003150777']],
   ['丽.买', ['650102196003150158']],
+  ['赵敏。', ['650102198003150158']],
   ['%', []],
 ])('suggests for %j the archives that changed last, each resident once', async (text, expected) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -39,6 +41,8 @@ it.each([
   ['张伟', [1], expect.objectContaining({ certNumId: '110119197003150777' })],
   ['张伟', [], undefined],
   ['阿依古丽。买买提', [], expect.objectContaining({ certNumId: '650102196003150158' })],
+  ['李秀英。', [], expect.objectContaining({ certNumId: '11011919480315012X' })],
+  ['赵敏', [], expect.objectContaining({ certNumId: '650102198003150158' })],
   ['王强', [], '王强'],
   // Not the resident whose archive has no ID number.
   [' ', [], ' '],

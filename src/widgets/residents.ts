@@ -41,13 +41,13 @@ export const searchResidents = (text: string): Promise<Resident[]> =>
     text.trim(),
   )
 
-/** They may stand around a stored name. */
-const BLANKS = 'char(9, 10, 13, 32, 160, 12288)'
+/** Blanks, and the end of a sentence: they may stand around a stored name. */
+const AROUND = 'char(9, 10, 13, 32, 160, 12288, 12290, 65377)'
 
 /** Those whose name or ID number is exactly this. */
 export const residentsCalled = (text: string): Promise<Resident[]> =>
   readArchives(
-    `trim(residentName, ${BLANKS}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
+    `trim(residentName, ${AROUND}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
     text.trim(),
   )
 

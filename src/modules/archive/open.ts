@@ -1,6 +1,7 @@
 /** What the page of an archive begins with: a stored one, or a new one that knows who files it. */
 import { today } from '@/common/dates'
 import { getAnalysisIdCard, idNumberKey, validIdCard } from '@/common/id-card'
+import { plainName } from '@/common/text'
 import { text } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -45,7 +46,7 @@ export function blankArchive({ residentName }: PageQuery): FormRecord {
     createInfoTime: today(),
     ...(validIdCard(certNumId)
       ? { certNumId, birthDate: getAnalysisIdCard(certNumId) }
-      : { residentName: text(residentName) }),
+      : { residentName: plainName(text(residentName)) }),
   }
 }
 
