@@ -67,7 +67,7 @@ test('a routine visit needs little more than the new blood pressure', async ({ p
   await expect(systolic!).toHaveValue('141')
   await expect(diastolic!).toHaveValue('87')
   await systolic!.focus()
-  await page.keyboard.type('14a0/88')
+  await page.keyboard.type('1.4a0/88')
   await expect(systolic!).toHaveValue('140')
   await expect(diastolic!).toHaveValue('88')
   const smoked = field(page, '日吸烟量(支)')

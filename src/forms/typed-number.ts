@@ -3,6 +3,8 @@
 export interface NumberLimits {
   /** Takes digits alone. */
   whole?: boolean
+  /** Fewer digits are no number yet, and a sign between them is a slip. */
+  leastDigits?: number
   /** The number of a telephone, say, which people write with blanks and dashes. */
   grouped?: boolean
   /** Of something that can be parted: "1/2" is half a tablet. */
@@ -50,12 +52,13 @@ export const ungrouped = (typed: string): string =>
 
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
-  const { whole, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
+  const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
   const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
   const [, parts, of] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
   if (parts) return { text: of ? String(Number((Number(parts) / Number(of)).toFixed(3))) : text }
   // A sign behind the number stays until the box is left: without it the next digit would join the number.
   const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
+  if (number && number.length < leastDigits) return { text: number, warning: NOT_A_NUMBER }
   if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }
   if (decimals !== undefined && !/\d[^\w.]/.test(text)) return limitDecimals(text, decimals, maximum)
   if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
