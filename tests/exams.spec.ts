@@ -40,9 +40,9 @@ async function chooseTrace(page: Page): Promise<() => Promise<void>> {
   return () => album.setFiles({ name: 'trace.png', mimeType: 'image/png', buffer })
 }
 
-/** As a bar code scanner types it, wherever the focus is. */
+/** As a bar code scanner types it, wherever the focus is: no key waits for what the one before brings about. */
 async function scan(page: Page, number: string) {
-  for (const key of [...number, 'Enter']) await page.keyboard.press(key)
+  await Promise.all([...number, 'Enter'].map((key) => page.keyboard.press(key)))
 }
 
 async function photograph(page: Page) {
@@ -144,7 +144,10 @@ test('a scanner that types changes no result, and puts none under the next numbe
   await expect(number).toHaveValue('2612300033')
   await expect(sugar).toBeChecked()
 
+  // Wherever the cursor stands in the last number.
   await number.tap()
+  await page.keyboard.press('End')
+  await page.waitForTimeout(DOUBLE_TAP_MS)
   await scan(page, '2612300032')
   await unsaved.getByRole('button', { name: '取消' }).tap()
   await expect(number).toHaveValue('2612300033')
