@@ -8,12 +8,12 @@ export function numberSetting(name: string, fallback: number): number {
   return value
 }
 
-/** A comma-separated list of addresses; of each only scheme, host and port count. */
+/** Addresses with commas or semicolons between them, also Chinese ones; of each only scheme, host and port count. */
 export function originsSetting(name: string, fallback: string[]): string[] {
   const text = process.env[name]
   if (text === undefined) return fallback
   return text
-    .split(',')
+    .split(/[,，、;；]/)
     .map((item) => item.trim())
     .filter(Boolean)
     .map((item) => {
