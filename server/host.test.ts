@@ -1,11 +1,18 @@
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, get, type Server } from 'node:http'
-import { type AddressInfo, connect } from 'node:net'
+import { createServer as createSecureServer } from 'node:https'
+import {
+  type AddressInfo,
+  connect,
+  createServer as createRawServer,
+  type Server as RawServer,
+} from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { compressFiles } from '../scripts/compress'
 import { type Host, startHost } from './host'
 
@@ -26,7 +33,7 @@ const halvesFinished = new Promise<void>((resolve) => {
   finishHalves = resolve
 })
 
-async function listen(server: Server): Promise<string> {
+async function listen(server: RawServer): Promise<string> {
   await new Promise<void>((resolve) => server.listen(0, resolve))
   return `http://localhost:${(server.address() as AddressInfo).port}`
 }
@@ -176,6 +183,68 @@ it.each([
   expect([reply.status, reply.headers.get('x-relay-error')]).toEqual([status, reason])
   expect(await reply.json()).toEqual({ message: expect.stringMatching(/./) })
   expect(outsiderCalls).toBe(0)
+})
+
+/** Of nobody whom the host trusts. */
+const certificate = {
+  key: `-----BEGIN PRIVATE KEY-----
+MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgO84P+ovlwg2BQwY5
+WkYsook443FL8ps5/zsFFg1DWXahRANCAATfD+BzxNwHwQJIRj59hQ4eqcsJkffL
+c2d/shSfqxoyFKp7bQzt0n7fEm1hllo0DmAXLnAqTfwQ/IpVFMxT4rv9
+-----END PRIVATE KEY-----`,
+  cert: `-----BEGIN CERTIFICATE-----
+MIIBljCCATugAwIBAgIUCaG2zZUjxzKWnOyRWU9tcbsC6zEwCgYIKoZIzj0EAwIw
+FDESMBAGA1UEAwwJbG9jYWxob3N0MCAXDTI2MTIyOTE3NDI0MFoYDzIxMjYxMjA1
+MTc0MjQwWjAUMRIwEAYDVQQDDAlsb2NhbGhvc3QwWTATBgcqhkjOPQIBBggqhkjO
+PQMBBwNCAATfD+BzxNwHwQJIRj59hQ4eqcsJkffLc2d/shSfqxoyFKp7bQzt0n7f
+Em1hllo0DmAXLnAqTfwQ/IpVFMxT4rv9o2kwZzAdBgNVHQ4EFgQU6s7TBhtyvZLi
+cW3TOeq6YDNLpogwHwYDVR0jBBgwFoAU6s7TBhtyvZLicW3TOeq6YDNLpogwDwYD
+VR0TAQH/BAUwAwEB/zAUBgNVHREEDTALgglsb2NhbGhvc3QwCgYIKoZIzj0EAwID
+SQAwRgIhAIHrpxSZuqrXIRKO326yPiTNQRu3ecVTSg+RPOX3wasWAiEAjGc88eRW
+laPcFovuXrDXS1dO/wXBGkQ6VttHmam/64s=
+-----END CERTIFICATE-----`,
+}
+
+it('reports a server that no request gets to, never the rest of its address', async () => {
+  const secure = createSecureServer(certificate)
+  const silent = createRawServer()
+  const [untrusted, dropping] = (await Promise.all([listen(secure), listen(silent)])).map((url) =>
+    url.replace('http', 'https'),
+  )
+  const report = vi.fn()
+  const allowedOrigins = [platformUrl, untrusted!, dropping!]
+  const reporting = await startHost({ folder, port: 0, allowedOrigins, report })
+  const order = (url: string, init?: RequestInit) =>
+    relay(`${url}/order?certNumId=439921`, { method: 'POST', body: '{}', ...init }, reporting)
+
+  const refused = await order(untrusted!)
+  const words = '与平台的安全连接没有建立，请联系管理员'
+  expect([refused.headers.get('x-relay-error'), await refused.json()]).toEqual([
+    'not-taken',
+    { message: words },
+  ])
+  expect(report.mock.calls).toEqual([[`${untrusted} ${words} DEPTH_ZERO_SELF_SIGNED_CERT`]])
+
+  // The browser repeats a request, and a device goes out of reach.
+  const headers = { 'x-relay-id': 'repeated' }
+  await order(platformUrl, { headers })
+  await order(platformUrl, { headers })
+  await expect(
+    relay(`${platformUrl}/silent`, { signal: AbortSignal.timeout(100) }, reporting),
+  ).rejects.toThrow()
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const connected = once(silent, 'connection')
+  const waiting = order(dropping!).catch(() => {})
+  await connected
+  expect(report).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(10_000)
+  vi.useRealTimers()
+  expect(report).toHaveBeenLastCalledWith(`${dropping} 10 秒内没有建立连接`)
+
+  await reporting.close()
+  await waiting
+  secure.close()
+  silent.close()
 })
 
 it('names the server to use when an upload is sent elsewhere, and asks it nothing', async () => {

@@ -2,6 +2,7 @@
  * `npm start`: builds the application when its sources have changed and serves it. The sample server runs
  * beside it as long as requests to it are allowed, which they are unless ALLOWED_ORIGINS says otherwise.
  */
+import dayjs from 'dayjs'
 import { startSample } from '../sample/main'
 import { buildIfNeeded } from '../scripts/build'
 import { startHost } from './host'
@@ -17,7 +18,9 @@ const addresses = {
   platform: process.env.PLATFORM_URL ?? allowedOrigins[0],
   ecg: process.env.ECG_URL,
 }
-const host = await startHost({ folder, port, allowedOrigins, addresses }).catch(explainPort('PORT', port))
+const report = (text: string) => console.log(dayjs().format('YYYY-MM-DD HH:mm:ss'), text)
+const settings = { folder, port, allowedOrigins, addresses, report }
+const host = await startHost(settings).catch(explainPort('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
   const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))

@@ -5,6 +5,7 @@
 import http, { type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import { addAbortSignal } from 'node:stream'
+import type { TLSSocket } from 'node:tls'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { createRoom } from './room'
@@ -18,6 +19,11 @@ export interface RelaySettings {
   sizeLimit?: number
   /** Bytes of all replies that are held at a time, the oldest aside. Requests flow through. */
   totalLimit?: number
+  /**
+   * Hears of each request that couldn't be passed on: the server's origin, and why. Never more of the address, where ID
+   * numbers stand.
+   */
+  report?: (text: string) => void
 }
 
 /** The application tells by the reason whether the server can have seen the request. */
@@ -37,8 +43,9 @@ class RelayError extends Error {
     readonly reason: keyof typeof statuses,
     /** For the doctor. */
     message: string,
+    cause?: unknown,
   ) {
-    super(message)
+    super(message, { cause })
   }
 }
 
@@ -68,6 +75,10 @@ const REQUEST_ID = 'x-relay-id'
 const FORMER_REQUEST_ID = 'x-request-id'
 const LONGEST_ID = 100
 const REMEMBERED_MS = 10 * 60_000
+const REPEATED = new RelayError('no-reply', '与平台的连接中断')
+
+/** A firewall may drop packets without a word, and the application gives up before the connection does. */
+const LONGEST_CONNECTING_MS = 10_000
 
 export type Relay = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
@@ -76,6 +87,7 @@ export function createRelay({
   timeout = 125_000,
   sizeLimit = 64 * MB,
   totalLimit = 256 * MB,
+  report = () => {},
 }: RelaySettings): Relay {
   const room = createRoom(totalLimit)
   const seen = new Set<string>()
@@ -84,7 +96,7 @@ export function createRelay({
   function takeOnce(id: unknown): void {
     if (typeof id !== 'string') return
     if (id.length > LONGEST_ID) throw new RelayError('refused', '请求编号过长')
-    if (seen.has(id)) throw new RelayError('no-reply', '与平台的连接中断')
+    if (seen.has(id)) throw REPEATED
     seen.add(id)
     setTimeout(() => seen.delete(id), REMEMBERED_MS).unref()
   }
@@ -101,11 +113,18 @@ export function createRelay({
     })
     const timeLimit = AbortSignal.timeout(timeout)
     const signal = AbortSignal.any([finished.signal, timeLimit])
+    let url: URL | undefined
+    let isReported = false
+    const reportOnce = (why: string, cause?: unknown) => {
+      const { code } = (cause ?? {}) as NodeJS.ErrnoException
+      if (!isReported) report([url?.origin, why, code].filter(Boolean).join(' '))
+      isReported = true
+    }
     try {
       const { method = '' } = request
       if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
-      const url = allowedUrl(targetOf(request), allowedOrigins)
+      url = allowedUrl(targetOf(request), allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
       takeOnce(request.headers[REQUEST_ID] ?? request.headers[FORMER_REQUEST_ID])
       const reply = await callServer({
@@ -117,6 +136,7 @@ export function createRelay({
         sizeLimit,
         allowedOrigins,
         signal,
+        reportSlow: () => reportOnce(`${LONGEST_CONNECTING_MS / 1000} 秒内没有建立连接`),
       })
       const data = await readReply(reply, sizeLimit, (bytes) => room.take(response, bytes, signal))
       // Without a length, a reply that is cut off looks whole.
@@ -134,7 +154,9 @@ export function createRelay({
           ? error
           : timeLimit.aborted
             ? new RelayError('timeout', '平台没有及时答复')
-            : new RelayError('no-reply', '与平台的连接中断')
+            : new RelayError('no-reply', '与平台的连接中断', error)
+      const isDeviceGone = finished.signal.aborted || request.errored
+      if (!isDeviceGone && failure !== REPEATED) reportOnce(failure.message, failure.cause)
       response.writeHead(statuses[failure.reason], {
         'content-type': 'application/json',
         'x-relay-error': failure.reason,
@@ -169,31 +191,51 @@ interface ServerCall {
   sizeLimit: number
   allowedOrigins: readonly string[]
   signal: AbortSignal
+  /** There is no connection yet. */
+  reportSlow(): void
 }
 
 /** Each call has a connection of its own: no caller can get the answer to another one's request. */
-function send({ url, method, headers, source, sizeLimit, signal }: ServerCall): Promise<IncomingMessage> {
+function send({
+  url,
+  method,
+  headers,
+  source,
+  sizeLimit,
+  signal,
+  reportSlow,
+}: ServerCall): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
-    const { request } = url.protocol === 'https:' ? https : http
+    const isSecure = url.protocol === 'https:'
+    const { request } = isSecure ? https : http
     let wasReached = false
     // Not every server takes a body whose length it doesn't know.
     const length = source && pick(source.headers, ['content-length'])
     const call = request(url, { method, headers: { ...headers, ...length }, signal, agent: false })
+    const connecting = setTimeout(reportSlow, LONGEST_CONNECTING_MS)
     call.on('socket', (socket) => {
       socket.on('connect', () => {
         wasReached = true
       })
+      socket.on(isSecure ? 'secureConnect' : 'connect', () => clearTimeout(connecting))
     })
     call.on('response', (reply) => {
       if (Number(reply.statusCode) >= 200) resolve(reply)
       else call.destroy()
     })
     call.on('error', (error) => {
+      // The request is sent only after the certificate has been accepted.
+      if ((call.socket as TLSSocket | null)?.authorizationError) {
+        return reject(new RelayError('not-taken', '与平台的安全连接没有建立，请联系管理员', error))
+      }
       const isKnown = wasReached || signal.aborted || error instanceof RelayError
-      reject(isKnown ? error : new RelayError('unreachable', '连接不上平台'))
+      reject(isKnown ? error : new RelayError('unreachable', '连接不上平台', error))
     })
-    // A server that wants to change to another protocol never answers the request.
-    call.on('close', () => reject(new RelayError('no-reply', '平台没有答复')))
+    call.on('close', () => {
+      clearTimeout(connecting)
+      // A server that wants to change to another protocol never answers the request.
+      reject(new RelayError('no-reply', '平台没有答复'))
+    })
     if (!source) return call.end()
     let size = 0
     source.on('data', (chunk: Buffer) => {
@@ -212,12 +254,12 @@ const NOT_TAKEN = [301, 307, 308]
 async function callServer(first: ServerCall): Promise<IncomingMessage> {
   let call = first
   let reason: 'moved' | 'not-taken' = 'moved'
-  const moved = (message: string) => new RelayError(reason, `平台${message}`)
+  const moved = (message: string, cause?: unknown) => new RelayError(reason, `平台${message}`, cause)
   for (let redirects = 0; redirects <= 5; redirects++) {
     const { url, source, signal } = call
     const reply = await send(call).catch((error) => {
       // The first server did answer.
-      throw redirects && !signal.aborted ? moved(`转到了 ${url.origin}，那里没有答复`) : error
+      throw redirects && !signal.aborted ? moved(`转到了 ${url.origin}，那里没有答复`, error.cause) : error
     })
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply
