@@ -3,7 +3,7 @@ import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.or
 import { DATABASE_PAGE_SIZE, NAMELESS_DATABASE, type SqliteService } from '../index'
 import { fileOf, queryRows, type RawFile, rawFileOf, runStatement } from '../sqlite-engine'
 import { copyReadable } from '../sqlite-salvage'
-import { emptyFile, writeFile } from './documents'
+import { emptyFile, isMissing, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
 const FOLDER = 'databases'
@@ -129,8 +129,15 @@ async function connect(path: string): Promise<Database> {
   }
 }
 
+/** When somebody has cleared the browser's data, the open files go on working, but closing one never ends. */
+async function isCleared(): Promise<boolean> {
+  const root = await navigator.storage.getDirectory()
+  return root.getDirectoryHandle(FOLDER).then(() => false, isMissing)
+}
+
 /** Browsers count what a file has held until it is closed, and take a device for full that isn't. */
 async function renewUnusedFiles(): Promise<void> {
+  if (await isCleared()) return
   const { pool } = await ready
   await pool.reduceCapacity(FILES)
   await pool.reserveMinimumCapacity(FILES)
