@@ -9,6 +9,7 @@ type Kept = string | { json: string }
 
 const TABLE = 'values'
 const RETRY_MS = 10_000
+const LONGEST_CLEARING_MS = 30_000
 
 function keep(value: unknown): Kept | undefined {
   if (typeof value === 'string') return value
@@ -43,20 +44,41 @@ const finished = <T>(request: IDBRequest<T>) =>
   })
 
 let connection: Promise<IDBDatabase> | undefined
+/** A storage that is empty from then on isn't a new device's. */
+let wasOpen = false
 
 async function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open('storage', 1)
-  request.onupgradeneeded = () => request.result.createObjectStore(TABLE)
+  request.onupgradeneeded = () => {
+    request.result.createObjectStore(TABLE)
+    if (wasOpen) tellCleared()
+  }
   const database = await finished(request)
-  // The browser may end a connection by itself, for example after an error on the device.
+  wasOpen = true
+  // The browser may end a connection by itself: after an error on the device, or because somebody clears its data.
   database.onclose = () => {
     connection = undefined
+    // At once, to find out which. After a failure whatever is saved next tries again.
+    connect().catch(() => {})
   }
   return database
 }
 
+/** While the browser clears its data it opens nothing, and what is to be saved waits. */
+async function openAgain(): Promise<IDBDatabase> {
+  const deadline = Date.now() + LONGEST_CLEARING_MS
+  for (;;) {
+    try {
+      return await openDatabase()
+    } catch (error) {
+      if (Date.now() > deadline) throw error
+      await new Promise((resolve) => setTimeout(resolve, 100))
+    }
+  }
+}
+
 function connect(): Promise<IDBDatabase> {
-  connection ??= openDatabase().catch((error) => {
+  connection ??= (wasOpen ? openAgain() : openDatabase()).catch((error) => {
     connection = undefined
     throw error
   })
@@ -92,13 +114,16 @@ export async function openStorage(): Promise<StorageService> {
   let retry: ReturnType<typeof setTimeout> | undefined
   let refusal: unknown
 
-  /** One value that is too large must not keep the others from the device, so after a failure each goes alone. */
-  async function saveKeys(keys: string[]): Promise<void> {
+  /**
+   * One value that is too large must not keep the others from the device, so after a failure each goes alone, also a single
+   * one: the connection may just have ended.
+   */
+  async function saveKeys(keys: string[], isLast = false): Promise<void> {
     try {
       await write(keys.map((key) => [key, values.get(key)]))
     } catch (error) {
-      if (keys.length > 1) {
-        for (const key of keys) await saveKeys([key])
+      if (!isLast) {
+        for (const key of keys) await saveKeys([key], true)
         return
       }
       console.error('本机存储写入失败', keys, error)
@@ -156,6 +181,17 @@ function tellPerson(): void {
     title: '数据未能保存到设备',
     content:
       '设备的存储空间可能已满，刚才的部分设置或图片还没有保存下来。\n请先清理设备空间，暂时不要关闭应用：应用会自动重试。',
+    confirm: '知道了',
+    cancel: false,
+  })
+}
+
+/** The database's files stay open until the application is closed, and all that is here is in memory. */
+function tellCleared(): void {
+  void platform.feedback.ask({
+    title: '本机数据已被清除',
+    content:
+      '浏览器清除了本应用保存的全部数据。应用关闭或刷新之前，记录和照片还可以上传，之后就找不回来了。\n请不要关闭应用，现在就连接网络，在个人档案列表中点「一键上传」。全部上传以后，再重新打开应用并同步数据。',
     confirm: '知道了',
     cancel: false,
   })
