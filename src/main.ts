@@ -16,6 +16,7 @@ import {
   firstPage,
   keepData,
   loadPagesAhead,
+  questionCertificate,
   questionClock,
   quietLogs,
   readSystemInfo,
@@ -79,6 +80,7 @@ void refreshHostSettings().then((told) => {
 void checkVerAndUpdata()
 await fileLogger.purgeDiagnosticLogs()
 void keepData()
+void questionCertificate()
 if (await databaseOpen) {
   await restoreWronglyRevertedRowsToUploaded()
   await initAuditLogSystem()

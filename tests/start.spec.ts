@@ -68,6 +68,23 @@ test('says which address to use where the browser would keep no data', async ({ 
   await browser.close()
 })
 
+test('says once that it will not open without a network where the certificate isn’t trusted', async ({
+  page,
+}) => {
+  await page.addInitScript(() => {
+    const refusal = new DOMException('An SSL certificate error occurred', 'SecurityError')
+    navigator.serviceWorker.register = () => Promise.reject(refusal)
+  })
+  await openApp(page)
+  const notice = page.getByRole('dialog').filter({ hasText: '没有网络时将无法打开应用' })
+  await notice.getByRole('button', { name: '知道了' }).tap()
+  const fetched = page.waitForRequest('**/app/ver/**')
+  await page.reload()
+  await fetched
+  await expect(page.getByText('数据库：1.')).toBeVisible()
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+})
+
 test('says that the day on the device has long passed, and goes on', async ({ page }) => {
   await page.clock.setFixedTime(new Date('1970-01-02T08:00'))
   await openApp(page)

@@ -6,6 +6,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { BLANK, findPage, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
+import { isCertificateRefused } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
 
@@ -53,6 +54,21 @@ export function recordLaunch(now = Date.now()): void {
 export async function keepData(): Promise<void> {
   if (await platform.storage.persist()) return
   fileLogger.keep('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
+}
+
+const CERTIFICATE_KEY = 'certificateQuestioned'
+
+/** Who taps the browser's warning away can do everything in the office, and in the village the application doesn't open. */
+export async function questionCertificate(): Promise<void> {
+  if (platform.storage.get(CERTIFICATE_KEY) || !(await isCertificateRefused())) return
+  await platform.feedback.ask({
+    title: '没有网络时将无法打开应用',
+    content:
+      '这台设备不信任本应用的安全证书，所以浏览器没有把应用保存下来：现在可以使用，到了没有网络的地方就打不开。\n下乡以前，请联系管理员在设备上安装证书，再重新打开应用。',
+    confirm: '知道了',
+    cancel: false,
+  })
+  platform.storage.set(CERTIFICATE_KEY, true)
 }
 
 /**

@@ -21,6 +21,24 @@ const timeLimit = (): Promise<never> =>
   })
 
 /**
+ * True for a page that is shown although the browser doesn't trust its certificate: it loads everything then, but keeps
+ * nothing for use without a network. On a weak line, or behind a network's own login page, the page gets nothing either.
+ */
+export async function isCertificateRefused(): Promise<boolean> {
+  const refusal = await navigator.serviceWorker?.register('/sw.js').then(
+    () => undefined,
+    (error) => error,
+  )
+  return (
+    refusal?.name === 'SecurityError' &&
+    (await fetch('/sw.js').then(
+      ({ ok }) => ok,
+      () => false,
+    ))
+  )
+}
+
+/**
  * Resolves when the newest version is on the device, with the function that puts it in use from the next loading of
  * the page on.
  */
