@@ -4,6 +4,7 @@ import { readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { isSame } from '@/records/versions'
 import {
+  type DateField,
   type Field,
   type Form,
   type FormRecord,
@@ -37,6 +38,10 @@ const DAY = /^\d{4}-\d\d-\d\d$/
 export const sayDay = (day: string, now: string) =>
   dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YY年M月')
 
+/** Whether there is something of which this could be the day. */
+const isFound = ({ dates = '', nothing }: DateField, source: FormRecord): boolean =>
+  !isEmptyFor.required(source[dates]) && source[dates] !== nothing
+
 /**
  * Hands values in the keys of this form on to a record of another day. `from` is their day, or what they are from: an
  * archive, a template.
@@ -45,9 +50,7 @@ export function carryOver(table: FormTable, source: FormRecord, from: string, to
   const isDay = DAY.test(from)
   const belongs = (key: string) => {
     const { field } = fieldWith(table, key) ?? {}
-    if (field?.kind !== 'date' || !field.dates) return natureOf(table, key) !== 'own'
-    const finding = source[field.dates]
-    return !isEmptyFor.required(finding) && finding !== field.nothing
+    return field?.kind === 'date' && field.dates ? isFound(field, source) : natureOf(table, key) !== 'own'
   }
   const values = Object.entries(source).filter(([key]) => belongs(key))
   const older = from === to ? [] : values.filter(([, value]) => !isEmptyFor.required(value))
@@ -68,6 +71,12 @@ const datesIn = ({ cards }: FormTable) =>
 /** Where the form says from when a value is. */
 export const dayKeyOf = (table: FormTable, key: string): string | undefined =>
   datesIn(table).find(({ dates }) => dates === key)?.key
+
+/** Where the day of a finding is missing. */
+export const undatedIn = (table: FormTable, record: FormRecord): string[] =>
+  datesIn(table).flatMap((field) =>
+    field.dates && isFound(field, record) && isEmptyFor.required(record[field.key]) ? field.key : [],
+  )
 
 /** Of a stored record the values that came along from earlier ones, as far as it notes their days. */
 export function olderIn(table: FormTable, record: FormRecord, day: string): Origins {

@@ -93,14 +93,16 @@ export function useContractResident(form: () => Form) {
     },
 
     chosen(resident: Resident): void {
-      const before = form().record.residentType
       const isOther = !isSameIdNumber(known.certNumId, resident.certNumId)
       if (isOther) forget()
-      const fields = residentFields(resident)
+      const { residentType, ...fields } = residentFields(resident)
       if (!fields.birthday) $toast('身份证校验不通过，请检查身份证')
       form().fill(fields)
+      // Whoever is chosen again keeps the services that were, and the classes that these have added.
+      if (!isOther && residentType === known.residentType) return
+      form().fill({ residentType })
       if (isOther && comeBack(resident.certNumId)) return
-      if (isOther || fields.residentType !== before) chooseOfferedItems(form())
+      chooseOfferedItems(form())
       remember()
     },
 

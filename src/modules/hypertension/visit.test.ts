@@ -224,15 +224,31 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(record.followupClass).toBe(own)
   })
 
-  it.each([
-    ['was missed for this one', '2', { visitEffect: '1', noVisitReason: '', followupMeth: '2' }],
-    ['isn’t looked after any more', '3', { visitEffect: '3', noVisitReason: '4', followupMeth: '3' }],
-  ])('takes over how somebody was met for another disease who %s', async (_, visitEffect, record) => {
-    await addVisit(3, { ...lastVisit, ...TODAY, visitEffect, noVisitReason: '4', followupMeth: '3' })
-    const query = glucoseVisit({ followupDate: '2024-03-05', visitEffect: '1', followupMeth: '2' })
-    const origins = { visitEffect: { text: '', day: '2024-01-05' } }
-    expect((await open({ ...query, origins })).record).toMatchObject(record)
-  })
+  const MET = { visitEffect: '1', followupMeth: '2' }
+  const MISSED = { visitEffect: '2', noVisitReason: '4', followupMeth: '3' }
+  const ENDED = { ...MISSED, visitEffect: '3' }
+  it.each<[what: string, other: FormRecord, stored: FormRecord, kind: string, record: FormRecord]>([
+    ['was missed for this one', MET, MISSED, 'diabetes', { ...MET, noVisitReason: '', hyptensSymptoms: '1' }],
+    ['isn’t looked after any more for this one', MET, ENDED, 'diabetes', ENDED],
+    ['was met for this one', MISSED, MET, 'diabetes', MET],
+    [
+      'was missed for this one, and examined in a visit that says no outcome',
+      { heartRate: '88' },
+      MISSED,
+      'general',
+      { visitEffect: '', noVisitReason: '', followupMeth: '1', rate: '88' },
+    ],
+  ])(
+    'joins the visit for another disease to that of somebody who %s',
+    async (...[, other, own, kind, record]) => {
+      await addVisit(3, { ...lastVisit, ...TODAY, hyptensSymptoms: '', ...own })
+      const query = glucoseVisit({ followupDate: '2024-03-05', ...other })
+      const origins = { visitEffect: { text: '', day: '2024-01-05' } }
+      expect((await open({ ...query, kind, origins: other === MET ? origins : {} })).record).toMatchObject(
+        record,
+      )
+    },
+  )
 
   it('lists the drugs for both diseases, but for one that was stopped in the other visit', async () => {
     useAppStore().toSetOptions({ syncDrugstat: true })
@@ -411,36 +427,24 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     })
   })
 
-  it.each([
-    ['the finding and its day', '心电图：左室高电压', {}, ['心电图：左室高电压', '2024-01-05']],
-    ['that there was none', '无', {}, ['无', '2024-03-05']],
-    ['no day that the form hides', '心电图', { heightVisit: { checkDate: true } }, ['心电图', '']],
-  ])('begins with %s, also after a missed visit', async (_, otherSigns, settings, begun) => {
+  it.each<[what: string, otherSigns: string, checkDate: string | null, settings: object, days: string[]]>([
+    ['the finding and its day', '心电图', '2024-01-05', {}, ['2024-01-05', '2024-01-05']],
+    ['that there was none', '无', '2024-01-05', {}, ['2024-03-05', '2024-04-05']],
+    ['no day that nobody knows', '心电图', null, {}, ['', '']],
+    ['no day that is hidden', '心电图', '2024-01-05', { heightVisit: { checkDate: true } }, ['', '']],
+  ])('begins with %s, also after a missed visit', async (_, otherSigns, checkDate, settings, days) => {
     useAppStore().setOptions = settings
-    await addVisit(3, { ...lastVisit, followupDate: '2024-02-03', otherSigns, checkDate: '2024-01-05' })
-    const seen = async () => {
-      const { record, form, save } = await open({ type: 'create', ...LI })
-      return { form, save, values: [record.otherSigns, record.checkDate] }
-    }
-    const { form, save, values } = await seen()
-    expect(values).toEqual(begun)
+    await addVisit(3, { ...lastVisit, followupDate: '2024-02-03', otherSigns, checkDate })
+    const { record, form, save } = await open({ type: 'create', ...LI })
+    expect(record).toMatchObject({ otherSigns, checkDate: days[0] })
     form.fill({ visitEffect: '2' })
     await save()
-    const isOfThen = begun[1] === '2024-01-05'
-    expect((await rows()).at(-1)!.form.otherSigns).toBe(isOfThen ? otherSigns : '')
-
-    for (const day of ['2024-03-05', '2024-04-05']) {
-      vi.setSystemTime(new Date(`${day}T12:00`))
-      const next = await seen()
-      const shown = begun[1] === '2024-03-05' ? day : begun[1]
-      expect(next.values).toEqual([begun[0], shown])
-      const { field } = fieldWith(form.table, 'otherSigns')!
-      const days = ['心电图正常', otherSigns].map((typed) => {
-        next.form.set(field, 'otherSigns', typed, 'input')
-        return next.form.record.checkDate
-      })
-      expect(days).toEqual([isOfThen ? day : shown, shown])
-    }
+    // What says its own day was told then.
+    const isDated = days[0] === checkDate
+    expect((await rows()).at(-1)!.form.otherSigns).toBe(isDated ? otherSigns : '')
+    vi.setSystemTime(new Date(2024, 3, 5, 7))
+    const next = await open({ type: 'create', ...LI })
+    expect(next.record).toMatchObject({ otherSigns, checkDate: days[1] })
   })
 
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {

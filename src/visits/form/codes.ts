@@ -30,6 +30,8 @@ const LOST = '1'
 export const hasTakenPlace = ({ visitEffect, isLost }: FormRecord): boolean =>
   isLost !== LOST && ![LOST_FOR_NOW, NO_LONGER_LOOKED_AFTER].includes(String(visitEffect))
 
+export const isLostForNow = ({ visitEffect }: FormRecord): boolean => String(visitEffect) === LOST_FOR_NOW
+
 export const hasEnded = ({ visitEffect }: FormRecord): boolean =>
   String(visitEffect) === NO_LONGER_LOOKED_AFTER
 

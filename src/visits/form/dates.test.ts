@@ -1,10 +1,10 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { asAnswered } from '@/forms/conditions'
 import { conclude } from '@/forms/natures'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import { type Field, type FormRecord, fieldWith } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { nextVisitFields, visitFields } from './common-fields'
-import { getAppendFollowUpDate } from './dates'
+import { dateFinding, getAppendFollowUpDate } from './dates'
 
 it.each([
   [undefined, '2024-03-12'],
@@ -60,4 +60,33 @@ it('leaves a value that came along from an earlier visit its day', () => {
   form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
   form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')
   expect(form.record.checkDate).toBe('2024-02-20')
+})
+
+it.each<[what: string, state: FormRecord, day: string, typed: string[], examined: string]>([
+  ['another one is typed', {}, '2024-03-08', ['胸片正常'], '2024-03-08'],
+  ['a slip is corrected', {}, '2024-03-08', ['心电图。', '心电图'], '2024-01-05'],
+  ['the same is found again', {}, '2024-03-08', ['', '心电图'], '2024-03-08'],
+  ['it is completed in a stored visit', { editing: true }, '2024-03-08', ['心电图正常'], '2024-01-05'],
+  ['another one takes its place there', { editing: true }, '2024-03-08', ['胸', '胸片'], '2024-03-08'],
+  ['it is written anew in a visit of long ago', { editing: true }, '2024-02-08', ['', '胸片'], '2024-01-05'],
+])('knows the day of a finding when %s', (_, state, followupDate, typed, examined) => {
+  vi.useFakeTimers({ now: new Date('2024-03-08T12:00'), toFake: ['Date'] })
+  const field: Field = {
+    kind: 'text',
+    label: '',
+    key: 'finding',
+    nature: 'measured',
+    on: { input: dateFinding('finding', 'day') },
+  }
+  const form = useForm({
+    table: { cards: [{ title: '', fields: [field] }] },
+    record: {},
+    state,
+    settings: () => ({}),
+  })
+  const origin = { text: '', day: '2024-01-05' }
+  form.load({ followupDate, finding: '心电图', day: '2024-01-05' }, { finding: origin, day: origin })
+  for (const text of typed) form.set(field, 'finding', text, 'input')
+  vi.useRealTimers()
+  expect(form.record.day).toBe(examined)
 })

@@ -77,11 +77,22 @@ export const dateAnew =
     if (form.origins[key]) form.fill({ [key]: form.record.followupDate })
   }
 
-/** In a stored visit a finding is often completed later, when it is as old as before. */
-export const dateFinding = (finding: string, day: string): Rule =>
-  withWayBack([day], [finding], (form, value) => {
-    if (!form.state.editing) dateAnew(day)(form, value)
-  })
+/**
+ * Whoever has taken the old finding out writes another one, be it in the same words. In a stored visit a finding is often
+ * completed later, when it is as old as before.
+ */
+export function dateFinding(finding: string, day: string): Rule {
+  const renew = dateAnew(day)
+  const follow = withWayBack([day], [finding], renew)
+  return (form, value, before) => {
+    const { record, replaced, state } = form
+    const isTakenOut = text(value).trim().length < 2
+    if (state.editing && !(isTakenOut && record.followupDate === today())) return
+    if (!isTakenOut) return follow(form, value, before)
+    replaced.delete(follow)
+    renew(form, value)
+  }
+}
 
 /** A new visit begins with today's date, also for its examinations, and many are entered days later. */
 const moveExaminations: Rule = (form, value, before) => {

@@ -111,7 +111,10 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
-        const isKept = isFilled && [...value.keys, value.dayKey ?? []].flat().some(hasOwn)
+        const { keys, dayKey = '' } = value
+        // The day of the visit says nothing of its own.
+        const isDated = record[dayKey] !== dayOfForm(form)
+        const isKept = isFilled && [...keys, ...(isDated ? [dayKey] : [])].some(hasOwn)
         const overwrite = isFilled && !isKept
         // The drugs for one disease take the place of those for another only when the doctor wants that, and those of a
         // stored visit, from which some may have been stopped, never by themselves.

@@ -9,7 +9,7 @@ import type { PageQuery } from '@/platform'
 import { counterpartOf } from '@/records/join'
 import { joinLists } from '@/records/store-record'
 import { readRecord } from '@/records/stored'
-import { hasEnded, REFERRAL, whyMissed } from '../form/codes'
+import { hasEnded, hasTakenPlace, isLostForNow, REFERRAL, whyMissed } from '../form/codes'
 import { transferAll } from '../history-import/transfer'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitSource } from '../kind'
@@ -48,13 +48,17 @@ export const layOverCopy = (copied: Carried, converted: Carried): Carried =>
   layOver(without(copied, saidOfMeeting(converted).flat()), converted)
 
 /**
- * Over the visit that is stored for that day, which may have been a colleague's. That somebody isn't looked after any more
- * for one disease stays so, whatever becomes of another.
+ * Over the visit that is stored for that day, which may have been a colleague's. That somebody was met for one disease, or
+ * isn't looked after any more, stays so when they are missed for another one, or met.
  */
-export function layOverStored(record: FormRecord, converted: Carried): Carried {
-  const known = saidOfMeeting(converted).filter(([key]) => !isEmptyFor.required(record[key!]))
-  const ended = hasEnded(record) ? whyMissed(record) : []
-  return layOver({ record, origins: {} }, without(converted, [...known.flat(), ...ended]))
+export function layOverStored(stored: Carried, converted: Carried): Carried {
+  const { record, origins } = stored
+  const known = saidOfMeeting(converted).filter(
+    ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
+  )
+  const isKept = hasEnded(record) || (isLostForNow(converted.record) && hasTakenPlace(record))
+  const outcome = isKept ? whyMissed(hasEnded(record) ? record : converted.record) : []
+  return layOver(stored, without(converted, [...known.flat(), ...outcome]))
 }
 
 /**

@@ -3,8 +3,9 @@ import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
-import { type Carried, carryOver, olderIn } from '@/forms/natures'
+import { type Carried, carryOver, olderIn, undatedIn } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
+import { texts } from '@/records/blank'
 import { hasTakenPlace, REFERRAL, whyMissed } from '../form/codes'
 import { usualNextDate } from '../form/dates'
 import { withNewRows } from '../form/medication/copied-rows'
@@ -92,6 +93,9 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
   )
   const { record, origins } = carryOver(form, Object.fromEntries(known), earlier.day, day)
   const emptied = Object.keys(earlier.record).map((key) => [key, blank[key] ?? ''])
+  const dates = datesOf(kind, around, day)
+  // An old finding whose day nobody knows is not of today.
+  const undated = undatedIn(form, record).filter((key) => dates[key])
   // One doctor's name never stands beside the number of another.
   const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {
@@ -99,12 +103,17 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
       ...blank,
       ...Object.fromEntries(emptied),
       ...(!hasDoctor && makerOf(around)),
-      ...datesOf(kind, around, day),
+      ...dates,
       ...withNewRows(record),
+      ...texts(...undated),
       ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
       ...unitOf(kind, around),
     },
     // A second visit of that day begins with the same old findings as the first.
-    origins: { ...olderIn(form, record, day), ...origins },
+    origins: {
+      ...olderIn(form, record, day),
+      ...origins,
+      ...Object.fromEntries(undated.map((key) => [key, { text: '', day: earlier.day }])),
+    },
   }
 }

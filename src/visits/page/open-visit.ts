@@ -2,19 +2,28 @@
 import { dayOf, readDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { text } from '@/common/values'
-import { type Carried, carryOver, dayKeyOf, fromArchive, isDated, layOver, olderIn } from '@/forms/natures'
+import {
+  type Carried,
+  carryOver,
+  dayKeyOf,
+  fromArchive,
+  isDated,
+  layOver,
+  natureOf,
+  olderIn,
+} from '@/forms/natures'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
 import { readRecord } from '@/records/stored'
-import { hasEnded, hasTakenPlace } from '../form/codes'
+import { hasTakenPlace, isLostForNow } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
 import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit, joinDrugs, layOverCopy, layOverStored, without } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
-import { asMetSince, joinVisit, listsOf } from './second-visit'
+import { asMetSince, given, joinVisit, listsOf } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
   /** The resident's first visit of this kind, whose save opens the special archive. */
@@ -151,6 +160,12 @@ const beginAgain: Opening = async (kind, query, around) => {
   return latest ? copy(kind, latest, around) : blank(kind, query, around)
 }
 
+/** Some kinds of visits say no outcome; but what was measured then shows that somebody was there. */
+const wasMet = ({ form }: VisitKind, other: FormRecord, { record, origins }: Carried): boolean =>
+  hasTakenPlace(other) &&
+  (!isEmptyFor.required(other.visitEffect) ||
+    Object.keys(given(record)).some((key) => natureOf(form, key) === 'measured' && !origins[key]))
+
 /** From a visit of another kind, over the one of that day or a copy of the last one. */
 const convert: Opening = async (kind, query, around) => {
   const other = readRecord(query.data)
@@ -178,8 +193,14 @@ const convert: Opening = async (kind, query, around) => {
     const drugs = await joinDrugs(kind, query, around.settings, lists)
     return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
   }
-  const known = hasEnded(record) ? record : asMetSince(record, converted.record)
-  const { record: values, origins } = layOverStored(known, converted)
+  const isMetSince = isLostForNow(record) && wasMet(kind, other, converted)
+  const known = isMetSince ? asMetSince(record, converted.record) : record
+  const stored = { record: known, origins: {} }
+  // Whoever was missed has told nothing: that is as in any new visit.
+  const begun = isMetSince
+    ? layOver(await copyFor(kind, sameDay, around, day), { ...stored, record: given(known) })
+    : stored
+  const { record: values, origins } = layOverStored(begun, converted)
   return {
     record: { ...kind.blank, ...joinVisit(known, values, listsOf(kind)), ...unitOf(kind, around) },
     read: record,

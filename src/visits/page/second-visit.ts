@@ -12,8 +12,8 @@ import { plannedDate } from '../form/dates'
 import { isAboutThePerson } from '../form/resident-fields'
 import type { VisitKind } from '../kind'
 
-const given = (values: FormRecord) =>
-  Object.entries(values).filter(([, value]) => !isEmptyFor.required(value))
+export const given = (values: FormRecord): FormRecord =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => !isEmptyFor.required(value)))
 
 /** The lists whose rows are joined one by one. */
 export const listsOf = ({ drugs }: VisitKind): string[] => [...(drugs ? [drugs.list] : []), 'dietaryList']
@@ -22,19 +22,17 @@ export const listsOf = ({ drugs }: VisitKind): string[] => [...(drugs ? [drugs.l
 export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonly string[]): FormRecord => ({
   ...values,
   ...stored,
-  ...Object.fromEntries(given(values)),
+  ...given(values),
   ...joinLists(lists, { now: values, shown: {} }, stored),
 })
 
 /** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met in that way. */
-export function asMetSince(stored: FormRecord, now: FormRecord): FormRecord {
-  const { visitEffect, followupMeth } = now
-  if (hasTakenPlace(stored) || !hasTakenPlace(now) || isEmptyFor.required(visitEffect)) return stored
-  const outdated = whyMissed(stored).filter((key) => key in stored)
+export function asMetSince(stored: FormRecord, { visitEffect, followupMeth }: FormRecord): FormRecord {
+  const outdated = ['followupMeth', ...whyMissed(stored)].filter((key) => key in stored)
   return {
     ...stored,
     ...Object.fromEntries(outdated.map((key) => [key, ''])),
-    ...Object.fromEntries(given({ visitEffect, followupMeth })),
+    ...given({ visitEffect, followupMeth }),
   }
 }
 
@@ -86,14 +84,15 @@ function saidIn({ classedBy }: VisitKind, form: Form, opened: Carried, stored: F
  */
 export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored: FormRecord): FormRecord {
   const now = form.record
+  const isMetSince = !hasTakenPlace(stored) && hasTakenPlace(now) && !isEmptyFor.required(now.visitEffect)
   const blank = Object.entries(now).map(([key, value]) => [
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
   const record: FormRecord = {
     ...Object.fromEntries(blank),
-    ...asMetSince(stored, now),
-    ...Object.fromEntries(given(saidIn(kind, form, opened, stored))),
+    ...(isMetSince ? asMetSince(stored, now) : stored),
+    ...given(saidIn(kind, form, opened, stored)),
   }
   const joined = { ...form, record }
   const missing = getMissingFields(joined, kind.rules(joined))
@@ -102,7 +101,7 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   // An answer of the afternoon can hide a text of the morning.
   return asAnswered(form, stored, {
     ...record,
-    ...Object.fromEntries(given(now).filter(([key]) => isNeeded(key))),
+    ...Object.fromEntries(Object.entries(given(now)).filter(([key]) => isNeeded(key))),
     ...joinLists(listsOf(kind), { now, shown: opened.record }, stored),
   })
 }
