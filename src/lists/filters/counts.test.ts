@@ -40,9 +40,9 @@ it('counts a resident once in a quarter, and as not visited until the month of t
   expect((await readQuarterCounts(counted, '02'))[0]).toMatchObject({ visited: 1, unvisited: 0 })
 })
 
-it('counts the records of each local day', async () => {
+it('counts who is due on each local day, by the latest visit', async () => {
   const days = await readDayCounts(counted, 'nextFlupDate', '')
-  expect(Object.fromEntries(days)).toEqual({ '2026-04-01': 1, '2026-05-31': 2 })
+  expect(Object.fromEntries(days)).toEqual({ '2026-05-31': 2 })
 })
 
 it.each([

@@ -1,5 +1,6 @@
 /** How many records fall on each day, for the calendar above a list. */
 import dayjs from 'dayjs'
+import { notDeletedCondition } from '@/database/soft-delete'
 import { readUnlessUnchanged } from '../query/unchanged'
 import type { CountedRecords, DayRange } from '../types'
 import { isCounted } from './counted-rows'
@@ -10,6 +11,14 @@ const FORMAT = 'YYYY-MM-DD'
 /** "YYYY-MM-DD" to the number of records. */
 export type DayCounts = ReadonlyMap<string, number>
 
+/** Whoever has come since is due by the later visit alone. */
+const isLatest = ({ tableName, type }: CountedRecords) =>
+  `(certNumId IS NULL OR certNumId = '' OR NOT EXISTS (
+    SELECT 1 FROM ${tableName} AS later WHERE later.certNumId = ${tableName}.certNumId
+      ${type === undefined ? '' : `AND later.type = ${tableName}.type`}
+      AND later.followupDate > ifnull(${tableName}.followupDate, -9e999) AND ${notDeletedCondition('later')}
+  ))`
+
 /** From the beginning of last year on. */
 export async function readDayCounts(
   records: CountedRecords,
@@ -18,10 +27,11 @@ export async function readDayCounts(
 ): Promise<DayCounts> {
   const offset = new Date().getTimezoneOffset() * 60_000
   const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  const counted = isCounted(records, divisionId, values)
+  const conditions = [isCounted(records, divisionId, values)]
+  if (dateField === 'nextFlupDate') conditions.push(isLatest(records))
   const rows = await readUnlessUnchanged<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
-     FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${counted} GROUP BY day`,
+     FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${conditions.join(' AND ')} GROUP BY day`,
     values,
   )
   return new Map(rows.map(({ day, records }) => [dayjs(day * DAY_MS + offset).format(FORMAT), records]))

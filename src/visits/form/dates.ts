@@ -78,19 +78,18 @@ export const dateAnew =
   }
 
 /**
- * Whoever has taken the old finding out writes another one, be it in the same words. In a stored visit a finding is often
- * completed later, when it is as old as before.
+ * Another finding is of the visit's day. Whoever has taken the old one out writes another, be it in the same words. After
+ * the day of the visit a finding is mostly completed or corrected, and as old as before.
  */
 export function dateFinding(finding: string, day: string): Rule {
   const renew = dateAnew(day)
   const follow = withWayBack([day], [finding], renew)
   return (form, value, before) => {
     const { record, replaced, state } = form
-    const isTakenOut = text(value).trim().length < 2
-    if (state.editing && !(isTakenOut && record.followupDate === today())) return
-    if (!isTakenOut) return follow(form, value, before)
-    replaced.delete(follow)
-    renew(form, value)
+    if (text(value).trim().length < 2) {
+      replaced.delete(follow)
+      renew(form, value)
+    } else if (!state.editing || record.followupDate === today()) follow(form, value, before)
   }
 }
 
