@@ -75,8 +75,13 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await expect(day.getByRole('textbox')).toHaveCount(1)
   // Some know the number of whoever signs.
   const number = await idNumberIn(contract)
-  await contract.getByRole('group', { name: '签约代表' }).getByRole('combobox').fill(number.slice(6))
+  const signer = contract.getByRole('group', { name: '签约代表' }).getByRole('combobox')
+  await signer.fill(number.slice(6))
   await contract.getByRole('option', { name: number }).tap()
+  const name = await signer.inputValue()
+  await signer.fill(number)
+  await signer.press('Tab')
+  await expect(signer).toHaveValue(name)
   // The telephone number goes with the team, and the names of the classes with the services.
   const team = contract.getByRole('group', { name: '签约团队', exact: true }).getByRole('combobox')
   const former = await team.inputValue()
