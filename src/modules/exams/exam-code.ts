@@ -1,4 +1,8 @@
-/** The code on the paper that a resident carries from one examination to the next. */
+/**
+ * The code on the paper that a resident carries from one examination to the next. Some scanners are keyboards: they type it
+ * wherever the cursor stands.
+ */
+import { isRightIdCardLength } from '@/common/id-card'
 import { isRecord, text } from '@/common/values'
 import type { ScannedCode } from '@/platform'
 import { parseExactly } from '@/platform/exact-json'
@@ -26,4 +30,35 @@ export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord
   } catch {
     return undefined
   }
+}
+
+const SHORTEST = 4
+
+/** Sheets are numbered in a row. */
+const isNext = (code: string, number: string): boolean =>
+  number.length >= SHORTEST && code[0] === number[0] && [0, 1].includes(code.length - number.length)
+
+const countShared = (code: string, number: string): number => {
+  const other = [...code].findIndex((letter, i) => letter !== number[i])
+  return other < 0 ? code.length : other
+}
+
+/** The next number, where it was typed somewhere into the last one. */
+export function typedInto(value: string, number: string): string | undefined {
+  const length = value.length - number.length
+  const places = Array.from({ length: number.length + 1 }, (_, place) => place)
+  const codes = places
+    .filter((place) => value.startsWith(number.slice(0, place)) && value.endsWith(number.slice(place)))
+    .map((place) => value.slice(place, place + length))
+    .filter((code) => isNext(code, number))
+  // Where the two have digits in common, several places fit: the one counts that leaves them most alike.
+  return codes.toSorted((one, other) => countShared(other, number) - countShared(one, number))[0]
+}
+
+/** A number behind a name: the next one, or the first where there is none yet. */
+export function typedBehind(value: string, number: string): string | undefined {
+  if (!number) return /^[\w-]*\d{4}$/.test(value) && !isRightIdCardLength(value) ? value : undefined
+  const ends = [0, 1].map((more) => value.slice(-number.length - more))
+  // Of a longer number the end says nothing.
+  return ends.find((code) => isNext(code, number) && !/\d$/.test(value.slice(0, -code.length)))
 }

@@ -5,7 +5,7 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { analysisOf, classify, ecgForm, takeTrace } from './ecg/form'
-import { readExamCode } from './exam-code'
+import { readExamCode, typedBehind, typedInto } from './exam-code'
 import { addFindings, type ExamForm, showExam, tableOf } from './exam-form'
 import { urineForm } from './urine/form'
 
@@ -48,6 +48,30 @@ it.each([
 ] as const)('reads a code of the kind %s: %s', (scanType, scanValue, who) =>
   expect(readExamCode({ scanType, scanValue })).toEqual(who && expect.objectContaining(who)),
 )
+
+it.each([
+  ['behind it', '26123000312612300032', '2612300032'],
+  ['before it', '26123000322612300031', '2612300032'],
+  ['in its middle', '26123261230003200031', '2612300032'],
+  ['the same once more', '26123000312612300031', '2612300031'],
+  ['a digit too many', '26123000311', undefined],
+  ['another digit', '2612300032', undefined],
+  ['somebody’s telephone number', '261230003113800138000', undefined],
+])('finds the number that was scanned into the last one: %s', (_, value, code) => {
+  expect(typedInto(value, '2612300031')).toBe(code)
+})
+
+it.each([
+  ['李秀英2612300032', '2612300031', '2612300032'],
+  ['TJ-2026-000124', 'TJ-2026-000123', 'TJ-2026-000124'],
+  ['2612300031', '', '2612300031'],
+  ['李秀英', '', undefined],
+  ['wang 13800138000', '2612300031', undefined],
+  ['439921196002612309', '2612300031', undefined],
+  ['439921196002612309', '', undefined],
+])('knows of what was typed as the name, %s, which part is a scanned number', (value, number, code) => {
+  expect(typedBehind(value, number)).toBe(code)
+})
 
 it('keeps one entry an exam number, found under the name that was corrected, and a damaged list beside the new one', () => {
   installTestPlatform()
