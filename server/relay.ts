@@ -76,6 +76,9 @@ const FORMER_REQUEST_ID = 'x-request-id'
 const LONGEST_ID = 100
 const REMEMBERED_MS = 10 * 60_000
 const REPEATED = new RelayError('no-reply', '与平台的连接中断')
+const FROM_ELSEWHERE = new RelayError('refused', '只转发本应用的请求')
+/** They say nothing of a server. */
+const UNREPORTED: readonly RelayError[] = [REPEATED, FROM_ELSEWHERE]
 
 /** A firewall may drop packets without a word, and the application gives up before the connection does. */
 const LONGEST_CONNECTING_MS = 10_000
@@ -122,7 +125,7 @@ export function createRelay({
     }
     try {
       const { method = '' } = request
-      if (!isFromApplication(request.headers)) throw new RelayError('refused', '只转发本应用的请求')
+      if (!isFromApplication(request.headers)) throw FROM_ELSEWHERE
       if (!['GET', 'POST', 'PUT'].includes(method)) throw new RelayError('refused', `不转发 ${method} 请求`)
       url = allowedUrl(targetOf(request), allowedOrigins)
       if (Number(request.headers['content-length']) > sizeLimit) throw tooLarge(sizeLimit)
@@ -156,7 +159,7 @@ export function createRelay({
             ? new RelayError('timeout', '平台没有及时答复')
             : new RelayError('no-reply', '与平台的连接中断', error)
       const isDeviceGone = finished.signal.aborted || request.errored
-      if (!isDeviceGone && failure !== REPEATED) reportOnce(failure.message, failure.cause)
+      if (!isDeviceGone && !UNREPORTED.includes(failure)) reportOnce(failure.message, failure.cause)
       response.writeHead(statuses[failure.reason], {
         'content-type': 'application/json',
         'x-relay-error': failure.reason,
@@ -209,6 +212,7 @@ function send({
     const isSecure = url.protocol === 'https:'
     const { request } = isSecure ? https : http
     let wasReached = false
+    let isTrusted = !isSecure
     // Not every server takes a body whose length it doesn't know.
     const length = source && pick(source.headers, ['content-length'])
     const call = request(url, { method, headers: { ...headers, ...length }, signal, agent: false })
@@ -217,7 +221,10 @@ function send({
       socket.on('connect', () => {
         wasReached = true
       })
-      socket.on(isSecure ? 'secureConnect' : 'connect', () => clearTimeout(connecting))
+      socket.on(isSecure ? 'secureConnect' : 'connect', () => {
+        isTrusted = true
+        clearTimeout(connecting)
+      })
     })
     call.on('response', (reply) => {
       if (Number(reply.statusCode) >= 200) resolve(reply)
@@ -225,7 +232,7 @@ function send({
     })
     call.on('error', (error) => {
       // The request is sent only after the certificate has been accepted.
-      if ((call.socket as TLSSocket | null)?.authorizationError) {
+      if (!isTrusted && (call.socket as TLSSocket | null)?.authorizationError) {
         return reject(new RelayError('not-taken', '与平台的安全连接没有建立，请联系管理员', error))
       }
       const isKnown = wasReached || signal.aborted || error instanceof RelayError
@@ -259,7 +266,9 @@ async function callServer(first: ServerCall): Promise<IncomingMessage> {
     const { url, source, signal } = call
     const reply = await send(call).catch((error) => {
       // The first server did answer.
-      throw redirects && !signal.aborted ? moved(`转到了 ${url.origin}，那里没有答复`, error.cause) : error
+      throw redirects && !signal.aborted
+        ? moved(`转到了 ${url.origin}，那里没有答复`, error.cause ?? error)
+        : error
     })
     const { location } = reply.headers
     if (![301, 302, 303, 307, 308].includes(reply.statusCode ?? 0) || !location) return reply

@@ -8,13 +8,12 @@ export function numberSetting(name: string, fallback: number): number {
   return value
 }
 
-/** Addresses with commas or semicolons between them, also Chinese ones; of each only scheme, host and port count. */
+/** Addresses with blanks, commas or semicolons between them, also Chinese ones; of each only scheme, host and port count. */
 export function originsSetting(name: string, fallback: string[]): string[] {
   const text = process.env[name]
   if (text === undefined) return fallback
   return text
-    .split(/[,，、;；]/)
-    .map((item) => item.trim())
+    .split(/[\s,，、;；]/)
     .filter(Boolean)
     .map((item) => {
       if (!/^https?:\/\//.test(item) || !URL.canParse(item)) {

@@ -22,7 +22,8 @@ const timeLimit = (): Promise<never> =>
 
 /**
  * True for a page that is shown although the browser doesn't trust its certificate: it loads everything then, but keeps
- * nothing for use without a network. On a weak line, or behind a network's own login page, the page gets nothing either.
+ * nothing for use without a network. On a weak line, or behind a network's own login page, the page doesn't get the script
+ * either.
  */
 export async function isCertificateRefused(): Promise<boolean> {
   const refusal = await navigator.serviceWorker?.register('/sw.js').then(
@@ -32,7 +33,8 @@ export async function isCertificateRefused(): Promise<boolean> {
   return (
     refusal?.name === 'SecurityError' &&
     (await fetch('/sw.js').then(
-      ({ ok }) => ok,
+      ({ ok, redirected, headers }) =>
+        ok && !redirected && /javascript/.test(headers.get('content-type') ?? ''),
       () => false,
     ))
   )

@@ -44,41 +44,48 @@ const finished = <T>(request: IDBRequest<T>) =>
   })
 
 let connection: Promise<IDBDatabase> | undefined
-/** A storage that is empty from then on isn't a new device's. */
-let wasOpen = false
+/** When the last connection ended. A storage that is empty from then on isn't a new device's. */
+let endedAt: number | undefined
 
 async function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open('storage', 1)
   request.onupgradeneeded = () => {
     request.result.createObjectStore(TABLE)
-    if (wasOpen) tellCleared()
+    if (endedAt !== undefined) tellCleared()
   }
   const database = await finished(request)
-  wasOpen = true
   // The browser may end a connection by itself: after an error on the device, or because somebody clears its data.
   database.onclose = () => {
-    connection = undefined
+    end(database)
     // At once, to find out which. After a failure whatever is saved next tries again.
     connect().catch(() => {})
   }
   return database
 }
 
+/** One on which a write has failed may be ending, and never answers again. */
+function end(database: IDBDatabase): void {
+  if (!database.onclose) return
+  database.onclose = null
+  database.close()
+  connection = undefined
+  endedAt = Date.now()
+}
+
 /** While the browser clears its data it opens nothing, and what is to be saved waits. */
-async function openAgain(): Promise<IDBDatabase> {
-  const deadline = Date.now() + LONGEST_CLEARING_MS
+async function openAgain(since: number): Promise<IDBDatabase> {
   for (;;) {
     try {
       return await openDatabase()
     } catch (error) {
-      if (Date.now() > deadline) throw error
+      if (Date.now() > since + LONGEST_CLEARING_MS) throw error
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }
 }
 
 function connect(): Promise<IDBDatabase> {
-  connection ??= (wasOpen ? openAgain() : openDatabase()).catch((error) => {
+  connection ??= (endedAt === undefined ? openDatabase() : openAgain(endedAt)).catch((error) => {
     connection = undefined
     throw error
   })
@@ -92,8 +99,9 @@ async function load(): Promise<Map<string, Kept>> {
 }
 
 async function write(entries: [key: string, value: Kept | undefined][]): Promise<void> {
-  const transaction = (await connect()).transaction(TABLE, 'readwrite', { durability: 'strict' })
-  await new Promise<void>((resolve, reject) => {
+  const database = await connect()
+  const written = new Promise<void>((resolve, reject) => {
+    const transaction = database.transaction(TABLE, 'readwrite', { durability: 'strict' })
     transaction.oncomplete = () => resolve()
     transaction.onabort = () => reject(transaction.error)
     const table = transaction.objectStore(TABLE)
@@ -102,6 +110,10 @@ async function write(entries: [key: string, value: Kept | undefined][]): Promise
       else table.put(value, key)
     }
     transaction.commit()
+  })
+  await written.catch((error) => {
+    end(database)
+    throw error
   })
 }
 
@@ -191,7 +203,7 @@ function tellCleared(): void {
   void platform.feedback.ask({
     title: '本机数据已被清除',
     content:
-      '浏览器清除了本应用保存的全部数据。应用关闭或刷新之前，记录和照片还可以上传，之后就找不回来了。\n请不要关闭应用，现在就连接网络，在个人档案列表中点「一键上传」。全部上传以后，再重新打开应用并同步数据。',
+      '浏览器清除了本应用保存的全部数据。应用关闭或刷新之前，记录和照片还可以上传，之后就找不回来了。\n请不要关闭应用，现在就连接网络，在个人档案列表中点「一键上传」，再到其他列表上传其余的记录。各列表都没有“未上传”和“上传失败”以后，再重新打开应用并同步数据。',
     confirm: '知道了',
     cancel: false,
   })
