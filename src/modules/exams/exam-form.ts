@@ -61,6 +61,7 @@ export const tableOf = ({ cards }: ExamForm, renumbered?: Rule): FormTable => ({
           key: 'barcodeNum',
           placeholder: '请输入',
           digits: true,
+          typedOver: true,
           marked: true,
           on: { blur: renumbered },
         },

@@ -69,6 +69,7 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], examined
   ['another one comes after the save', { editing: true }, '2024-03-08', ['心电图：房颤'], '2024-03-08'],
   ['it is completed later', { editing: true }, '2024-02-08', ['心电图正常'], '2024-01-05'],
   ['another one takes its place later', { editing: true }, '2024-02-08', ['胸', '胸片'], '2024-02-08'],
+  ['another one is pasted over it', { editing: true }, '2024-02-08', ['胸片正常'], '2024-02-08'],
 ])('knows the day of a finding when %s', (_, state, followupDate, typed, examined) => {
   vi.useFakeTimers({ now: new Date('2024-03-08T12:00'), toFake: ['Date'] })
   const field: Field = {

@@ -70,12 +70,20 @@ export const planMissingDate: Rule = (form, value) => {
   if (!form.record.nextFlupDate) renewNextDate(form, value)
 }
 
-/** With a new value: the day that stands at `key` came along with the old one. */
+/** Examinations are of the visit's day, unless the doctor says something else. A picture was taken on any. */
+const isUndated = (form: Form, key: string) =>
+  key === 'checkDate' && !form.record[key] && form.shownKeys().includes(key)
+
+/** With a new value: the day that stands at `key` came along with the old one, or nobody knew it. */
 export const dateAnew =
   (key: string): Rule =>
   (form) => {
-    if (form.origins[key]) form.fill({ [key]: form.record.followupDate })
+    if (form.origins[key] || isUndated(form, key)) form.fill({ [key]: form.record.followupDate })
   }
+
+/** Nothing is left of what stood there. */
+const isRewritten = (now: string, before: string) =>
+  now.length < 2 || (now[0] !== before[0] && !now.includes(before) && !before.includes(now))
 
 /**
  * Another finding is of the visit's day. Whoever has taken the old one out writes another, be it in the same words. After
@@ -86,7 +94,7 @@ export function dateFinding(finding: string, day: string): Rule {
   const follow = withWayBack([day], [finding], renew)
   return (form, value, before) => {
     const { record, replaced, state } = form
-    if (text(value).trim().length < 2) {
+    if (isRewritten(text(value).trim(), text(before?.[finding]).trim())) {
       replaced.delete(follow)
       renew(form, value)
     } else if (!state.editing || record.followupDate === today()) follow(form, value, before)

@@ -26,13 +26,17 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
   ...joinLists(lists, { now: values, shown: {} }, stored),
 })
 
-/** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met in that way. */
-export function asMetSince(stored: FormRecord, { visitEffect, followupMeth }: FormRecord): FormRecord {
+/** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met so and by them. */
+export function asMetSince(
+  stored: FormRecord,
+  { visitEffect, followupMeth, flupDocId, flupDoc }: FormRecord,
+): FormRecord {
   const outdated = ['followupMeth', ...whyMissed(stored)].filter((key) => key in stored)
   return {
     ...stored,
     ...Object.fromEntries(outdated.map((key) => [key, ''])),
     ...given({ visitEffect, followupMeth }),
+    ...(!isEmptyFor.required(flupDocId) && { flupDocId, flupDoc }),
   }
 }
 
