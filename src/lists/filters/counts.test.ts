@@ -43,6 +43,8 @@ it('counts a resident once in a quarter, and as not visited until the month of t
 it('counts who is due on each local day, by the latest visit', async () => {
   const days = await readDayCounts(counted, 'nextFlupDate', '')
   expect(Object.fromEntries(days)).toEqual({ '2026-05-31': 2 })
+  const all = await readDayCounts(counted, 'nextFlupDate', '', true)
+  expect(Object.fromEntries(all)).toEqual({ '2026-04-01': 1, '2026-05-31': 2 })
 })
 
 it.each([

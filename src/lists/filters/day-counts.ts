@@ -24,11 +24,12 @@ export async function readDayCounts(
   records: CountedRecords,
   dateField: string,
   divisionId: string,
+  countsAll = false,
 ): Promise<DayCounts> {
   const offset = new Date().getTimezoneOffset() * 60_000
   const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
   const conditions = [isCounted(records, divisionId, values)]
-  if (dateField === 'nextFlupDate') conditions.push(isLatest(records))
+  if (dateField === 'nextFlupDate' && !countsAll) conditions.push(isLatest(records))
   const rows = await readUnlessUnchanged<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
      FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${conditions.join(' AND ')} GROUP BY day`,
