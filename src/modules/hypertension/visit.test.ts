@@ -224,7 +224,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     expect(record.followupClass).toBe(own)
   })
 
-  const MET = { visitEffect: '1', followupMeth: '2' }
+  const MET = { visitEffect: '1', followupMeth: '2', flupDocId: 'D7', flupDoc: '' }
   const MISSED = { visitEffect: '2', noVisitReason: '4', followupMeth: '3' }
   const ENDED = { ...MISSED, visitEffect: '3' }
   it.each<[what: string, other: FormRecord, stored: FormRecord, kind: string, record: FormRecord]>([

@@ -29,7 +29,7 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
 /** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met so and by them. */
 export function asMetSince(
   stored: FormRecord,
-  { visitEffect, followupMeth, flupDocId, flupDoc }: FormRecord,
+  { visitEffect, followupMeth, flupDocId, flupDoc = '' }: FormRecord,
 ): FormRecord {
   const outdated = ['followupMeth', ...whyMissed(stored)].filter((key) => key in stored)
   return {
