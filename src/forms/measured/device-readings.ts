@@ -127,7 +127,8 @@ interface PressureKeys {
   heart?: string
 }
 
-const KEPT = 3
+/** Nobody cuffs more people ahead. */
+const MOST_REPLACED = 3
 
 /**
  * A second measurement takes the place of the first. In a full room it may be the next resident's already, so what it has
@@ -136,10 +137,11 @@ const KEPT = 3
 function measureAgain(form: Form, keys: readonly string[], values: FormRecord, text: string): void {
   const { record, origins } = form
   const pressure = () => keys.map((key) => record[key]).join('/')
-  const [before, { replaced = [] } = {}] = [pressure(), origins[keys[0]!]]
+  const before = pressure()
+  const replaced = origins[keys[0]!]?.replaced ?? []
   const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
   form.measure(values, text)
-  const last = isOfToday && before !== pressure() ? [before, ...replaced].slice(0, KEPT) : replaced
+  const last = isOfToday && before !== pressure() ? [before, ...replaced].slice(0, MOST_REPLACED) : replaced
   if (last.length)
     for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: last }
 }

@@ -195,12 +195,11 @@ const convert: Opening = async (kind, query, around) => {
   }
   const isMetSince = isLostForNow(record) && wasMet(kind, other, converted)
   const known = isMetSince ? asMetSince(record, converted.record) : record
-  const stored = { record: known, origins: {} }
   // Whoever was missed has told nothing: that is as in any new visit. A doctor's name stays with the number.
   const said = { ...given(known), flupDoc: known.flupDoc ?? '' }
   const begun = isMetSince
-    ? layOver(await copyFor(kind, sameDay, around, day), { ...stored, record: said })
-    : stored
+    ? layOver(await copyFor(kind, sameDay, around, day), { record: said, origins: {} })
+    : { record, origins: {} }
   const { record: values, origins } = layOverStored(begun, converted)
   return {
     record: { ...kind.blank, ...joinVisit(known, values, listsOf(kind)), ...unitOf(kind, around) },

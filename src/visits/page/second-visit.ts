@@ -100,12 +100,12 @@ export function addToVisit(kind: VisitKind, form: Form, opened: Carried, stored:
   }
   const joined = { ...form, record }
   const missing = getMissingFields(joined, kind.rules(joined))
-  const isNeeded = (key: string) =>
+  const isNeeded = ([key]: [string, unknown]) =>
     missing.includes(key) || (isAboutThePerson(key) && isEmptyFor.required(record[key]))
   // An answer of the afternoon can hide a text of the morning.
   return asAnswered(form, stored, {
     ...record,
-    ...Object.fromEntries(Object.entries(given(now)).filter(([key]) => isNeeded(key))),
+    ...Object.fromEntries(Object.entries(given(now)).filter(isNeeded)),
     ...joinLists(listsOf(kind), { now, shown: opened.record }, stored),
   })
 }
