@@ -82,8 +82,6 @@ export interface TextField<K extends string = string> extends FieldBase<K> {
   lines?: number
   /** Phones offer the keyboard with digits. */
   digits?: true
-  /** Whoever enters the box types another number over the one that stands there. */
-  typedOver?: true
 }
 
 export interface NumberField<K extends string = string>

@@ -148,7 +148,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
       { kind: 'select', label: '民族', key: 'nation', options: 'nationList', searchable: true },
       { kind: 'date', label: '出生日期', key: 'birthDate' },
       { kind: 'select', label: '常住类型', key: 'residentType', options: 'hujiList' },
-      { kind: 'text', label: '本人电话', key: 'phoneNum', typedOver: true },
+      { kind: 'text', label: '本人电话', key: 'phoneNum' },
       { kind: 'text', label: '工作单位', key: 'company' },
       { kind: 'text', label: '联系人姓名', key: 'contactName' },
       { kind: 'number', label: '联系人电话', key: 'contactTel', grouped: true },

@@ -28,7 +28,7 @@ const about: Card<keyof typeof blankScreening> = {
     ...residentFields,
     { kind: 'choice', label: '性别', key: 'sexCode', options: () => sexes },
     { kind: 'date', label: '出生日期', key: 'birthday' },
-    { kind: 'text', label: '本人电话', key: 'mobileNumber', typedOver: true },
+    { kind: 'text', label: '本人电话', key: 'mobileNumber' },
     { kind: 'choice', label: '登记方式', key: 'registerType', options: () => registerTypes },
     {
       kind: 'select',

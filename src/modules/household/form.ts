@@ -28,7 +28,7 @@ export const householdForm = (accountGrid: string): FormTable => ({
       fields: [
         { kind: 'slot', label: '户主姓名', name: 'head', key: 'headResidentName' },
         { kind: 'text', label: '身份证号', key: 'headCertNum' },
-        { kind: 'text', label: '家庭电话', key: 'familyPhone', typedOver: true },
+        { kind: 'text', label: '家庭电话', key: 'familyPhone' },
         { kind: 'text', label: '家庭总人口', key: 'familyMemNumber' },
         { kind: 'text', label: '现住人口数', key: 'currentPopulation' },
         { kind: 'text', label: '居住面积（㎡）', key: 'housingArea' },

@@ -189,8 +189,8 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
       title: '签约基础信息',
       fields: [
         { kind: 'slot', label: '签约代表', name: 'contractor', key: 'contractor', marked: true },
-        { kind: 'text', label: '家庭电话', key: 'familyPhone', typedOver: true },
-        { kind: 'text', label: '手机号码', key: 'phoneNum', typedOver: true },
+        { kind: 'text', label: '家庭电话', key: 'familyPhone' },
+        { kind: 'text', label: '手机号码', key: 'phoneNum' },
         {
           kind: 'select',
           label: '签约团队',
@@ -201,7 +201,7 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
           on: { change: selectTeam },
         },
         { kind: 'slot', label: '签约医生', name: 'doctor', key: 'contractDocId', marked: true },
-        { kind: 'text', label: '签约团队联系电话', key: 'teamMobile', typedOver: true },
+        { kind: 'text', label: '签约团队联系电话', key: 'teamMobile' },
         { kind: 'text', label: '甲方确认', key: 'assesDocName', marked: true },
         { kind: 'slot', label: '乙方确认', name: 'partyB', key: 'partybName', marked: true },
       ],
