@@ -3,7 +3,7 @@
 export interface NumberLimits {
   /** Takes digits alone. */
   whole?: boolean
-  /** Fewer digits are no number yet, and a sign between them is a slip. */
+  /** Fewer digits are no number yet, and a sign behind them is a slip that goes with the next digit. */
   leastDigits?: number
   /** The number of a telephone, say, which people write with blanks and dashes. */
   grouped?: boolean
@@ -54,11 +54,12 @@ export const ungrouped = (typed: string): string =>
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
   const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
+  const [, first = '', next] = text.match(/^(\d+)\W+(\d+)$/) ?? []
+  if (next && first.length < leastDigits) return readTypedNumber(first + next, before, limits)
   const [, parts, of] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
   if (parts) return { text: of ? String(Number((Number(parts) / Number(of)).toFixed(3))) : text }
   // A sign behind the number stays until the box is left: without it the next digit would join the number.
   const [, number, sign] = text.match(whole ? /^(\d+)(\W+)$/ : /^(\d+\.?\d*)([^\w.]+)$/) ?? []
-  if (number && number.length < leastDigits) return { text: number, warning: NOT_A_NUMBER }
   if (number) return { text: readTypedNumber(number, '', limits).text + sign, warning: NOT_A_NUMBER }
   if (decimals !== undefined && !/\d[^\w.]/.test(text)) return limitDecimals(text, decimals, maximum)
   if ((whole ? /^\d*$/ : /^\d*\.?\d*$/).test(text)) return { text }
