@@ -7,7 +7,7 @@ export interface ExamForm {
   /** What was found. */
   cards: readonly Card[]
   blank: StoredRecord
-  /** All that is found together with the value under a key: a new value leaves nothing of what was found before. */
+  /** All that was read from the value under a key: another one in its place leaves nothing of that. */
   foundWith: Readonly<Record<string, readonly string[]>>
   /** Notes what its rules have to know of the record that was put into the form. */
   opened?: (form: Form) => void
@@ -32,7 +32,7 @@ export function addFindings(
   record: StoredRecord,
 ): StoredRecord {
   const filled = Object.entries(record).filter(([key, value]) => value !== (blank[key] ?? ''))
-  const outdated = filled.flatMap(([key]) => foundWith[key] ?? [])
+  const outdated = filled.flatMap(([key]) => (known[key] ? (foundWith[key] ?? []) : []))
   return {
     ...known,
     ...Object.fromEntries(outdated.map((key) => [key, blank[key]])),
@@ -61,7 +61,6 @@ export const tableOf = ({ cards }: ExamForm, renumbered?: Rule): FormTable => ({
           key: 'barcodeNum',
           placeholder: '请输入',
           digits: true,
-          typedOver: true,
           marked: true,
           on: { blur: renumbered },
         },

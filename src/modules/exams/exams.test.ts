@@ -132,9 +132,15 @@ const trace = { pictPath: 'ecg/1.txt', electrocardiogramDec: '心房颤动，异
 const unread = { electrocardiogramDec: '', electrocardiogramResult: '3' }
 
 it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord, all: StoredRecord]>([
-  ['a new strip', urineForm, strip, { urPrtn: '-' }, { urPrtn: '-', urGls: '', rbc: '3' }],
-  ['what was counted by hand', urineForm, strip, { rbc: '5' }, { ...strip, rbc: '5' }],
+  ['a value of the strip', urineForm, strip, { urPrtn: '-' }, { ...strip, urPrtn: '-' }],
   ['a new trace', ecgForm, trace, { pictPath: 'data:' }, { pictPath: 'data:', ...unread }],
+  [
+    'its first trace',
+    ecgForm,
+    { ...trace, pictPath: '' },
+    { pictPath: 'data:' },
+    { ...trace, pictPath: 'data:' },
+  ],
   [
     'a diagnosis',
     ecgForm,
@@ -149,6 +155,9 @@ it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord,
 
 it('takes what was read from the last trace away with it, and leaves what was written since', () => {
   const form = useForm({ table: tableOf(ecgForm), record: {}, settings: () => ({}) })
+  showExam(ecgForm, form, { ...trace, pictPath: '' })
+  takeTrace(form, 'data:1')
+  expect(form.record).toMatchObject({ ...trace, pictPath: 'data:1' })
   showExam(ecgForm, form, { ...trace, barcodeNum: 'E7' })
   takeTrace(form, 'data:1')
   expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...unread })

@@ -1,4 +1,4 @@
-import { text } from '@/common/values'
+import { isBlank, text } from '@/common/values'
 import type { EcgReading } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
 import type { ExamForm } from '../exam-form'
@@ -88,7 +88,8 @@ export const ecgForm: ExamForm = {
 
 /** In place of a stored trace it takes away what was read from that one, but nothing that was written since. */
 export function takeTrace(form: Form, pictPath: string): void {
-  const isKnown = (key: string) => key in form.origins
+  const isReplaced = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
+  const isKnown = (key: string) => isReplaced && key in form.origins
   const outdated = Object.entries(readFromTrace).filter(([key]) => isKnown(key))
   const hasVerdict = isKnown('electrocardiogramResult')
   form.fill({ ...Object.fromEntries(outdated), pictPath })

@@ -17,11 +17,9 @@ const toField = ({ key, label, shows }: (typeof urineValues)[number]): Field => 
   }
 }
 
-const ofStrip = urineValues.flatMap(({ key, device }) => (device ? key : []))
-
 export const urineForm: ExamForm = {
   kind: 'urineTest',
   blank: Object.fromEntries(urineValues.map(({ key }) => [key, ''])),
-  foundWith: Object.fromEntries(ofStrip.map((key) => [key, ofStrip])),
+  foundWith: {},
   cards: [{ title: '尿液数据', fields: urineValues.map(toField) }],
 }
