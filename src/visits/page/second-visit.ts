@@ -26,16 +26,19 @@ export const joinVisit = (stored: FormRecord, values: FormRecord, lists: readonl
   ...joinLists(lists, { now: values, shown: {} }, stored),
 })
 
-/** Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met so and by them. */
+/**
+ * Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met so and by them. The
+ * next date was for the next attempt.
+ */
 export function asMetSince(
   stored: FormRecord,
-  { visitEffect, followupMeth, flupDocId, flupDoc = '' }: FormRecord,
+  { visitEffect, followupMeth, nextFlupDate, flupDocId, flupDoc = '' }: FormRecord,
 ): FormRecord {
   const outdated = ['followupMeth', ...whyMissed(stored)].filter((key) => key in stored)
   return {
     ...stored,
     ...Object.fromEntries(outdated.map((key) => [key, ''])),
-    ...given({ visitEffect, followupMeth }),
+    ...given({ visitEffect, followupMeth, nextFlupDate }),
     ...(!isEmptyFor.required(flupDocId) && { flupDocId, flupDoc }),
   }
 }

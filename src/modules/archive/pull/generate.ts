@@ -2,6 +2,7 @@
 
 import { getCompeleteData } from '@/common/completeness'
 import { addMonths, dayOf, readDay } from '@/common/dates'
+import { isEmptyFor } from '@/common/emptiness'
 import { idNumberKey, isSameIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, recordsOf, text } from '@/common/values'
@@ -135,23 +136,26 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Pr
   const { checkup, followupDate, visits } = day
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const stored = sameDay && readRecord(sameDay.data)
+  // What was found on another day fills gaps alone.
+  const isOld = readDay(checkup.followupDate) !== followupDate
+  const isKnown = (key: string) => isOld && !isEmptyFor.required(stored?.[key])
+  const found = Object.fromEntries(Object.entries(valuesOf(kind, checkup)).filter(([key]) => !isKnown(key)))
   // What the doctor has entered that day stays where the check-up says nothing.
-  const record: StoredRecord = stored
-    ? joinVisit(stored, valuesOf(kind, checkup), [kind.drugs])
-    : newVisit(kind, day)
+  const record: StoredRecord = stored ? joinVisit(stored, found, [kind.drugs]) : newVisit(kind, day)
   // Who was examined has been met.
-  for (const key of whyMissed(record)) record[key] = ''
-  if (String(record.followupMeth) === BY_PHONE) record.followupMeth = AT_THE_CLINIC
-  const isNew = (key: string) => {
-    const value = checkup[kind.measurements[key]!]
-    return !isBlank(value) && text(value) !== text(stored?.[key])
-  }
+  const missed = whyMissed(record)
+  for (const key of missed) record[key] = ''
+  const isCalled = String(record.followupMeth) === BY_PHONE
+  if (isCalled && (missed.length || !isKnown('followupMeth'))) record.followupMeth = AT_THE_CLINIC
+  const isNew = (key: string) => !isBlank(found[key]) && text(found[key]) !== text(stored?.[key])
   // The doctor may have chosen the class of that day.
-  if (kind.classedBy.some(isNew) && (!stored || isClassByValues(stored)))
+  const isChosen = stored && (!isClassByValues(stored) || isKnown('followupClass'))
+  if (kind.classedBy.some(isNew) && !isChosen)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
-  // What was agreed on that day holds.
-  record.nextFlupDate = text(stored?.nextFlupDate) || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
+  // What was agreed on that day holds. Whoever was missed has agreed on nothing.
+  const agreed = missed.length ? '' : text(stored?.nextFlupDate)
+  record.nextFlupDate = agreed || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
   Object.assign(record, await fromArchive(record, !sameDay))
   record.compeleteRate = getCompeleteData(record, kind.completeness)

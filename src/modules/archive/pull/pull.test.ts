@@ -145,7 +145,10 @@ async function generate(checkups: Checkup[], chosenDay = ''): Promise<string[]> 
 const stored = { hyptensSymptoms: '3', systolicPress: '120', photo: 'data:a', flupDoc: '李医生' }
 const agreed = { followupMeth: '3', nextFlupDate: '2026-05-15' }
 /** What was true of one day, and who sent it. */
-const found = { reasonRef: '头痛', otherSigns: '眼底出血', waistline: '92', inputter: '王医生' }
+const found = {
+  ...{ reasonRef: '头痛', otherSigns: '眼底出血', checkDate: '2026-03-20' },
+  ...{ waistline: '92', inputter: '王医生' },
+}
 const drugs = [{ id: 'm1', drugName: '氨氯地平' }]
 
 it.each([
@@ -163,7 +166,7 @@ it.each([
         uploadStatus: '未上传',
         data: {
           ...{ flupDoc: '李医生', hyptensSymptoms: '3', photo: '', systolicPress: '150', id: '' },
-          ...{ reasonRef: '', otherSigns: '', waistline: '', inputter: '' },
+          ...{ reasonRef: '', otherSigns: '', checkDate: '', waistline: '', inputter: '' },
           ...{ followupMeth: '1', nextFlupDate: '2026-08-01' },
           hyptensFollowUpCurdrugstatList: [{ drugName: '氨氯地平' }],
         },
@@ -212,11 +215,13 @@ it.each([
   'says of nobody who was examined that they were missed, nor that a high pressure is satisfactory, after a visit %s',
   async (_, followupDate) => {
     useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 150 } })
-    const data = { certNumId, visitEffect: '2', noVisitReason: '1', systolicPress: '', followupClass: '1' }
+    const missed = { visitEffect: '2', noVisitReason: '1', nextFlupDate: '2026-05-08' }
+    const data = { certNumId, ...missed, systolicPress: '', followupClass: '1' }
     await addModel('followUp', { id: 5, type: 1, certNumId, followupDate, data: JSON.stringify(data) })
     await generate([checkup()])
-    const met = { visitEffect: '', noVisitReason: '', systolicPress: '150', followupClass: '2' }
-    expect((await rowsOf('followUp')).at(-1)).toMatchObject({ data: met })
+    const met = { visitEffect: '', noVisitReason: '', nextFlupDate: '2026-08-01' }
+    const measured = { systolicPress: '150', followupClass: '2' }
+    expect((await rowsOf('followUp')).at(-1)).toMatchObject({ data: { ...met, ...measured } })
   },
 )
 
@@ -230,6 +235,18 @@ it.each([
   await generate([checkup()])
   const { followupClass } = chosen
   expect(await rowsOf('followUp')).toMatchObject([{ data: { systolicPress: '150', followupClass } }])
+})
+
+it('fills only gaps of a visit with what was found on another day', async () => {
+  useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } })
+  const known = { systolicPress: '158', diastolicPress: '94', followupClass: '1', followupMeth: '3' }
+  const data = { certNumId, ...known, hyptensFollowUpCurdrugstatList: drugs }
+  await addModel('followUp', {
+    ...{ id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify({ ...data, weight: '' }) },
+  })
+  const checkListMainDrugUseList = [{ drugName: '缬沙坦' }]
+  await generate([checkup({ followupDate: '2026-04-20', checkListMainDrugUseList })], '2026-05-01')
+  expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, weight: '60' } }])
 })
 
 it('files the next visit where the resident lives by now, under the name of today', async () => {

@@ -84,6 +84,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
       'diastolicPress',
       'waistline',
       'otherSigns',
+      'checkDate',
       'auxiExam',
     ],
     step: '2.新建/更新高血压',
