@@ -78,7 +78,8 @@ async function openAgain(since: number): Promise<IDBDatabase> {
     try {
       return await openDatabase()
     } catch (error) {
-      if (Date.now() > since + LONGEST_CLEARING_MS) throw error
+      const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
+      if (isFull || Date.now() > since + LONGEST_CLEARING_MS) throw error
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }
