@@ -132,18 +132,21 @@ const MOST_REPLACED = 3
 
 /**
  * A second measurement takes the place of the first. In a full room it may be the next resident's already, so what it has
- * replaced stays readable beside it.
+ * replaced stays readable beside it. The keys of one value stand together.
  */
-function measureAgain(form: Form, keys: readonly string[], values: FormRecord, text: string): void {
+function measureAgain(form: Form, parts: readonly string[][], values: FormRecord, text: string): void {
   const { record, origins } = form
-  const pressure = () => keys.map((key) => record[key]).join('/')
-  const before = pressure()
-  const replaced = origins[keys[0]!]?.replaced ?? []
-  const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
+  const known = parts.map((keys) => {
+    const said = () => keys.map((key) => record[key]).join('/')
+    const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
+    return { keys, said, before: said(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
+  })
   form.measure(values, text)
-  const last = isOfToday && before !== pressure() ? [before, ...replaced].slice(0, MOST_REPLACED) : replaced
-  if (last.length)
-    for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: last }
+  for (const { keys, said, before, isOfToday, replaced } of known) {
+    const last = isOfToday && before !== said() ? [before, ...replaced].slice(0, MOST_REPLACED) : replaced
+    if (last.length)
+      for (const key of keys) if (origins[key]) origins[key] = { ...origins[key], replaced: last }
+  }
 }
 
 /** Takes what was measured, under the keys that the form has for it at that moment. */
@@ -159,9 +162,11 @@ export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => 
     return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
   }
   const measure: Form['measure'] = (values, text) => {
-    const { highPressure, lowPressure } = keysOf()
-    const keys = [highPressure, lowPressure].filter((key) => key !== undefined && key in values)
-    measureAgain(form, keys as string[], values, text)
+    const { highPressure, lowPressure, heart } = keysOf()
+    const parts = [[highPressure, lowPressure], [heart]].map((keys) =>
+      keys.filter((key) => key !== undefined && key in values),
+    )
+    measureAgain(form, parts as string[][], values, text)
   }
   takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], toRecord, undefined, measure)
 }
