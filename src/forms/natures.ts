@@ -78,11 +78,21 @@ export const undatedIn = (table: FormTable, record: FormRecord): string[] =>
     field.dates && isFound(field, record) && isEmptyFor.required(record[field.key]) ? field.key : [],
   )
 
-/** Of a stored record the values that came along from earlier ones, as far as it notes their days. */
-export function olderIn(table: FormTable, record: FormRecord, day: string): Origins {
-  const origins = datesIn(table).map(({ key, dates }) => {
+/**
+ * Of a record of this day the findings that came along, with their days: one of the resident's `earlier` records has that
+ * day, too. Any other day was typed.
+ */
+export function olderIn(
+  table: FormTable,
+  record: FormRecord,
+  day: string,
+  earlier: readonly FormRecord[],
+): Origins {
+  const origins = datesIn(table).map((field) => {
+    const { key, dates } = field
     const from = readDay(record[key])
-    if (!dates || !from || from >= day) return {}
+    const isKnown = (one: FormRecord) => isFound(field, one) && readDay(one[key]) === from
+    if (!dates || !from || from >= day || !earlier.some(isKnown)) return {}
     return carryOver(table, { [dates]: record[dates], [key]: from }, from, day).origins
   })
   return Object.assign({}, ...origins)

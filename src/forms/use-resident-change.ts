@@ -40,7 +40,7 @@ export interface ResidentChange {
   hasOne?: (certNumId: string) => Promise<boolean> | boolean
   /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
   beginFor: (person: Person, typed?: FormRecord) => Promise<void>
-  /** A stored record turns out to be about somebody else, who is named in the form by now. */
+  /** The record turns out to be about somebody else, who is named in the form by now. */
   moved?: (former: Person) => Promise<void>
   /** The device has put this into the form. It is no change of the doctor's. */
   learned?: (values: FormRecord) => void
@@ -237,7 +237,7 @@ export function useResidentChange(
       form.replaced.clear()
       // It was the former resident's.
       for (const value of Object.values(form.origins)) delete value.replaced
-      if (origin === 'stored' && !isCorrected(before, now)) await moved?.(before)
+      if (!isCorrected(before, now)) await moved?.(before)
       if (!(await describe(now))) return true
     }
     if (named.certNumId) knowAgain()

@@ -75,7 +75,7 @@ it.each([
 ])('a picture of the chest %s', (_, editing, drctDate) => {
   const form = useForm({ table: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
   const record = { followupDate: '2026-06-01', drctDate: '2026-05-20', drctJg: '两肺纹理增多' }
-  form.load(record, olderIn(copdVisit.form, record, record.followupDate))
+  form.load(record, olderIn(copdVisit.form, record, record.followupDate, [record]))
   form.set(fieldWith(copdVisit.form, 'drctJg')!.field, 'drctJg', '两肺纹理增多，结节', 'input')
   expect(form.record.drctDate).toBe(drctDate)
 })

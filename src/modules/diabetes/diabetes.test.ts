@@ -106,14 +106,14 @@ it('keeps an old long-term glucose and its day together until it is measured ane
   expect(record).toMatchObject({ ...earlier, fasBdGluMg: '' })
   expect(copy({ ...earlier, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
 
-  const stored = olderIn(diabetesForm, record, '2024-12-05')
+  const stored = olderIn(diabetesForm, record, '2024-12-05', [earlier])
   for (const from of [origins, stored]) {
     const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
     form.load(record, from)
     form.set(fieldWith(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
     expect(form.record.checkDate).toBe('2024-12-05')
   }
-  expect(olderIn(diabetesForm, record, '2024-04-20')).toEqual({})
+  expect(olderIn(diabetesForm, record, '2024-04-20', [earlier])).toEqual({})
 
   const second = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
   second.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })

@@ -244,7 +244,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       await addVisit(3, { ...lastVisit, ...TODAY, hyptensSymptoms: '', ...own })
       const query = glucoseVisit({ followupDate: '2024-03-05', ...other })
       const origins = { visitEffect: { text: '', day: '2024-01-05' } }
-      expect((await open({ ...query, kind, origins: other === MET ? origins : {} })).record).toMatchObject(
+      expect((await open({ ...query, kind, origins: own === MISSED ? origins : {} })).record).toMatchObject(
         record,
       )
     },
@@ -368,10 +368,10 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       { followupClass: '2', nextFlupDate: '2024-03-12' },
     ],
     [
-      'neither how nor why the resident was missed in the morning',
-      { visitEffect: '2', noVisitReason: '4', followupMeth: '3' },
+      'neither how nor why the resident was missed in the morning, nor when to try again',
+      { visitEffect: '2', noVisitReason: '4', followupMeth: '3', nextFlupDate: '2024-03-12' },
       { systolicPress: '131', diastolicPress: '81' },
-      { visitEffect: '1', noVisitReason: '', followupMeth: '1' },
+      { visitEffect: '1', noVisitReason: '', followupMeth: '1', nextFlupDate: '2024-03-18' },
     ],
     [
       'no reason for drugs left out that are taken regularly by now',
@@ -445,6 +445,23 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     vi.setSystemTime(new Date(2024, 3, 5, 7))
     const next = await open({ type: 'create', ...LI })
     expect(next.record).toMatchObject({ otherSigns, checkDate: days[1] })
+  })
+
+  it.each([
+    ['came along', '2024-01-05', TODAY.followupDate],
+    ['was typed', '2024-01-20', '2024-01-20'],
+  ])('examined again, has another finding where the day of the first %s', async (_, checkDate, day) => {
+    const xray = { otherSigns: '胸片', checkDate: '2024-01-05' }
+    await addVisit(3, { ...lastVisit, ...xray, followupDate: '2024-02-03' })
+    await addVisit(4, { ...lastVisit, ...TODAY, ...xray, checkDate })
+    const ways = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, glucoseVisit(TODAY)]
+    for (const query of ways) {
+      const { form, save } = await open(query)
+      form.fill({ systolicPress: '142', diastolicPress: '88' })
+      await save()
+      form.set(fieldWith(form.table, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
+      expect(form.record).toMatchObject({ followupDate: TODAY.followupDate, checkDate: day })
+    }
   })
 
   it('leaves the pressure of that day its class when both are taken over from an earlier visit', async () => {
@@ -624,13 +641,17 @@ describe('an open visit', () => {
       {
         ...{ systolicPress: '151', height: '160', weight: '55', bodyMassIndex: '21.48' },
         ...{ motionFrequency: '5', exerDura: '1', dailySmokingNum: '0', sltIntake: '' },
-        hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
+        ...{ otherSigns: '', checkDate: '2024-03-05', auxiExam: '' },
+        hyptensFollowUpCurdrugstatList: [{ drugName: '螺内酯' }, { drugName: '缬沙坦' }],
       },
     ],
     [
       'the same person with another digit',
       { ...LI, certNumId: '110119194803150131' },
-      { systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
+      {
+        ...{ systolicPress: '151', weight: '70', height: '1', sltIntake: '1', motionFrequency: '5' },
+        ...{ otherSigns: '胸片', checkDate: '2024-01-20', auxiExam: '眼底出血' },
+      },
     ],
     [
       'somebody without a visit',
@@ -642,10 +663,18 @@ describe('an open visit', () => {
     const drugs = { hyptensFollowUpCurdrugstatList: [{ medicineId: '7', drugName: '缬沙坦' }] }
     await addVisit(2, { ...complete, ...ZHANG, ...own, ...drugs, exerDura: '40', followupDate: '2024-01-05' })
     const entered = { systolicPress: '151', diastolicPress: '95', motionFrequency: '5' }
-    const dates = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05', checkDate: '2024-03-05' }
-    await addVisit(3, { ...lastVisit, reasonRef: '', refHosp: '', isRef: '', ...entered, ...dates })
+    const dates = { followupDate: '2024-03-05', nextFlupDate: '2024-06-05' }
+    const xray = { otherSigns: '胸片', checkDate: '2024-01-20' }
+    await addVisit(3, { ...lastVisit, reasonRef: '', refHosp: '', isRef: '', ...entered, ...xray, ...dates })
+    await addVisit(4, { ...lastVisit, ...xray, checkDate: '2024-01-05', followupDate: '2024-02-03' })
     useAppStore().signBookData = { hosNameCode: 'U1' }
     const { form, save } = await open({ type: 'edit', id: 3 })
+    // As taken over from an earlier visit, with another drug added since.
+    const list = 'hyptensFollowUpCurdrugstatList'
+    const imported = { auxiExam: '眼底出血', [list]: [{ drugName: '阿司匹林' }] }
+    form.fill(imported, { auxiExam: { text: '1月5日', day: '2024-01-05' } })
+    form.state.imported = imported
+    form.fill({ [list]: [...imported[list], { drugName: '螺内酯' }] })
     form.fill(person)
     feedback.answers = ['same']
     await save()

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { isOn } from '@/config/settings'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
-import type { Form } from '@/forms/types'
+import type { Form, FormRecord } from '@/forms/types'
 import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
@@ -85,6 +85,8 @@ export function useEarlierVisits(
     const { data, count } = buildImportData(items.value ?? [], ticked.value)
     // A date that is taken over on purpose is filled in, too.
     form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form)).origins)
+    // Some rows of a list may be changed now, and the others are still of then.
+    form.state.imported = { ...(form.state.imported as FormRecord | undefined), ...data }
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)

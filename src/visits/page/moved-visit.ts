@@ -13,20 +13,23 @@ import { answersBeside, listsOf } from './second-visit'
 const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
- * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else is as `former`
- * says, with which the visit was begun, and gives way to what it would have begun with for the right resident.
+ * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else came along from
+ * earlier days or is as `former` says, with which the visit was begun, and gives way to what it would have begun with for
+ * the right resident.
  */
 export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: Carried): Carried {
   const { table, record } = form
   const { record: begun, origins } = right
-  const isEntered = (key: string) => !isSame(record[key], former.record[key])
-  const together = table.cards
-    .flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
-    .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
-  const entered = Object.keys(record).filter(isEntered)
+  const cameAlong = (key: string) => form.origins[key]?.day !== undefined
+  const isEntered = (key: string) => !cameAlong(key) && !isSame(record[key], former.record[key])
+  const values = table.cards.flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
+  const days = values.flatMap(({ dayKey }) => dayKey ?? [])
+  const entered = Object.keys(record).filter((key) => isEntered(key) && !days.includes(key))
   const kept = new Set([
     ...entered,
-    ...together.filter((keys) => keys.some(isEntered)).flat(),
+    ...values
+      .filter(({ keys }) => keys.some(isEntered))
+      .flatMap(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])]),
     ...answersBeside(form, entered, begun),
   ])
   if (kind.classedBy?.some((key) => kept.has(key))) kept.add('followupClass')
@@ -37,10 +40,13 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
     !isAboutThePerson(key) &&
     natureOf(table, key) !== 'own'
   const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
-  const values: FormRecord = {
+  // Of lists the rows are changed one by one.
+  const along = Object.fromEntries(lists.filter(cameAlong).map((key) => [key, record[key]]))
+  const shown = { ...former.record, ...(form.state.imported as FormRecord | undefined), ...along }
+  const theirs: FormRecord = {
     ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
-    ...joinLists(lists, { now: record, shown: former.record }, begun),
+    ...joinLists(lists, { now: record, shown }, begun),
   }
-  const changed = Object.keys(values).filter((key) => !isSame(values[key], record[key]))
-  return { record: Object.fromEntries(changed.map((key) => [key, values[key]])), origins }
+  const changed = Object.keys(theirs).filter((key) => !isSame(theirs[key], record[key]))
+  return { record: Object.fromEntries(changed.map((key) => [key, theirs[key]])), origins }
 }

@@ -3,7 +3,7 @@ import { today } from '@/common/dates'
 import { text } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
 import { settingAt } from '@/forms/conditions'
-import { type Carried, carryOver, olderIn, undatedIn } from '@/forms/natures'
+import { type Carried, carryOver, undatedIn } from '@/forms/natures'
 import { type FormRecord, fieldWith } from '@/forms/types'
 import { texts } from '@/records/blank'
 import { hasTakenPlace, REFERRAL, whyMissed } from '../form/codes'
@@ -109,9 +109,7 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
       ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
       ...unitOf(kind, around),
     },
-    // A second visit of that day begins with the same old findings as the first.
     origins: {
-      ...olderIn(form, record, day),
       ...origins,
       ...Object.fromEntries(undated.map((key) => [key, { text: '', day: earlier.day }])),
     },

@@ -12,7 +12,7 @@ import {
   natureOf,
   olderIn,
 } from '@/forms/natures'
-import type { FormRecord } from '@/forms/types'
+import type { FormRecord, Origins } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { Gone, Refusal } from '@/records/refusal'
@@ -74,6 +74,17 @@ async function visitsBefore({ name }: VisitKind, certNumId: unknown, day: string
   return visits.filter(({ followupDate }) => followupDate && dayOf(followupDate) < day)
 }
 
+const recordIn = (kind: VisitKind, visit: StoredVisit): FormRecord =>
+  takeFirstMark(formOf(kind, visit) ?? {}).record
+
+/** The findings that a visit of this day has from earlier ones. Mostly there is none, and nothing has to be read. */
+export async function cameAlong(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
+  const older = (earlier: readonly FormRecord[]) => olderIn(kind.form, record, day, earlier)
+  if (!Object.keys(older([record])).length) return {}
+  const earlier = await visitsBefore(kind, record.certNumId, day)
+  return older(earlier.map((visit) => recordIn(kind, visit)))
+}
+
 /**
  * What a visit of this day begins with that goes on from an earlier one. Whoever was missed there has told nothing: that is
  * as the last visit says that took place.
@@ -84,13 +95,15 @@ async function copyFor(
   around: Surroundings,
   day = today(),
 ): Promise<Carried> {
-  const recordIn = (one: StoredVisit) => takeFirstMark(formOf(kind, one) ?? {}).record
   const copied = (one: StoredVisit) =>
-    copyOf(kind, around, { record: recordIn(one), day: dayOf(one.followupDate) || today() }, day)
-  const last = copied(visit)
-  if (hasTakenPlace(recordIn(visit))) return last
+    copyOf(kind, around, { record: recordIn(kind, one), day: dayOf(one.followupDate) || today() }, day)
+  const { record: begun, origins: from } = copied(visit)
+  // A second visit of that day begins with the same old findings as the first.
+  const older = dayOf(visit.followupDate) === day ? await cameAlong(kind, begun, day) : {}
+  const last = { record: begun, origins: { ...older, ...from } }
+  if (hasTakenPlace(recordIn(kind, visit))) return last
   const earlier = await visitsBefore(kind, visit.certNumId, dayOf(visit.followupDate))
-  const met = earlier.find((one) => hasTakenPlace(recordIn(one)))
+  const met = earlier.find((one) => hasTakenPlace(recordIn(kind, one)))
   if (!met) return last
   const { record, origins } = copied(met)
   const told = Object.keys(record).filter(
@@ -129,7 +142,7 @@ const edit: Opening = async (kind, query, around) => {
   const { record, isFirst } = readForm(kind, visit)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
-    origins: olderIn(kind.form, record, dayOf(visit.followupDate)),
+    origins: await cameAlong(kind, record, dayOf(visit.followupDate)),
     read: record,
     id: Number(visit.id),
     isFirst,
@@ -197,9 +210,10 @@ const convert: Opening = async (kind, query, around) => {
   const known = isMetSince ? asMetSince(record, converted.record) : record
   // Whoever was missed has told nothing: that is as in any new visit. A doctor's name stays with the number.
   const said = { ...given(known), flupDoc: known.flupDoc ?? '' }
+  const older = await cameAlong(kind, record, day)
   const begun = isMetSince
-    ? layOver(await copyFor(kind, sameDay, around, day), { record: said, origins: {} })
-    : { record, origins: {} }
+    ? layOver(await copyFor(kind, sameDay, around, day), { record: said, origins: older })
+    : { record, origins: older }
   const { record: values, origins } = layOverStored(begun, converted)
   return {
     record: { ...kind.blank, ...joinVisit(known, values, listsOf(kind)), ...unitOf(kind, around) },

@@ -27,7 +27,7 @@ import { afterSave } from './after-save'
 import { dropDraft, findDraft } from './draft'
 import { asBegunFor } from './moved-visit'
 import { firstVisit, type Surroundings } from './new-visit'
-import { beginningFor, type OpenedVisit, openVisit } from './open-visit'
+import { beginningFor, cameAlong, type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -95,25 +95,29 @@ export function useVisitPage(kind: VisitKind) {
     return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : read(query)
   }
 
-  /** The former resident's weight, habits and drugs are nobody else's. */
+  /** The former resident's weight, habits and drugs are nobody else's. Into a new visit they came by an import alone. */
   async function moved(former: Person): Promise<void> {
     const { certNumId } = form.record
-    const stored = { id: openId.value, day: dayOfForm(form) }
-    const beginning = (resident: unknown) =>
-      beginningFor(kind, resident, surroundings(), stored).catch((error) => {
+    const visit = { id: openId.value, day: dayOfForm(form) }
+    const beginning = async (resident: unknown) => {
+      if (visit.id === undefined) return undefined
+      return beginningFor(kind, resident, surroundings(), visit).catch((error) => {
         console.warn('读取上次随访失败', errorText(error))
         return undefined
       })
+    }
     const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
-    if (!his || form.record.certNumId !== certNumId) return
-    const first = () => firstVisit(kind, surroundings(), { record: {}, origins: {} }, stored.day)
-    const { record, origins } = asBegunFor(kind, form, his, hers ?? first())
+    if ((!his && !form.state.imported) || form.record.certNumId !== certNumId) return
+    const first = firstVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
+    const { record, origins } = asBegunFor(kind, form, his ?? first, hers ?? first)
+    form.state.imported = undefined
     form.fill(record, origins)
     conclude(form, Object.keys(record))
   }
 
   async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
     isFirst = found.isFirst
+    form.state.imported = undefined
     if (isConverted) {
       conclude(form, Object.keys(form.record))
       kind.afterConversion?.(form)
@@ -153,8 +157,12 @@ export function useVisitPage(kind: VisitKind) {
     save,
     async follow() {
       isFirst = saved?.isFirst === true
-      // What the visit of that day had already is as new as that.
-      for (const key of saved?.theirs ?? []) delete form.origins[key]
+      if (saved?.theirs.length) {
+        // What the visit of that day had already is as new as that, but for old findings.
+        for (const key of saved.theirs) delete form.origins[key]
+        const day = readDay(saved.record.followupDate)
+        Object.assign(form.origins, await cameAlong(kind, form.record, day).catch(() => ({})))
+      }
       dropDraft(source, form.record.certNumId)
       if (saved) await afterSave(kind, form, saved, app.userInfo)
       await history.read()
