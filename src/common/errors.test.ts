@@ -17,6 +17,7 @@ it.each([
   ['Login failed: HTTP 503', '登录平台失败，请稍后再试；仍然失败时请核对设置中的平台地址和密钥'],
   ['Connect failed', '连接失败，请检查网络后重试'],
   ['SQLITE_FULL: sqlite3 result code 13: database or disk is full', '设备存储空间已满，请清理后重试'],
+  ['Encountered full disk while opening backing store for indexedDB.open.', '设备存储空间已满，请清理后重试'],
   [
     'The operation failed because it would cause the application to exceed its storage quota.',
     '设备存储空间已满，请清理后重试',
