@@ -79,8 +79,8 @@ export const undatedIn = (table: FormTable, record: FormRecord): string[] =>
   )
 
 /**
- * Of a record of this day the findings that came along, with their days: one of the resident's `earlier` records has that
- * day, too. Any other day was typed.
+ * Of a record of this day the findings that came along, with their days: one of the resident's `earlier` records has them,
+ * too. Any other day was typed.
  */
 export function olderIn(
   table: FormTable,
@@ -88,11 +88,10 @@ export function olderIn(
   day: string,
   earlier: readonly FormRecord[],
 ): Origins {
-  const origins = datesIn(table).map((field) => {
-    const { key, dates } = field
+  const origins = datesIn(table).map(({ key, dates }) => {
     const from = readDay(record[key])
-    const isKnown = (one: FormRecord) => isFound(field, one) && readDay(one[key]) === from
-    if (!dates || !from || from >= day || !earlier.some(isKnown)) return {}
+    if (!dates || !from || from >= day) return {}
+    if (!earlier.some((one) => readDay(one[key]) === from && isSame(one[dates], record[dates]))) return {}
     return carryOver(table, { [dates]: record[dates], [key]: from }, from, day).origins
   })
   return Object.assign({}, ...origins)

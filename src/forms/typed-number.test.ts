@@ -34,6 +34,15 @@ it.each([
   expect(readTypedNumber(typed, '', { decimals: 1, maximum: 999.9 })).toEqual({ text, warning })
 })
 
+it.each([
+  ['1.', '1', '1.'],
+  ['1.4', '1.', '14'],
+  ['14.', '14', '14.'],
+  ['8.5', '', ''],
+])('takes %j, typed after %j, for the %j of a pressure', (typed, before, text) => {
+  expect(readTypedNumber(typed, before, { whole: true, leastDigits: 2 }).text).toBe(text)
+})
+
 it('puts the groups of a telephone number together', () => {
   const copied = ['\u202d13800138000\u202c', '+86 138 0013 8000', '13800138000。\u202c']
   for (const typed of ['138 0013 8000', '138-0013-8000', '１３８００１３８０００', ...copied])

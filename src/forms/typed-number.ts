@@ -55,7 +55,8 @@ export function readTypedNumber(typed: string, before: string, limits: NumberLim
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
   const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
   const [, first = '', next] = text.match(/^(\d+)\W+(\d+)$/) ?? []
-  if (next && first.length < leastDigits) return readTypedNumber(first + next, before, limits)
+  const isSlip = first.length < leastDigits && /\W$/.test(before)
+  if (next && isSlip) return readTypedNumber(first + next, before, limits)
   const [, parts, of] = (parted && text.match(/^(\d+)\/([2-9]?)$/)) || []
   if (parts) return { text: of ? String(Number((Number(parts) / Number(of)).toFixed(3))) : text }
   // A sign behind the number stays until the box is left: without it the next digit would join the number.

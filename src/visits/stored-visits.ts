@@ -34,6 +34,24 @@ export async function visitsOf(source: Source, certNumId: string): Promise<Store
   return findModel<StoredVisit>(source.table, ofBoth(source), [certNumId])
 }
 
+/** What the resident's visits before that day say under these keys. None is read whole: it may hold photographs. */
+export async function valuesBefore(
+  source: Source,
+  certNumId: unknown,
+  day: string,
+  keys: readonly string[],
+): Promise<FormRecord[]> {
+  const fields = keys.map((key) => `'${key}', data -> '$.${key}'`).join()
+  const visits = await sqlModel<{ followupDate: number; form: string }>(
+    `SELECT followupDate, json_object(${fields}) AS form FROM ${source.table}
+     WHERE json_valid(data) AND ${ofBoth(source)}`,
+    [text(certNumId)],
+  )
+  return visits
+    .filter(({ followupDate }) => followupDate && dayOf(followupDate) < day)
+    .map(({ form }) => readRecord(form) ?? {})
+}
+
 export async function visitWithId({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
   const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${alive}`, [id])
   return visit

@@ -448,12 +448,13 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   })
 
   it.each([
-    ['came along', '2024-01-05', TODAY.followupDate],
-    ['was typed', '2024-01-20', '2024-01-20'],
-  ])('examined again, has another finding where the day of the first %s', async (_, checkDate, day) => {
-    const xray = { otherSigns: '胸片', checkDate: '2024-01-05' }
-    await addVisit(3, { ...lastVisit, ...xray, followupDate: '2024-02-03' })
-    await addVisit(4, { ...lastVisit, ...TODAY, ...xray, checkDate })
+    ['came along', '胸片', '2024-01-05', TODAY.followupDate],
+    ['was typed', '胸片', '2024-01-20', '2024-01-20'],
+    ['was typed, and is that of an earlier one', '眼底出血', '2024-01-05', '2024-01-05'],
+  ])('has another finding where the day of the first %s', async (_, otherSigns, checkDate, day) => {
+    const earlier = { otherSigns: '胸片', checkDate: '2024-01-05', followupDate: '2024-02-03' }
+    await addVisit(3, { ...lastVisit, ...earlier })
+    await addVisit(4, { ...lastVisit, ...TODAY, otherSigns, checkDate })
     const ways = [{ type: 'edit', id: 4 }, { type: 'create', ...LI }, glucoseVisit(TODAY)]
     for (const query of ways) {
       const { form, save } = await open(query)

@@ -84,9 +84,12 @@ export function useEarlierVisits(
   function take(): number {
     const { data, count } = buildImportData(items.value ?? [], ticked.value)
     // A date that is taken over on purpose is filled in, too.
-    form.fill(data, carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form)).origins)
+    const { origins } = carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form))
+    form.fill(data, origins)
     // Some rows of a list may be changed now, and the others are still of then.
-    form.state.imported = { ...(form.state.imported as FormRecord | undefined), ...data }
+    const older = Object.entries(data).filter(([key]) => origins[key])
+    if (older.length)
+      form.state.imported = { ...(form.state.imported as FormRecord), ...Object.fromEntries(older) }
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)

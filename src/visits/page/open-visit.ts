@@ -20,7 +20,7 @@ import { readRecord } from '@/records/stored'
 import { hasTakenPlace, isLostForNow } from '../form/codes'
 import { storedVisitDates } from '../form/dates'
 import { type VisitKind, visitSource } from '../kind'
-import { formOf, isDue, type StoredVisit, visitsOf, visitWithId } from '../stored-visits'
+import { formOf, isDue, type StoredVisit, valuesBefore, visitsOf, visitWithId } from '../stored-visits'
 import { convertVisit, joinDrugs, layOverCopy, layOverStored, without } from './convert-visit'
 import { copyOf, firstVisit, type Surroundings, unitOf } from './new-visit'
 import { asMetSince, given, joinVisit, listsOf } from './second-visit'
@@ -74,15 +74,12 @@ async function visitsBefore({ name }: VisitKind, certNumId: unknown, day: string
   return visits.filter(({ followupDate }) => followupDate && dayOf(followupDate) < day)
 }
 
-const recordIn = (kind: VisitKind, visit: StoredVisit): FormRecord =>
-  takeFirstMark(formOf(kind, visit) ?? {}).record
-
-/** The findings that a visit of this day has from earlier ones. Mostly there is none, and nothing has to be read. */
+/** The findings that a visit of this day has from earlier ones. Where nobody can tell, they are its own. */
 export async function cameAlong(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
   const older = (earlier: readonly FormRecord[]) => olderIn(kind.form, record, day, earlier)
-  if (!Object.keys(older([record])).length) return {}
-  const earlier = await visitsBefore(kind, record.certNumId, day)
-  return older(earlier.map((visit) => recordIn(kind, visit)))
+  const keys = Object.keys(older([record]))
+  if (!keys.length) return {}
+  return valuesBefore(visitSource(kind.name), record.certNumId, day, keys).then(older, () => ({}))
 }
 
 /**
@@ -95,15 +92,16 @@ async function copyFor(
   around: Surroundings,
   day = today(),
 ): Promise<Carried> {
+  const recordIn = (one: StoredVisit) => takeFirstMark(formOf(kind, one) ?? {}).record
   const copied = (one: StoredVisit) =>
-    copyOf(kind, around, { record: recordIn(kind, one), day: dayOf(one.followupDate) || today() }, day)
+    copyOf(kind, around, { record: recordIn(one), day: dayOf(one.followupDate) || today() }, day)
   const { record: begun, origins: from } = copied(visit)
   // A second visit of that day begins with the same old findings as the first.
   const older = dayOf(visit.followupDate) === day ? await cameAlong(kind, begun, day) : {}
   const last = { record: begun, origins: { ...older, ...from } }
-  if (hasTakenPlace(recordIn(kind, visit))) return last
+  if (hasTakenPlace(recordIn(visit))) return last
   const earlier = await visitsBefore(kind, visit.certNumId, dayOf(visit.followupDate))
-  const met = earlier.find((one) => hasTakenPlace(recordIn(kind, one)))
+  const met = earlier.find((one) => hasTakenPlace(recordIn(one)))
   if (!met) return last
   const { record, origins } = copied(met)
   const told = Object.keys(record).filter(

@@ -161,7 +161,7 @@ export function useVisitPage(kind: VisitKind) {
         // What the visit of that day had already is as new as that, but for old findings.
         for (const key of saved.theirs) delete form.origins[key]
         const day = readDay(saved.record.followupDate)
-        Object.assign(form.origins, await cameAlong(kind, form.record, day).catch(() => ({})))
+        Object.assign(form.origins, await cameAlong(kind, form.record, day))
       }
       dropDraft(source, form.record.certNumId)
       if (saved) await afterSave(kind, form, saved, app.userInfo)

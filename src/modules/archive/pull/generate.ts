@@ -91,6 +91,23 @@ function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): Sto
   }
 }
 
+/** Half a pressure belongs to its other half, and an index to its weight and height. */
+const TOGETHER = [
+  ['systolicPress', 'diastolicPress'],
+  ['height', 'weight', 'bodyMassIndex'],
+]
+
+/** What the check-up can tell a visit of another day. */
+function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: Checkup): StoredRecord {
+  const { measurements } = kind
+  const isGap = (key: string) => {
+    const names = TOGETHER.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
+    const keys = Object.keys(measurements).filter((one) => names.includes(measurements[one] ?? ''))
+    return [key, ...keys].every((one) => isEmptyFor.required(stored[one]))
+  }
+  return Object.fromEntries(Object.entries(valuesOf(kind, checkup)).filter(([key]) => isGap(key)))
+}
+
 /** A drug belongs to one visit. */
 const withoutIdentity = ({ id, medicineId, followId, examNum, ...drug }: StoredRecord): StoredRecord => drug
 
@@ -136,20 +153,18 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Pr
   const { checkup, followupDate, visits } = day
   const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
   const stored = sameDay && readRecord(sameDay.data)
-  // What was found on another day fills gaps alone.
-  const isOld = readDay(checkup.followupDate) !== followupDate
-  const isKnown = (key: string) => isOld && !isEmptyFor.required(stored?.[key])
-  const found = Object.fromEntries(Object.entries(valuesOf(kind, checkup)).filter(([key]) => !isKnown(key)))
+  // Beside what was entered that day, a check-up of another one fills gaps alone.
+  const isOld = readDay(checkup.followupDate) !== followupDate && !!stored && hasTakenPlace(stored)
+  const found = isOld ? gapsIn(stored, kind, checkup) : valuesOf(kind, checkup)
   // What the doctor has entered that day stays where the check-up says nothing.
   const record: StoredRecord = stored ? joinVisit(stored, found, [kind.drugs]) : newVisit(kind, day)
   // Who was examined has been met.
   const missed = whyMissed(record)
   for (const key of missed) record[key] = ''
-  const isCalled = String(record.followupMeth) === BY_PHONE
-  if (isCalled && (missed.length || !isKnown('followupMeth'))) record.followupMeth = AT_THE_CLINIC
+  if (String(record.followupMeth) === BY_PHONE && !isOld) record.followupMeth = AT_THE_CLINIC
   const isNew = (key: string) => !isBlank(found[key]) && text(found[key]) !== text(stored?.[key])
   // The doctor may have chosen the class of that day.
-  const isChosen = stored && (!isClassByValues(stored) || isKnown('followupClass'))
+  const isChosen = stored && (!isClassByValues(stored) || (isOld && !isBlank(stored.followupClass)))
   if (kind.classedBy.some(isNew) && !isChosen)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate

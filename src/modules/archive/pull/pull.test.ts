@@ -239,7 +239,7 @@ it.each([
 
 it('fills only gaps of a visit with what was found on another day', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } })
-  const known = { systolicPress: '158', diastolicPress: '94', followupClass: '1', followupMeth: '3' }
+  const known = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
   const data = { certNumId, ...known, hyptensFollowUpCurdrugstatList: drugs }
   await addModel('followUp', {
     ...{ id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify({ ...data, weight: '' }) },
