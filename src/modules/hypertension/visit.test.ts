@@ -674,8 +674,8 @@ describe('an open visit', () => {
     const list = 'hyptensFollowUpCurdrugstatList'
     const imported = { auxiExam: '眼底出血', [list]: [{ drugName: '阿司匹林' }] }
     form.fill(imported, { auxiExam: { text: '1月5日', day: '2024-01-05' } })
-    form.state.imported = imported
-    form.fill({ [list]: [...imported[list], { drugName: '螺内酯' }] })
+    const from = { text: '', taken: imported[list] }
+    form.fill({ [list]: [...imported[list], { drugName: '螺内酯' }] }, { [list]: from })
     form.fill(person)
     feedback.answers = ['same']
     await save()

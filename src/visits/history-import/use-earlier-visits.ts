@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { isOn } from '@/config/settings'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
-import type { Form, FormRecord } from '@/forms/types'
+import type { Form } from '@/forms/types'
 import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
@@ -85,11 +85,8 @@ export function useEarlierVisits(
     const { data, count } = buildImportData(items.value ?? [], ticked.value)
     // A date that is taken over on purpose is filled in, too.
     const { origins } = carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form))
-    form.fill(data, origins)
-    // Some rows of a list may be changed now, and the others are still of then.
-    const older = Object.entries(data).filter(([key]) => origins[key])
-    if (older.length)
-      form.state.imported = { ...(form.state.imported as FormRecord), ...Object.fromEntries(older) }
+    const from = Object.entries(data).map(([key, taken]) => [key, { text: '', ...origins[key], taken }])
+    form.fill(data, Object.fromEntries(from))
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)

@@ -20,7 +20,10 @@ const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visi
 export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: Carried): Carried {
   const { table, record } = form
   const { record: begun, origins } = right
-  const cameAlong = (key: string) => form.origins[key]?.day !== undefined
+  const cameAlong = (key: string) => {
+    const { day, taken } = form.origins[key] ?? {}
+    return (day ?? taken) !== undefined
+  }
   const isEntered = (key: string) => !cameAlong(key) && !isSame(record[key], former.record[key])
   const values = table.cards.flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
   const days = values.flatMap(({ dayKey }) => dayKey ?? [])
@@ -40,9 +43,8 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
     !isAboutThePerson(key) &&
     natureOf(table, key) !== 'own'
   const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
-  // Of lists the rows are changed one by one.
-  const along = Object.fromEntries(lists.filter(cameAlong).map((key) => [key, record[key]]))
-  const shown = { ...former.record, ...(form.state.imported as FormRecord | undefined), ...along }
+  const along = lists.filter(cameAlong).map((key) => [key, form.origins[key]?.taken ?? record[key]])
+  const shown = { ...former.record, ...Object.fromEntries(along) }
   const theirs: FormRecord = {
     ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
     ...joinLists(lists, { now: record, shown }, begun),

@@ -107,17 +107,16 @@ export function useVisitPage(kind: VisitKind) {
       })
     }
     const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
-    if ((!his && !form.state.imported) || form.record.certNumId !== certNumId) return
+    const isTaken = Object.values(form.origins).some(({ taken }) => taken !== undefined)
+    if ((!his && !isTaken) || form.record.certNumId !== certNumId) return
     const first = firstVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
     const { record, origins } = asBegunFor(kind, form, his ?? first, hers ?? first)
-    form.state.imported = undefined
     form.fill(record, origins)
     conclude(form, Object.keys(record))
   }
 
   async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
     isFirst = found.isFirst
-    form.state.imported = undefined
     if (isConverted) {
       conclude(form, Object.keys(form.record))
       kind.afterConversion?.(form)
