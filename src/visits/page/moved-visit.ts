@@ -9,7 +9,7 @@ import { valuesOf } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { answersBeside, listsOf } from './second-visit'
 
-/** The meeting was as it was, whoever was met. */
+/** The meeting was as it was, whoever was met, unless that was taken over from another one. */
 const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
@@ -37,18 +37,18 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
   ])
   if (kind.classedBy?.some((key) => kept.has(key))) kept.add('followupClass')
   const lists = listsOf(kind).filter((key) => key in record)
+  const ofMeeting = OF_MEETING.filter((key) => form.origins[key]?.taken === undefined)
   const isTheirs = (key: string) =>
-    ![...OF_MEETING, ...SERVER_KEYS, ...lists].includes(key) &&
+    ![...ofMeeting, ...SERVER_KEYS, ...lists].includes(key) &&
     !kept.has(key) &&
     !isAboutThePerson(key) &&
     natureOf(table, key) !== 'own'
   const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
-  const along = lists.filter(cameAlong).map((key) => [key, form.origins[key]?.taken ?? record[key]])
-  const shown = { ...former.record, ...Object.fromEntries(along) }
+  const shown = Object.fromEntries(lists.map((key) => [key, form.origins[key]?.taken ?? former.record[key]]))
   const theirs: FormRecord = {
     ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
     ...joinLists(lists, { now: record, shown }, begun),
   }
-  const changed = Object.keys(theirs).filter((key) => !isSame(theirs[key], record[key]))
+  const changed = Object.keys(theirs).filter((key) => cameAlong(key) || !isSame(theirs[key], record[key]))
   return { record: Object.fromEntries(changed.map((key) => [key, theirs[key]])), origins }
 }
