@@ -55,7 +55,7 @@ const MESSAGES: readonly (readonly [RegExp, string])[] = [
   [/login failed/, '登录平台失败，请稍后再试；仍然失败时请核对设置中的平台地址和密钥'],
   [/baseurl is not set/, 'Base URL未设置，请先进行数据同步'],
   [/connect failed/, '连接失败，请检查网络后重试'],
-  [/disk is full|full disk|exceed.*quota/, '设备存储空间已满，请清理后重试'],
+  [/database or disk is full|full disk|exceed.*quota/, '设备存储空间已满，请清理后重试'],
 ]
 
 /** A failed request in words that a doctor understands. */
