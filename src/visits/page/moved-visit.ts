@@ -49,6 +49,7 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
     ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
     ...joinLists(lists, { now: record, shown }, begun),
   }
+  // Where both say the same, it is from another day.
   const changed = Object.keys(theirs).filter((key) => cameAlong(key) || !isSame(theirs[key], record[key]))
   return { record: Object.fromEntries(changed.map((key) => [key, theirs[key]])), origins }
 }
