@@ -75,7 +75,7 @@ async function visitsBefore({ name }: VisitKind, certNumId: unknown, day: string
 }
 
 /** The findings that a visit of this day has from earlier ones. Where nobody can tell, they are its own. */
-export async function cameAlong(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
+export async function olderFindings(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
   const older = (earlier: readonly FormRecord[]) => olderIn(kind.form, record, day, earlier)
   const keys = Object.keys(older([record]))
   if (!keys.length) return {}
@@ -97,7 +97,7 @@ async function copyFor(
     copyOf(kind, around, { record: recordIn(one), day: dayOf(one.followupDate) || today() }, day)
   const { record: begun, origins: from } = copied(visit)
   // A second visit of that day begins with the same old findings as the first.
-  const older = dayOf(visit.followupDate) === day ? await cameAlong(kind, begun, day) : {}
+  const older = dayOf(visit.followupDate) === day ? await olderFindings(kind, begun, day) : {}
   const last = { record: begun, origins: { ...older, ...from } }
   if (hasTakenPlace(recordIn(visit))) return last
   const earlier = await visitsBefore(kind, visit.certNumId, dayOf(visit.followupDate))
@@ -140,7 +140,7 @@ const edit: Opening = async (kind, query, around) => {
   const { record, isFirst } = readForm(kind, visit)
   return {
     record: { ...record, ...unitOf(kind, around), ...(!kind.unscheduled && storedVisitDates(record)) },
-    origins: await cameAlong(kind, record, dayOf(visit.followupDate)),
+    origins: await olderFindings(kind, record, dayOf(visit.followupDate)),
     read: record,
     id: Number(visit.id),
     isFirst,
@@ -208,7 +208,7 @@ const convert: Opening = async (kind, query, around) => {
   const known = isMetSince ? asMetSince(record, converted.record) : record
   // Whoever was missed has told nothing: that is as in any new visit. A doctor's name stays with the number.
   const said = { ...given(known), flupDoc: known.flupDoc ?? '' }
-  const older = await cameAlong(kind, record, day)
+  const older = await olderFindings(kind, record, day)
   const begun = isMetSince
     ? layOver(await copyFor(kind, sameDay, around, day), { record: said, origins: older })
     : { record, origins: older }

@@ -27,7 +27,7 @@ import { afterSave } from './after-save'
 import { dropDraft, findDraft } from './draft'
 import { asBegunFor } from './moved-visit'
 import { firstVisit, type Surroundings } from './new-visit'
-import { beginningFor, cameAlong, type OpenedVisit, openVisit } from './open-visit'
+import { beginningFor, type OpenedVisit, olderFindings, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -160,7 +160,7 @@ export function useVisitPage(kind: VisitKind) {
         // What the visit of that day had already is as new as that, but for old findings.
         for (const key of saved.theirs) delete form.origins[key]
         const day = readDay(saved.record.followupDate)
-        Object.assign(form.origins, await cameAlong(kind, form.record, day))
+        Object.assign(form.origins, await olderFindings(kind, form.record, day))
       }
       dropDraft(source, form.record.certNumId)
       if (saved) await afterSave(kind, form, saved, app.userInfo)
