@@ -41,6 +41,7 @@ export async function dropAllModel(): Promise<void> {
     title: '操作',
     content: `删除表，重新建表\n\n${loss}`,
     confirm: '确认',
+    destroys: true,
   })
   if (!confirmed) return
   for (const { table, label } of tables) {

@@ -32,7 +32,8 @@ export function useWriting(writing: Writing | undefined, shown: Ref<boolean>, cl
   const hasUnsavedChanges = () => shown.value && (isReopened || snapshot.hasUnsavedChanges())
 
   async function leave(): Promise<boolean> {
-    const question = writing && hasUnsavedChanges() && { cancel: '继续编辑', ...writing.question }
+    const question = writing &&
+      hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...writing.question }
     if (question && !(await platform.feedback.ask(question))) return false
     // While it slides away, its buttons pass under the finger.
     if (shown.value) close()

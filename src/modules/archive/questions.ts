@@ -36,6 +36,7 @@ export const replacesWritten = ({ residentName, certNumId }: Resident): Promise<
     content: `已填的内容会换成${residentName}（${certNumId}）档案中的内容。`,
     confirm: '替换',
     cancel: '继续填写',
+    destroys: true,
   })
 
 /** Answers whether the form is emptied for the person with the new number, who isn't the one it was filled from. */
@@ -45,6 +46,7 @@ export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boole
     content: `已填的内容来自${residentName}（${certNumId}）的档案，不能用于他人。`,
     confirm: '清空重填',
     cancel: '改回原号码',
+    destroys: true,
   })
 
 /** Everything that the device has of the person before would go over to the other one. */

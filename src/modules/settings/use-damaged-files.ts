@@ -25,6 +25,7 @@ async function decide({ name, size }: FileEntry): Promise<void> {
     title: '删除原数据文件',
     content: '删除后无法找回，是否删除？',
     confirm: '删除',
+    destroys: true,
   })
   if (isSure) await removeSetAside(name)
 }
