@@ -129,6 +129,10 @@ export const sayOriginOf = ({ origins }: Form, key: string): string => {
 export const sayOrigin = (form: Form, field: Field): string =>
   [...new Set(keysOf(field).map((key) => sayOriginOf(form, key)))].filter(Boolean).join('；')
 
+/** Whether these words are the earlier day that a value of the field is from. */
+export const isEarlierDay = ({ origins }: Form, field: Field, said: string): boolean =>
+  keysOf(field).some((key) => origins[key]?.day && origins[key].text === said)
+
 /** Fills in what follows from other values of the form, and is as old as they are. */
 export function fillFrom(form: Form, sources: readonly string[], values: FormRecord): void {
   const origin = sources.map((key) => form.origins[key]).find((one) => one?.text && one.day !== undefined)
