@@ -152,6 +152,13 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   await top(page).getByRole('option').filter({ hasText: filed }).tap()
   await expect(phoneNumber).not.toHaveValue('')
 
+  // A tap at the edge of a box opens its list, and only the cross beside that empties it.
+  const sex = field(page, '性别')
+  await sex.getByRole('button', { name: '选项' }).tap()
+  await expect(sex.getByRole('combobox')).not.toHaveValue('')
+  await sex.getByRole('button', { name: '清空' }).tap()
+  await expect(sex.getByRole('combobox')).toHaveValue('')
+
   // Not even when the doctor saves at once.
   await number.fill(certNumId)
   await save(page)
