@@ -196,11 +196,13 @@ export interface Decision<Answer extends string = string> {
 }
 
 const SHORTEST_TOAST_MS = 2000
-const READING_MS_PER_SIGN = 120
+const LONGEST_TOAST_MS = 10_000
+/** Who looks at the foot of the page has to notice it first. */
+const READING_MS_PER_SIGN = 200
 
 /** For how long a message stays that isn't closed before. */
 export const toastTime = ({ text, duration }: ToastOptions): number =>
-  duration ?? Math.max(SHORTEST_TOAST_MS, text.length * READING_MS_PER_SIGN)
+  duration ?? Math.min(Math.max(SHORTEST_TOAST_MS, text.length * READING_MS_PER_SIGN), LONGEST_TOAST_MS)
 
 export interface WaitingBox {
   title(text: string): void
