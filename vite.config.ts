@@ -65,6 +65,8 @@ export default defineConfig({
       },
     }),
   ],
+  // `npx vite` shows a change at once; what the host does stays with the host.
+  server: { proxy: { '/relay': 'http://localhost:8080', '/settings.json': 'http://localhost:8080' } },
   worker: { format: 'es' },
   build: {
     target: 'es2022',
