@@ -1,36 +1,13 @@
-/** Reads codes with the camera: by the browser's own detector where it has one, else by a decoder that we bring along. */
+/**
+ * Reads codes with the camera, by a decoder that we bring along. Some phones' own finds nothing without their maker's
+ * services, and doesn't say so.
+ */
 import type { ScannedCode, ScannerService } from '../index'
 
-/** What browsers call the codes, and what the decoder does. */
-const FORMATS = { qr_code: 'QRCODE', QRCode: 'QRCODE', code_128: 'CODE128', Code128: 'CODE128' } as const
+/** By what the decoder calls them. */
+const SCAN_TYPES: Readonly<Record<string, ScannedCode['scanType']>> = { QRCode: 'QRCODE', Code128: 'CODE128' }
 
-interface FoundCode {
-  format: string
-  text: string
-}
-type Detect = (video: HTMLVideoElement) => Promise<FoundCode[]>
-
-interface BuiltInDetector {
-  detect(source: HTMLVideoElement): Promise<{ format: string; rawValue: string }[]>
-}
-interface BuiltIn {
-  BarcodeDetector?: {
-    new (options: { formats: string[] }): BuiltInDetector
-    getSupportedFormats(): Promise<string[]>
-  }
-}
-
-async function builtInDetector(): Promise<Detect | undefined> {
-  const { BarcodeDetector } = globalThis as BuiltIn
-  const formats = ['qr_code', 'code_128']
-  const supported = (await BarcodeDetector?.getSupportedFormats().catch(() => [])) ?? []
-  if (!BarcodeDetector || !formats.every((format) => supported.includes(format))) return undefined
-  const detector = new BarcodeDetector({ formats })
-  return async (video) =>
-    (await detector.detect(video)).map(({ format, rawValue: text }) => ({ format, text }))
-}
-
-async function ownDetector(): Promise<Detect> {
+async function loadDecoder() {
   const [{ prepareZXingModule, readBarcodes }, { default: wasm }] = await Promise.all([
     import('zxing-wasm/reader'),
     import('zxing-wasm/reader/zxing_reader.wasm?url'),
@@ -38,13 +15,13 @@ async function ownDetector(): Promise<Detect> {
   await prepareZXingModule({ overrides: { locateFile: () => wasm }, fireImmediately: true })
   const canvas = document.createElement('canvas')
   const context = canvas.getContext('2d', { willReadFrequently: true })!
-  return async (video) => {
+  return async (video: HTMLVideoElement) => {
     canvas.width = video.videoWidth
     canvas.height = video.videoHeight
     context.drawImage(video, 0, 0)
     const picture = context.getImageData(0, 0, canvas.width, canvas.height)
-    const found = await readBarcodes(picture, { formats: ['QRCode', 'Code128'], maxNumberOfSymbols: 1 })
-    return found.map(({ format, text }) => ({ format, text }))
+    const [code] = await readBarcodes(picture, { formats: ['QRCode', 'Code128'], maxNumberOfSymbols: 1 })
+    return code
   }
 }
 
@@ -75,10 +52,10 @@ export function createScanner(): ScannerService {
       try {
         video.srcObject = stream
         await video.play()
-        const detect = (await builtInDetector()) ?? (await ownDetector())
+        const decode = await loadDecoder()
         while (!signal.aborted) {
-          const [code] = video.videoWidth ? await detect(video) : []
-          const scanType = code && FORMATS[code.format as keyof typeof FORMATS]
+          const code = video.videoWidth ? await decode(video) : undefined
+          const scanType = code && SCAN_TYPES[code.format]
           if (scanType) return { scanType, scanValue: code.text }
           await nextFrame()
         }
