@@ -114,7 +114,7 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await expect(agreement.getByAltText('签名')).toBeVisible()
   const picture = page.waitForEvent('download')
   await agreement.getByRole('button', { name: '下载' }).tap()
-  expect((await picture).suggestedFilename()).toMatch(/协议书\.png$/)
+  expect((await picture).suggestedFilename()).toMatch(/协议书 \d{4}-\d\d-\d\d \d\d时\d\d分\d\d秒\.png$/)
   await agreement.getByRole('button', { name: '签约', exact: true }).tap()
   await expect(agreement).toBeHidden()
   await expect(
