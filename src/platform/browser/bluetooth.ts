@@ -10,6 +10,9 @@ const WORDS: Readonly<Record<string, string>> = {
   SecurityError: '蓝牙权限未授予，请在设置中开启',
 }
 
+const NOT_PERMITTED =
+  '浏览器没有查找蓝牙设备的权限。请在系统设置中找到浏览器，在它的权限里允许“附近的设备”（较旧的手机上是“位置信息”），再重试'
+
 const inWords = (error: unknown): Error => {
   const words = error instanceof DOMException && WORDS[error.name]
   return new Error(words || '设备没有正确回应，请重新打开设备后重试', { cause: error })
@@ -130,9 +133,11 @@ export function createBluetooth(): BluetoothService {
         for (const hear of hearing) hear(device).catch(() => {})
         return peripheral(device)
       } catch (error) {
-        // That is also how the browser says that the person closed its window.
-        if (error instanceof DOMException && error.name === 'NotFoundError') return undefined
-        throw inWords(error)
+        if (!(error instanceof DOMException && error.name === 'NotFoundError')) throw inWords(error)
+        // Who once refused for good sees no window any more, which only the text tells from one that was closed.
+        if (error.message.includes('denied the browser permission'))
+          throw new Error(NOT_PERMITTED, { cause: error })
+        return undefined
       }
     },
 
