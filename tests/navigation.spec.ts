@@ -53,7 +53,13 @@ test.describe('on a phone', () => {
     await page.goBack()
     await page.getByRole('dialog').getByRole('button', { name: '放弃修改' }).tap()
     await expect(edit).toBeVisible()
+    // The device's back key passes over all entries of a page that adds one untouched, so going back only uses them up.
+    const entries = () => page.evaluate(() => history.state.guards)
+    const before = await entries()
     await page.goBack()
+    await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
+    expect(await entries()).toBe(before - 1)
+    await page.goForward()
     await expect(button(page, '首页')).toHaveAttribute('aria-current', 'page')
 
     await button(page, '心电衣').tap()

@@ -1,8 +1,9 @@
 /**
  * The stack of open pages. Pages below the top one stay alive; `src/app/App.vue` draws them.
  *
- * The browser's back button is the device's back key: a few history entries lie above the application's own, so
- * that going back reaches us first, and we put them back unless the doctor really leaves.
+ * The browser's back button is the device's back key: some history entries lie above the application's own, so
+ * that going back reaches us first. Only a tap puts back those that are used up: the key passes over all entries of a page
+ * that adds one while nobody has touched it.
  */
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
 import { parseAddress } from '../address'
@@ -73,7 +74,6 @@ async function put(address: string, params: OpenPage['query'] | undefined, keep:
   openPages.value = [...kept, page]
   await nextTick()
   runHooks(page, 'show')
-  guardHistory()
 }
 
 async function takeBack(delta: number) {
@@ -102,30 +102,42 @@ function openOnce(address: string, params?: OpenPage['query']): Promise<void> {
   return done
 }
 
-/** A hurried doctor presses the key again before we hear of the first time. */
-const GUARDS = 3
+/** More often than this nobody presses the key without a tap in between. */
+const GUARDS = 10
 
 /** How many entries of ours lie between the present one and the application's own. */
 const guardsBelow = () => Number(history.state?.guards ?? 0)
 
-function guardHistory(): void {
-  for (let guards = guardsBelow() + 1; guards <= GUARDS; guards++) history.pushState({ guards }, '')
+/** The same, as far as we have heard. */
+let guards = 0
+
+function guardHistory(tap: Event): void {
+  // What the application itself clicks is no touch.
+  if (!tap.isTrusted) return
+  while (guards < GUARDS) history.pushState({ guards: ++guards }, '')
+}
+
+function hearMove(): void {
+  // A link that names a page of ours is no back key. It adds an entry.
+  if (location.hash) return history.replaceState({ guards: ++guards }, '')
+  const before = guards
+  guards = guardsBelow()
+  // Nor is the forward button.
+  if (guards < before) pressBack()
 }
 
 function pressBack(): void {
-  // A link that names a page of ours is no back key.
-  if (location.hash) return
   const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
-  if (closeTopLayer() || backPressHandled('backbutton')) guardHistory()
-  else if (leaves) history.go(-Math.max(guardsBelow(), 1))
-  else {
-    guardHistory()
-    void platform.navigation.back()
-  }
+  if (closeTopLayer() || backPressHandled('backbutton')) return
+  if (leaves) history.go(-Math.max(guards, 1))
+  else void platform.navigation.back()
 }
 
 export function createNavigation(): NavigationService {
-  addEventListener('popstate', pressBack)
+  // The entries outlive a reload.
+  guards = guardsBelow()
+  addEventListener('popstate', hearMove)
+  addEventListener('click', guardHistory, { capture: true })
   return {
     open: openOnce,
     replace: (address, params) => move(() => put(address, params, (count) => count - 1)),
