@@ -91,9 +91,10 @@ function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): Sto
   }
 }
 
-/** Half a pressure belongs to its other half, and an index to its weight and height. */
+/** Half a pressure belongs to its other half, one glucose to the other, and an index to its weight and height. */
 const TOGETHER = [
   ['systolicPress', 'diastolicPress'],
+  ['fastingBloodGlucose', 'postprandialBloodGlucose'],
   ['height', 'weight', 'bodyMassIndex'],
 ]
 
@@ -140,9 +141,11 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
         flupDoc: name,
         flupDocId: doctorNo,
       }
+  // Every visit has a day of examination. Without a value it says nothing, and the next value would get it.
+  const own = isEmptyFor.required(start.glyHemo) ? [...kind.own, 'checkDate'] : kind.own
   return {
     ...start,
-    ...Object.fromEntries(kind.own.map((key) => [key, ''])),
+    ...Object.fromEntries(own.map((key) => [key, ''])),
     visitUnit: signBookData.hosNameCode ?? '',
     [kind.drugs]: recordsOf(start[kind.drugs]).map(withoutIdentity),
     ...valuesOf(kind, checkup),
@@ -164,7 +167,7 @@ async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Pr
   if (String(record.followupMeth) === BY_PHONE && !isOld) record.followupMeth = AT_THE_CLINIC
   const isNew = (key: string) => !isBlank(found[key]) && text(found[key]) !== text(stored?.[key])
   // The doctor may have chosen the class of that day.
-  const isChosen = stored && (!isClassByValues(stored) || (isOld && !isBlank(stored.followupClass)))
+  const isChosen = stored && !isClassByValues(stored)
   if (kind.classedBy.some(isNew) && !isChosen)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate

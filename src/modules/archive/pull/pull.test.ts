@@ -249,6 +249,26 @@ it('fills only gaps of a visit with what was found on another day', async () => 
   expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, weight: '60' } }])
 })
 
+it('judges the glucose that the laboratory adds later, beside no other one, and dates none that is still to come', async () => {
+  useAppStore().toSetOptions({ followupClass: { value: true, fasBdGluMg: 7 } })
+  const diabetic = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
+  const { basicInfoVO } = checkup()
+  const results = { basicInfoVO: { ...basicInfoVO, ...diabetic } }
+  const last = { certNumId, followupClass: '1', glyHemo: '', checkDate: '2026-03-20' }
+  const row = { type: 2, certNumId, followupDate: day - 30 * 86_400_000 }
+  await addModel('followUp', { ...row, id: 5, data: JSON.stringify(last) })
+  const visitAfter = async (values: object) => {
+    await generate([checkup({ ...results, followupDate: '2026-04-20', ...values })], '2026-05-01')
+    return (await rowsOf('followUp')).at(-1)
+  }
+  expect(await visitAfter({})).toMatchObject({ data: { followupClass: '1', checkDate: '' } })
+  const fasting = { data: { fasBdGluMg: '12.5', followupClass: '2' } }
+  expect(await visitAfter({ fastingBloodGlucose: '12.5' })).toMatchObject(fasting)
+  expect(await visitAfter({ postprandialBloodGlucose: '15.2' })).toMatchObject({
+    data: { ...fasting.data, posBdGluMg: '' },
+  })
+})
+
 it('files the next visit where the resident lives by now, under the name of today', async () => {
   const last = { certNumId, residentName: '王秀', divisionId: 'g0' }
   const row = { ...last, type: 1, followupDate: day - 30 * 86_400_000, uploadStatus: '已上传' }
