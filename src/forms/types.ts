@@ -259,8 +259,6 @@ export interface Origin {
   text: string
   /** It came along from this earlier day, or from none in particular: what is typed or measured now goes before it. */
   day?: string
-  /** The value as it was taken over from the resident's history. Of a list some rows may have been changed since. */
-  taken?: unknown
   /** What measurements it has taken the place of, the last one first. They may have been the resident's who is open. */
   replaced?: readonly string[]
 }

@@ -642,8 +642,8 @@ describe('an open visit', () => {
       {
         ...{ systolicPress: '151', height: '160', weight: '55', bodyMassIndex: '21.48' },
         ...{ motionFrequency: '5', exerDura: '1', dailySmokingNum: '0', sltIntake: '' },
-        ...{ otherSigns: '', checkDate: '2024-03-05', auxiExam: '' },
-        hyptensFollowUpCurdrugstatList: [{ drugName: '螺内酯' }, { drugName: '缬沙坦' }],
+        ...{ otherSigns: '胸片', checkDate: '2024-01-20', auxiExam: '' },
+        hyptensFollowUpCurdrugstatList: [{ drugName: '缬沙坦' }],
       },
     ],
     [
@@ -670,12 +670,10 @@ describe('an open visit', () => {
     await addVisit(4, { ...lastVisit, ...xray, checkDate: '2024-01-05', followupDate: '2024-02-03' })
     useAppStore().signBookData = { hosNameCode: 'U1' }
     const { form, save } = await open({ type: 'edit', id: 3 })
-    // As taken over from an earlier visit, with another drug added since.
-    const list = 'hyptensFollowUpCurdrugstatList'
-    const imported = { auxiExam: '眼底出血', [list]: [{ drugName: '阿司匹林' }] }
-    form.fill(imported, { auxiExam: { text: '1月5日', day: '2024-01-05' } })
-    const from = { text: '', taken: imported[list] }
-    form.fill({ [list]: [...imported[list], { drugName: '螺内酯' }] }, { [list]: from })
+    // As taken over from an earlier visit.
+    const imported = { auxiExam: '眼底出血', hyptensFollowUpCurdrugstatList: [{ drugName: '阿司匹林' }] }
+    const from = { text: '', day: '2024-01-05' }
+    form.fill(imported, { auxiExam: from, hyptensFollowUpCurdrugstatList: from })
     form.fill(person)
     feedback.answers = ['same']
     await save()

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
 import { addModel, connect, editModel, initTable } from '@/database/connection'
+import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { diabetesVisit } from '@/modules/diabetes/kind'
 import { generalVisit } from '@/modules/general/kind'
@@ -25,16 +26,16 @@ beforeEach(async () => {
   ])
 })
 
-function open(module: 'diabetes' | 'general', hasLimits = true) {
+function open(module: 'diabetes' | 'general', hasLimits = true, record: FormRecord = {}) {
   const certNumId = ref(RESIDENT.toLowerCase())
   const kind = module === 'diabetes' ? diabetesVisit : generalVisit
   const settings = () => ({ followupClass: { value: hasLimits, fasBdGluMg: 7 } })
-  const form = useForm({ table: kind.form, record: {}, settings })
+  const form = useForm({ table: kind.form, record, settings })
   const visits = effectScope().run(() =>
     useEarlierVisits(
       form,
       kind,
-      () => ({ record: {}, origins: {} }),
+      () => ({ record, origins: {} }),
       () => certNumId.value,
     ),
   )!
@@ -58,6 +59,15 @@ it('puts what is ticked into the form, and says from which day it is', async () 
   expect(take()).toBe(2)
   expect(form.record).toEqual({ height: '161', weight: '61' })
   expect(form.origins.weight?.day).toBe('2065-01-24')
+})
+
+it('leaves what was said today of today, also where an earlier visit says the same', async () => {
+  const { form, ticked, load, take } = open('general', true, { height: '161', weight: '61' })
+  form.origins.weight = { text: '1月1日', day: '2065-01-01' }
+  await load()
+  ticked.value = ['height', 'weight']
+  expect(take()).toBe(2)
+  expect(form.origins).toEqual({ weight: { text: '1月24日', day: '2065-01-24' } })
 })
 
 it('judges the glucose that is taken over, and nothing else', async () => {

@@ -9,7 +9,7 @@ import { valuesOf } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { answersBeside, listsOf } from './second-visit'
 
-/** The meeting was as it was, whoever was met, unless that was taken over from another one. */
+/** The meeting was as it was, whoever was met. */
 const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
@@ -20,31 +20,26 @@ const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visi
 export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: Carried): Carried {
   const { table, record } = form
   const { record: begun, origins } = right
-  const cameAlong = (key: string) => {
-    const { day, taken } = form.origins[key] ?? {}
-    return (day ?? taken) !== undefined
-  }
+  const cameAlong = (key: string) => form.origins[key]?.day !== undefined
   const isEntered = (key: string) => !cameAlong(key) && !isSame(record[key], former.record[key])
-  const values = table.cards.flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
-  const days = values.flatMap(({ dayKey }) => dayKey ?? [])
-  const entered = Object.keys(record).filter((key) => isEntered(key) && !days.includes(key))
+  const together = table.cards
+    .flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
+    .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
+  const entered = Object.keys(record).filter(isEntered)
   const kept = new Set([
     ...entered,
-    ...values
-      .filter(({ keys }) => keys.some(isEntered))
-      .flatMap(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])]),
+    ...together.filter((keys) => keys.some(isEntered)).flat(),
     ...answersBeside(form, entered, begun),
   ])
   if (kind.classedBy?.some((key) => kept.has(key))) kept.add('followupClass')
   const lists = listsOf(kind).filter((key) => key in record)
-  const ofMeeting = OF_MEETING.filter((key) => form.origins[key]?.taken === undefined)
   const isTheirs = (key: string) =>
-    ![...ofMeeting, ...SERVER_KEYS, ...lists].includes(key) &&
+    ![...OF_MEETING, ...SERVER_KEYS, ...lists].includes(key) &&
     !kept.has(key) &&
     !isAboutThePerson(key) &&
     natureOf(table, key) !== 'own'
   const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
-  const shown = Object.fromEntries(lists.map((key) => [key, form.origins[key]?.taken ?? former.record[key]]))
+  const shown = Object.fromEntries(lists.map((key) => [key, (cameAlong(key) ? record : former.record)[key]]))
   const theirs: FormRecord = {
     ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
     ...joinLists(lists, { now: record, shown }, begun),

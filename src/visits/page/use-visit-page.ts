@@ -107,8 +107,8 @@ export function useVisitPage(kind: VisitKind) {
       })
     }
     const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
-    const isTaken = Object.values(form.origins).some(({ taken }) => taken !== undefined)
-    if ((!his && !isTaken) || form.record.certNumId !== certNumId) return
+    const isImported = Object.values(form.origins).some(({ day }) => day)
+    if ((!his && !isImported) || form.record.certNumId !== certNumId) return
     const first = firstVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
     const { record, origins } = asBegunFor(kind, form, his ?? first, hers ?? first)
     form.fill(record, origins)
