@@ -130,6 +130,8 @@ export const diabetesForm: FormTable<VisitKey> = {
           label: '主食(克/天)',
           keys: ['currentStapleFood', 'targtStapleFood'],
           placeholders: ['实际量', '目标量'],
+          // The target follows from the weight, whatever the resident eats.
+          natures: ['usual', 'lasting'],
           marked: true,
         },
         { kind: 'choice', label: '心理调整', key: 'psychAdjst', options: 'xinliStatusList', marked: true },
