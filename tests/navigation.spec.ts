@@ -167,7 +167,7 @@ test('a newer version is offered at the start and takes the place of the stored 
 
   await page.reload()
   const offer = page.getByRole('dialog').filter({ hasText: '检测到有新版本' })
-  await expect(offer).toContainText('最新版本：3000000000')
+  await offer.getByText('最新版本：3000000000').tap()
   await page.goBack()
   await expect(offer).toBeHidden()
   await page.reload()

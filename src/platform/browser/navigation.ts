@@ -118,9 +118,9 @@ function guardHistory(tap: Event): void {
 }
 
 function hearMove(): void {
-  // A link that names a page of ours is no back key. It adds an entry.
-  if (location.hash) return history.replaceState({ guards: ++guards }, '')
   const before = guards
+  // A link that names a page of ours is no back key. It adds an entry.
+  if (location.hash) history.replaceState({ guards: before + 1 }, '')
   guards = guardsBelow()
   // Nor is the forward button.
   if (guards < before) pressBack()

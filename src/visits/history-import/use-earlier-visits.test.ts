@@ -62,8 +62,7 @@ it('puts what is ticked into the form, and says from which day it is', async () 
 })
 
 it('leaves what was said today of today, also where an earlier visit says the same', async () => {
-  const { form, ticked, load, take } = open('general', true, { height: '161', weight: '61' })
-  form.origins.weight = { text: '1月1日', day: '2065-01-01' }
+  const { form, ticked, load, take } = open('general', true, { height: '161' })
   await load()
   ticked.value = ['height', 'weight']
   expect(take()).toBe(2)

@@ -2,7 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { isOn } from '@/config/settings'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { isSame } from '@/records/versions'
+import { changesOf } from '@/records/versions'
 import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
@@ -86,9 +86,7 @@ export function useEarlierVisits(
     const { data: found, count } = buildImportData(items.value ?? [], ticked.value)
     const { origins } = carryOver(form.table, found, chosen.value?.dateText ?? '', dayOfForm(form))
     // What this visit has said itself is no older because an earlier one says the same.
-    const isOwn = (key: string) =>
-      form.origins[key]?.day === undefined && isSame(form.record[key], found[key])
-    const data = Object.fromEntries(Object.entries(found).filter(([key]) => !isOwn(key)))
+    const data = changesOf(form.record, found)
     // A date that is taken over on purpose is filled in, too.
     form.fill(data, origins)
     conclude(form, Object.keys(data))
