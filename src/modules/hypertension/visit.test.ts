@@ -682,6 +682,39 @@ describe('an open visit', () => {
     expect(form.record).toMatchObject({ ...person, ...dates, id: 'S1', ...stored })
   })
 
+  it('keeps a drug of today also when the first one to whom it was corrected was wrong, too', async () => {
+    const drugs = (...names: string[]) => ({
+      hyptensFollowUpCurdrugstatList: names.map((drugName) => ({ drugName })),
+    })
+    const earlier = { ...lastVisit, followupDate: '2024-01-05' }
+    await addVisit(2, earlier)
+    await addVisit(3, { ...earlier, ...ZHANG, ...drugs('缬沙坦') })
+    await addVisit(4, { ...earlier, ...LADY_X, ...drugs('螺内酯') })
+    const { form, save } = await open({ type: 'edit', id: 1 })
+    form.fill(drugs('氨氯地平', '硝苯地平'))
+    for (const person of [ZHANG, LADY_X]) {
+      feedback.answers = ['same']
+      form.fill(person)
+      await save()
+    }
+    expect(form.record).toMatchObject({ ...LADY_X, ...drugs('硝苯地平', '螺内酯') })
+  })
+
+  it('leaves the next resident what was entered on a blank page, and nothing that was imported there', async () => {
+    const { form, record } = await open({})
+    const name = async (person: FormRecord) => {
+      form.fill(person)
+      form.state.undecided = true
+      form.state.named = {}
+      await vi.waitFor(() => expect(form.state.undecided).toBe(false))
+    }
+    await name(LI)
+    form.fill({ systolicPress: '151', weight: '70' }, { weight: { text: '2月1日', day: '2024-02-01' } })
+    feedback.answers = ['same']
+    await name(ZHANG)
+    expect(record).toMatchObject({ ...ZHANG, systolicPress: '151', weight: '' })
+  })
+
   it('becomes no second visit of another resident on that day', async () => {
     await addVisit(2, { ...ZHANG, followupDate: lastVisit.followupDate })
     const visit = await open({ type: 'edit', id: 1 })

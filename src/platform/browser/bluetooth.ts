@@ -11,7 +11,7 @@ const WORDS: Readonly<Record<string, string>> = {
 }
 
 const NOT_PERMITTED =
-  '浏览器没有查找蓝牙设备的权限。请在系统设置中找到浏览器，在它的权限里允许“附近的设备”（较旧的手机上是“位置信息”），再重试'
+  '需要位置和附近设备权限搜索蓝牙设备，请在设置中允许。在系统设置里找到浏览器，在它的权限里允许“附近的设备”，较旧的手机上是“位置信息”'
 
 const inWords = (error: unknown): Error => {
   const words = error instanceof DOMException && WORDS[error.name]

@@ -67,6 +67,10 @@ it('leaves what was said today of today, also where an earlier visit says the sa
   ticked.value = ['height', 'weight']
   expect(take()).toBe(2)
   expect(form.origins).toEqual({ weight: { text: '1月24日', day: '2065-01-24' } })
+  // Taken over from another visit of that day, it is of that day, too.
+  form.fill({ followupDate: '2065-01-24' })
+  expect(take()).toBe(2)
+  expect(form.origins).toEqual({})
 })
 
 it('judges the glucose that is taken over, and nothing else', async () => {

@@ -2,7 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { isOn } from '@/config/settings'
 import { type Carried, carryOver, conclude } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { changesOf } from '@/records/versions'
+import { isSame } from '@/records/versions'
 import { isClassByValues } from '../form/codes'
 import { importSource } from '../import-sources'
 import { type VisitKind, type VisitName, visitNames } from '../kind'
@@ -83,12 +83,12 @@ export function useEarlierVisits(
 
   /** Lays what is ticked over the form's record; answers how many fields that were. */
   function take(): number {
-    const { data: found, count } = buildImportData(items.value ?? [], ticked.value)
-    const { origins } = carryOver(form.table, found, chosen.value?.dateText ?? '', dayOfForm(form))
+    const { data, count } = buildImportData(items.value ?? [], ticked.value)
+    const { origins } = carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form))
     // What this visit has said itself is no older because an earlier one says the same.
-    const data = changesOf(form.record, found)
+    const isOwn = (key: string) => form.origins[key]?.day === undefined && isSame(form.record[key], data[key])
     // A date that is taken over on purpose is filled in, too.
-    form.fill(data, origins)
+    form.fill(Object.fromEntries(Object.entries(data).filter(([key]) => !isOwn(key))), origins)
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)

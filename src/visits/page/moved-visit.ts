@@ -46,5 +46,10 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
   }
   // Where both say the same, it is from another day.
   const changed = Object.keys(theirs).filter((key) => cameAlong(key) || !isSame(theirs[key], record[key]))
-  return { record: Object.fromEntries(changed.map((key) => [key, theirs[key]])), origins }
+  // A list with a row that was entered is of this visit.
+  const older = Object.entries(origins).filter(([key]) => isSame(theirs[key], begun[key]))
+  return {
+    record: Object.fromEntries(changed.map((key) => [key, theirs[key]])),
+    origins: Object.fromEntries(older),
+  }
 }

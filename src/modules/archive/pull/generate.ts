@@ -19,6 +19,7 @@ import { isAwaited } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { archiveCompleteness } from '@/records/archive'
 import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
+import { isSame } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeAskedRecords } from '@/sync/merge/merge-rows'
@@ -98,15 +99,17 @@ const TOGETHER = [
   ['height', 'weight', 'bodyMassIndex'],
 ]
 
-/** What the check-up can tell a visit of another day. */
+/** What the check-up can tell a visit of another day, also when the laboratory has completed it since the last time. */
 function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: Checkup): StoredRecord {
   const { measurements } = kind
+  const found = valuesOf(kind, checkup)
+  const isFree = (key: string) => isEmptyFor.required(stored[key]) || isSame(stored[key], found[key])
   const isGap = (key: string) => {
     const names = TOGETHER.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
     const keys = Object.keys(measurements).filter((one) => names.includes(measurements[one] ?? ''))
-    return [key, ...keys].every((one) => isEmptyFor.required(stored[one]))
+    return [key, ...keys].every(isFree)
   }
-  return Object.fromEntries(Object.entries(valuesOf(kind, checkup)).filter(([key]) => isGap(key)))
+  return Object.fromEntries(Object.entries(found).filter(([key]) => isGap(key)))
 }
 
 /** A drug belongs to one visit. */
@@ -141,11 +144,12 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
         flupDoc: name,
         flupDocId: doctorNo,
       }
-  // Every visit has a day of examination. Without a value it says nothing, and the next value would get it.
-  const own = isEmptyFor.required(start.glyHemo) ? [...kind.own, 'checkDate'] : kind.own
+  // Every visit has a day of examination. That of the last one belongs to what was found then, not to the next value.
+  const isUndated = !isBlank(start.checkDate) && isEmptyFor.required(start.glyHemo)
   return {
     ...start,
-    ...Object.fromEntries(own.map((key) => [key, ''])),
+    ...(isUndated && { checkDate: followupDate }),
+    ...Object.fromEntries(kind.own.map((key) => [key, ''])),
     visitUnit: signBookData.hosNameCode ?? '',
     [kind.drugs]: recordsOf(start[kind.drugs]).map(withoutIdentity),
     ...valuesOf(kind, checkup),

@@ -249,7 +249,7 @@ it('fills only gaps of a visit with what was found on another day', async () => 
   expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, weight: '60' } }])
 })
 
-it('judges the glucose that the laboratory adds later, beside no other one, and dates none that is still to come', async () => {
+it('takes each glucose that the laboratory adds later with its class, but beside none of another day', async () => {
   useAppStore().toSetOptions({ followupClass: { value: true, fasBdGluMg: 7 } })
   const diabetic = { basicInfoHistoryList: [{ historyName: '0203', value: ['有'] }] }
   const { basicInfoVO } = checkup()
@@ -261,12 +261,17 @@ it('judges the glucose that the laboratory adds later, beside no other one, and 
     await generate([checkup({ ...results, followupDate: '2026-04-20', ...values })], '2026-05-01')
     return (await rowsOf('followUp')).at(-1)
   }
-  expect(await visitAfter({})).toMatchObject({ data: { followupClass: '1', checkDate: '' } })
+  expect(await visitAfter({})).toMatchObject({ data: { followupClass: '1', checkDate: '2026-05-01' } })
   const fasting = { data: { fasBdGluMg: '12.5', followupClass: '2' } }
   expect(await visitAfter({ fastingBloodGlucose: '12.5' })).toMatchObject(fasting)
-  expect(await visitAfter({ postprandialBloodGlucose: '15.2' })).toMatchObject({
-    data: { ...fasting.data, posBdGluMg: '' },
-  })
+  const postprandialBloodGlucose = '15.2'
+  for (const [fastingBloodGlucose, posBdGluMg] of [
+    ['6.1', ''],
+    ['12.5', '15.2'],
+  ])
+    expect(await visitAfter({ fastingBloodGlucose, postprandialBloodGlucose })).toMatchObject({
+      data: { ...fasting.data, posBdGluMg },
+    })
 })
 
 it('files the next visit where the resident lives by now, under the name of today', async () => {
