@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { DOUBLE_TAP_MS } from '../src/widgets/drawn'
 import { expect, test } from './support/app'
 import { readDatabase } from './support/database'
 import { changeList, goToList, openList, rows, search } from './support/lists'
@@ -156,6 +157,8 @@ test('a new archive that was filled from somebody’s gives nothing of it to ano
   const sex = field(page, '性别')
   await sex.getByRole('button', { name: '选项' }).tap()
   await expect(sex.getByRole('combobox')).not.toHaveValue('')
+  // Sooner it would be half a double tap.
+  await page.waitForTimeout(DOUBLE_TAP_MS)
   await sex.getByRole('button', { name: '清空' }).tap()
   await expect(sex.getByRole('combobox')).toHaveValue('')
 
