@@ -682,6 +682,19 @@ describe('an open visit', () => {
     expect(form.record).toMatchObject({ ...person, ...dates, id: 'S1', ...stored })
   })
 
+  it('keeps no “无” for another resident because its day is another one', async () => {
+    const theirs = { otherSigns: '心电图异常', checkDate: '2024-01-04' }
+    const nothing = { ...lastVisit, otherSigns: '无' }
+    await addVisit(2, { ...nothing, ...ZHANG, ...theirs })
+    await addVisit(3, { ...nothing, followupDate: '2024-02-03', checkDate: '2024-02-03' })
+    await addVisit(4, { ...nothing, followupDate: '2024-03-04', checkDate: '2024-03-05' })
+    const { form, save } = await open({ type: 'edit', id: 4 })
+    feedback.answers = ['same']
+    form.fill(ZHANG)
+    await save()
+    expect(form.record).toMatchObject({ ...ZHANG, ...theirs })
+  })
+
   it('keeps a drug of today also when the first one to whom it was corrected was wrong, too', async () => {
     const drugs = (...names: string[]) => ({
       hyptensFollowUpCurdrugstatList: names.map((drugName) => ({ drugName })),

@@ -5,6 +5,7 @@ import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { diabetesVisit } from '@/modules/diabetes/kind'
 import { generalVisit } from '@/modules/general/kind'
+import { hypertensionVisit } from '@/modules/hypertension/kind'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { useEarlierVisits } from './use-earlier-visits'
@@ -26,9 +27,11 @@ beforeEach(async () => {
   ])
 })
 
-function open(module: 'diabetes' | 'general', hasLimits = true, record: FormRecord = {}) {
+const kinds = { diabetes: diabetesVisit, general: generalVisit, hypertension: hypertensionVisit }
+
+function open(module: keyof typeof kinds, hasLimits = true, record: FormRecord = {}) {
   const certNumId = ref(RESIDENT.toLowerCase())
-  const kind = module === 'diabetes' ? diabetesVisit : generalVisit
+  const kind = kinds[module]
   const settings = () => ({ followupClass: { value: hasLimits, fasBdGluMg: 7 } })
   const form = useForm({ table: kind.form, record, settings })
   const visits = effectScope().run(() =>
@@ -71,6 +74,16 @@ it('leaves what was said today of today, also where an earlier visit says the sa
   form.fill({ followupDate: '2065-01-24' })
   expect(take()).toBe(2)
   expect(form.origins).toEqual({})
+})
+
+it('takes over no day on which nothing was found, which the next finding would get', async () => {
+  await editModel('followUp', 'id = 1', { data: '{"otherSigns":"无","checkDate":"2065-01-24"}' })
+  const today = { followupDate: '2065-02-01', checkDate: '2065-02-01' }
+  const { form, ticked, load, take } = open('hypertension', true, today)
+  await load()
+  ticked.value = ['otherSigns']
+  take()
+  expect(form.record).toEqual({ ...today, otherSigns: '无' })
 })
 
 it('judges the glucose that is taken over, and nothing else', async () => {

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { isOn } from '@/config/settings'
-import { type Carried, carryOver, conclude } from '@/forms/natures'
+import { type Carried, carryOver, conclude, datesNothing } from '@/forms/natures'
 import type { Form } from '@/forms/types'
 import { isSame } from '@/records/versions'
 import { isClassByValues } from '../form/codes'
@@ -87,8 +87,9 @@ export function useEarlierVisits(
     const { origins } = carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form))
     // What this visit has said itself is no older because an earlier one says the same.
     const isOwn = (key: string) => form.origins[key]?.day === undefined && isSame(form.record[key], data[key])
+    const isTaken = ([key]: [string, unknown]) => !isOwn(key) && !datesNothing(form.table, data, key)
     // A date that is taken over on purpose is filled in, too.
-    form.fill(Object.fromEntries(Object.entries(data).filter(([key]) => !isOwn(key))), origins)
+    form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
     conclude(form, Object.keys(data))
     // Without limits the class is the doctor's own.
     const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)

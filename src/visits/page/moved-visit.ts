@@ -1,5 +1,5 @@
 /** A stored visit turns out to be about somebody else than the resident in whose name it was begun. */
-import { type Carried, natureOf } from '@/forms/natures'
+import { type Carried, datesNothing, natureOf } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import { joinLists } from '@/records/store-record'
 import { isSame } from '@/records/versions'
@@ -21,7 +21,8 @@ export function asBegunFor(kind: VisitKind, form: Form, former: Carried, right: 
   const { table, record } = form
   const { record: begun, origins } = right
   const cameAlong = (key: string) => form.origins[key]?.day !== undefined
-  const isEntered = (key: string) => !cameAlong(key) && !isSame(record[key], former.record[key])
+  const isEntered = (key: string) =>
+    !cameAlong(key) && !isSame(record[key], former.record[key]) && !datesNothing(table, record, key)
   const together = table.cards
     .flatMap(({ fields }) => fields.flatMap((field) => valuesOf(table, field)))
     .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
