@@ -73,8 +73,10 @@ export const dayKeyOf = (table: FormTable, key: string): string | undefined =>
   datesIn(table).find(({ dates }) => dates === key)?.key
 
 /** Whether it is a day on which nothing was found. Every visit has one, and nobody has typed it. */
-export const datesNothing = (table: FormTable, record: FormRecord, key: string): boolean =>
-  datesIn(table).some((field) => field.key === key && !!field.dates && !isFound(field, record))
+export function datesNothing(table: FormTable, record: FormRecord, key: string): boolean {
+  const { field } = fieldWith(table, key) ?? {}
+  return field?.kind === 'date' && !!field.dates && !isFound(field, record)
+}
 
 /** Where the day of a finding is missing. */
 export const undatedIn = (table: FormTable, record: FormRecord): string[] =>
