@@ -37,6 +37,7 @@ interface TestParts {
 }
 
 const LONGEST_TEST_MS = 180_000
+const LONGEST_PREPARATION_MS = 100_000
 
 /** What a test enters it looks for under today's date, so none begins that would still run at midnight. */
 async function letTheDayEnd(): Promise<void> {
@@ -50,7 +51,16 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
     async ({ playwright, launchOptions }, use) => {
       /** By the day: the sample server's records go up to it. */
       const made: Record<string, Promise<ReadyDevice>> = {}
-      await use(() => (made[today()] ??= makeReadyDevice(playwright.chromium, launchOptions)))
+      const make = () =>
+        base.step('prepare a device', () => makeReadyDevice(playwright.chromium, launchOptions), {
+          timeout: LONGEST_PREPARATION_MS,
+        })
+      // Now and then a browser hangs on a busy machine. No test is about that, so another one takes its place.
+      const makeAnew = (error: unknown) => {
+        console.warn('A device could not be prepared.', String(error))
+        return make()
+      }
+      await use(() => (made[today()] ??= make().catch(makeAnew)))
       for (const device of Object.values(made)) await discard((await device).profile)
     },
     { scope: 'worker', timeout: 120_000 },
@@ -60,7 +70,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
       await letTheDayEnd()
       await use(isNew ? undefined : await readyDevice())
     },
-    { timeout: 120_000 + LONGEST_TEST_MS },
+    { timeout: 2 * LONGEST_PREPARATION_MS + LONGEST_TEST_MS },
   ],
   sample: async ({ original }, use) => {
     const sample = await startSample({ port: original?.samplePort ?? 0 })

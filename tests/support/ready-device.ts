@@ -47,6 +47,8 @@ export async function makeReadyDevice(
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',
   })
+  // Whoever reads that it took too long wants to know what did.
+  context.setDefaultTimeout(30_000)
   const page = await context.newPage()
   await page.goto('/')
   await synchronise(page, sample)
