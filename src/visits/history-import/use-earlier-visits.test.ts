@@ -76,6 +76,18 @@ it('leaves what was said today of today, also where an earlier visit says the sa
   expect(form.origins).toEqual({})
 })
 
+it('makes nothing newer that came along, where the visit itself is taken over', async () => {
+  await editModel('followUp', 'id = 2', { data: '{"currentWeight":"60","dailySmokingNum":"20"}' })
+  const record = { followupDate: '2033-05-18', currentWeight: '60', dailySmokingNum: '20' }
+  const { form, free, ticked, load, take } = open('diabetes', true, record)
+  const origins = { currentWeight: { text: '3月5日', day: '2033-03-05' } }
+  form.load(record, origins)
+  await load()
+  ticked.value = free.value
+  expect(take()).toBe(2)
+  expect([form.record, form.origins]).toEqual([record, origins])
+})
+
 it('takes over no day on which nothing was found, which the next finding would get', async () => {
   await editModel('followUp', 'id = 1', { data: '{"otherSigns":"无","checkDate":"2065-01-24"}' })
   const today = { followupDate: '2065-02-01', checkDate: '2065-02-01' }

@@ -83,11 +83,16 @@ export function useEarlierVisits(
 
   /** Lays what is ticked over the form's record; answers how many fields that were. */
   function take(): number {
-    const { data, count } = buildImportData(items.value ?? [], ticked.value)
-    const { origins } = carryOver(form.table, data, chosen.value?.dateText ?? '', dayOfForm(form))
-    // What this visit has said itself is no older because an earlier one says the same.
-    const isOwn = (key: string) => form.origins[key]?.day === undefined && isSame(form.record[key], data[key])
-    const isTaken = ([key]: [string, unknown]) => !isOwn(key) && !datesNothing(form.table, data, key)
+    const { data, count, fields } = buildImportData(items.value ?? [], ticked.value)
+    const { kind: from, dateText = '' } = chosen.value ?? {}
+    const { origins } = carryOver(form.table, data, dateText, dayOfForm(form))
+    const isItself = from === kind.name && dateText === dayOfForm(form)
+    // What this visit has said itself is no older because an earlier one says the same, nor newer because it is stored.
+    const isKnown = (key: string) =>
+      !(key in data) ||
+      ((isItself || form.origins[key]?.day === undefined) && isSame(form.record[key], data[key]))
+    const known = fields.filter(({ keys }) => keys.every(isKnown)).flatMap((field) => Object.keys(field.data))
+    const isTaken = ([key]: [string, unknown]) => !known.includes(key) && !datesNothing(form.table, data, key)
     // A date that is taken over on purpose is filled in, too.
     form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
     conclude(form, Object.keys(data))
