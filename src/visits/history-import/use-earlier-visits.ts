@@ -91,8 +91,8 @@ export function useEarlierVisits(
     const isKnown = (key: string) =>
       !(key in data) ||
       ((isItself || form.origins[key]?.day === undefined) && isSame(form.record[key], data[key]))
-    const known = fields.filter(({ keys }) => keys.every(isKnown)).flatMap((field) => Object.keys(field.data))
-    const isTaken = ([key]: [string, unknown]) => !known.includes(key) && !datesNothing(form.table, data, key)
+    const news = fields.filter(({ keys }) => !keys.every(isKnown)).flatMap((field) => Object.keys(field.data))
+    const isTaken = ([key]: [string, unknown]) => news.includes(key) && !datesNothing(form.table, data, key)
     // A date that is taken over on purpose is filled in, too.
     form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
     conclude(form, Object.keys(data))
