@@ -55,7 +55,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
         base.step('prepare a device', () => makeReadyDevice(playwright.chromium, launchOptions), {
           timeout: LONGEST_PREPARATION_MS,
         })
-      // Now and then a browser hangs on a busy machine. No test is about that, so another one takes its place.
+      // It has hung once, and nobody knows why. The tests that wait for it are about something else.
       const makeAnew = (error: unknown) => {
         console.warn('A device could not be prepared.', String(error))
         return make()
