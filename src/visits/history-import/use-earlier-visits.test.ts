@@ -76,17 +76,26 @@ it('leaves what was said today of today, also where an earlier visit says the sa
   expect(form.origins).toEqual({})
 })
 
-it('makes nothing newer that came along, where the visit itself is taken over', async () => {
-  await editModel('followUp', 'id = 2', { data: '{"currentWeight":"60","dailySmokingNum":"20"}' })
-  const record = { followupDate: '2033-05-18', currentWeight: '60', dailySmokingNum: '20' }
-  const { form, free, ticked, load, take } = open('diabetes', true, record)
-  const origins = { currentWeight: { text: '3月5日', day: '2033-03-05' } }
-  form.load(record, origins)
-  await load()
-  ticked.value = free.value
-  expect(take()).toBe(2)
-  expect([form.record, form.origins]).toEqual([record, origins])
-})
+it.each([
+  { what: 'the open visit itself', editing: true, weightFrom: '2033-03-05' },
+  { what: 'another visit of that day', editing: false, weightFrom: undefined },
+])(
+  'brings back the day of a finding, and says of $what from when a weight is',
+  async ({ editing, weightFrom }) => {
+    const stored = { currentWeight: '60', dailySmokingNum: '20', glyHemo: '6.8', checkDate: '2033-03-05' }
+    await editModel('followUp', 'id = 2', { data: JSON.stringify(stored) })
+    const record = { ...stored, followupDate: '2033-05-18' }
+    const { form, free, ticked, load, take } = open('diabetes', true, record)
+    form.state.editing = editing
+    const earlier = { text: '3月5日', day: '2033-03-05' }
+    form.load({ ...record, checkDate: '' }, { currentWeight: earlier, glyHemo: earlier })
+    await load()
+    ticked.value = free.value
+    take()
+    expect(form.record).toEqual(record)
+    expect(form.origins.currentWeight?.day).toBe(weightFrom)
+  },
+)
 
 it('takes over no day on which nothing was found, which the next finding would get', async () => {
   await editModel('followUp', 'id = 1', { data: '{"otherSigns":"无","checkDate":"2065-01-24"}' })

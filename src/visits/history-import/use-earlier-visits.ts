@@ -86,12 +86,13 @@ export function useEarlierVisits(
     const { data, count, fields } = buildImportData(items.value ?? [], ticked.value)
     const { kind: from, dateText = '' } = chosen.value ?? {}
     const { origins } = carryOver(form.table, data, dateText, dayOfForm(form))
-    const isItself = from === kind.name && dateText === dayOfForm(form)
+    const isItself = form.state.editing && from === kind.name && dateText === dayOfForm(form)
     // What this visit has said itself is no older because an earlier one says the same, nor newer because it is stored.
     const isKnown = (key: string) =>
       !(key in data) ||
       ((isItself || form.origins[key]?.day === undefined) && isSame(form.record[key], data[key]))
-    const news = fields.filter(({ keys }) => !keys.every(isKnown)).flatMap((field) => Object.keys(field.data))
+    const isNews = ({ keys, dayKey = '' }: ImportItem) => ![...keys, dayKey].every(isKnown)
+    const news = fields.filter(isNews).flatMap((field) => Object.keys(field.data))
     const isTaken = ([key]: [string, unknown]) => news.includes(key) && !datesNothing(form.table, data, key)
     // A date that is taken over on purpose is filled in, too.
     form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
