@@ -41,6 +41,7 @@ import { emptyIfAsked } from './sync/another-server/empty-device'
 import { serveKeyboard } from './widgets/keyboard'
 
 explainFailedStart()
+if (!('parse' in URL)) await import('./platform/browser/older-browsers')
 // Two tabs over one database would harm each other: the second one waits until the first is closed.
 await waitForTheDevice()
 await installBrowserPlatform()

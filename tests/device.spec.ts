@@ -64,14 +64,29 @@ test('a full device is reported once, and gets the value when there is room', as
   expect(kept).toEqual([600_000 * 36, 'abc'])
 })
 
-test('lines that several callers add to a file at once are all there', async ({ page }) => {
-  await openWorkbench(page)
-  const text = await page.evaluate(async () => {
-    const { files } = window.workbench.platform
-    await Promise.all([1, 2, 3].map((line) => files.append('applog/a.log', `${line}\n`)))
-    await files.append('applog/a.1.log', 'old')
-    await files.move('applog/a.log', 'applog/a.1.log')
-    return [await files.readText('applog/a.1.log'), await files.size('applog/a.log')]
+const refuseMoves = (page: Page) =>
+  page.route('**/files-worker*', async (route) => {
+    const worker = await (await route.fetch()).text()
+    const refusal =
+      "FileSystemFileHandle.prototype.move = () => { throw new DOMException('', 'NotAllowedError') }"
+    await route.fulfill({ contentType: 'text/javascript', body: `${refusal}\n${worker}` })
   })
-  expect(text).toEqual(['1\n2\n3\n', undefined])
-})
+
+for (const { browser, prepare } of [
+  { browser: 'new', prepare: () => {} },
+  { browser: 'older', prepare: refuseMoves },
+])
+  test(`lines that several callers add to a file at once are all there in ${browser} browsers`, async ({
+    page,
+  }) => {
+    await prepare(page)
+    await openWorkbench(page)
+    const text = await page.evaluate(async () => {
+      const { files } = window.workbench.platform
+      await Promise.all([1, 2, 3].map((line) => files.append('applog/a.log', `${line}\n`)))
+      await files.append('applog/a.1.log', 'old')
+      await files.move('applog/a.log', 'applog/a.1.log')
+      return [await files.readText('applog/a.1.log'), await files.size('applog/a.log')]
+    })
+    expect(text).toEqual(['1\n2\n3\n', undefined])
+  })

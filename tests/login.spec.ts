@@ -50,6 +50,21 @@ test('synchronises, goes on without a network, logs in, and has every record', a
   expect(await readDatabase(page, host, COUNT_ROWS)).toEqual([expected])
 })
 
+test('has every record in a browser that is some years old, too', async ({ page, sample }) => {
+  await page.addInitScript(() => {
+    const lacking = [
+      [URL, 'canParse', 'parse'],
+      [URLSearchParams.prototype, 'size'],
+      [Array.prototype, 'toSorted', 'toSpliced', 'with'],
+    ] as const
+    for (const [owner, ...names] of lacking) for (const name of names) Reflect.deleteProperty(owner, name)
+  })
+  await openApp(page)
+  await synchronise(page, sample, ['系统数据', '个人档案'])
+  await logIn(page, sample)
+  await expect(page.getByText('周明慧')).toBeVisible()
+})
+
 test.describe('on a phone', () => {
   test.use(phone)
 

@@ -62,7 +62,7 @@ export function baseAddress(key: AddressKey): string {
 
 function toQuery(data: RequestOptions['data'] = {}): string {
   const query = new URLSearchParams(Object.entries(data).map(([name, value]) => [name, String(value ?? '')]))
-  return query.size ? `?${query}` : ''
+  return String(query) && `?${query}`
 }
 
 /** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */

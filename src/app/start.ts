@@ -140,7 +140,7 @@ export function reportClosedDatabase(error: unknown): false {
   const question = platform.feedback.ask({
     title: '本机数据无法打开',
     content:
-      '现在不能查看和保存记录。已保存的记录没有删除。\n请重新打开应用；如果仍然出现，请检查设备的存储空间是否已满，并联系管理员。',
+      '现在不能查看和保存记录。已保存的记录没有删除。\n请重新打开应用；如果仍然出现，请检查设备的存储空间是否已满、浏览器是否太旧，并联系管理员。',
     confirm: '重新打开',
     cancel: '知道了',
   })

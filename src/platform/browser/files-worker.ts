@@ -3,6 +3,8 @@ import type { FileEntry, FilesService } from '../index'
 import { emptyFile, findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
 import { answerCalls } from './worker-calls'
 
+const PIECE = 4_194_304
+
 async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> {
   try {
     return await work()
@@ -18,9 +20,26 @@ async function removeFile(folder: FileSystemDirectoryHandle, name: string): Prom
 }
 
 async function removeFiles(folder: FileSystemDirectoryHandle): Promise<void> {
-  const entries = await Array.fromAsync(folder.values())
+  const entries: (FileSystemDirectoryHandle | FileSystemFileHandle)[] = []
+  for await (const entry of folder.values()) entries.push(entry)
   for (const entry of entries)
     await (entry.kind === 'directory' ? removeFiles(entry) : removeFile(folder, entry.name))
+}
+
+/** A damaged database may be larger than the memory that the device has left. */
+function* piecesOf(content: File): Iterable<Uint8Array> {
+  const reader = new FileReaderSync()
+  for (let at = 0; at < content.size; at += PIECE)
+    yield new Uint8Array(reader.readAsArrayBuffer(content.slice(at, at + PIECE)))
+}
+
+async function copyFile(file: FileSystemFileHandle, path: string): Promise<void> {
+  try {
+    await writeFile(path, piecesOf(await file.getFile()), 'replace')
+  } catch (error) {
+    await service.remove(path)
+    throw error
+  }
 }
 
 const service: Omit<FilesService, 'offerDownload'> = {
@@ -38,7 +57,14 @@ const service: Omit<FilesService, 'offerDownload'> = {
   async move(from, to) {
     const file = await findFile(from)
     const { folder, name } = await locate(to, true)
-    await file.move(folder, name)
+    try {
+      await file.move(folder, name)
+    } catch (error) {
+      // Chromium 110 to 123 moves no file at all.
+      if (!(error instanceof DOMException && error.name === 'NotAllowedError')) throw error
+      await copyFile(file, to)
+      await service.remove(from)
+    }
   },
   remove: async (path) =>
     unlessMissing(async () => {
