@@ -82,11 +82,14 @@ async function takeArchives(
   })
 }
 
+/** Servers may say 0 of what wasn't measured; none of these values can be that low. */
+const measured = (value: unknown) => (Number(value ?? '') === 0 ? '' : value)
+
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
 function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): StoredRecord {
   const taken = recordsOf(checkup.checkListMainDrugUseList)
   return {
-    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, checkup[name] ?? ''])),
+    ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, measured(checkup[name])])),
     specPopClass: checkup.basicInfoVO.specPopClass ?? '',
     ...(taken.length && { [drugs]: taken.map(withoutIdentity) }),
   }
@@ -103,7 +106,8 @@ const TOGETHER = [
 function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: Checkup): StoredRecord {
   const { measurements } = kind
   const found = valuesOf(kind, checkup)
-  const isFree = (key: string) => isEmptyFor.required(stored[key]) || isSame(stored[key], found[key])
+  const isFree = (key: string) =>
+    isEmptyFor.required(measured(stored[key])) || isSame(stored[key], found[key])
   const isGap = (key: string) => {
     const names = TOGETHER.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
     const keys = Object.keys(measurements).filter((one) => names.includes(measurements[one] ?? ''))

@@ -241,12 +241,11 @@ it('fills only gaps of a visit with what was found on another day', async () => 
   useAppStore().toSetOptions({ followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } })
   const known = { systolicPress: '158', diastolicPress: '', followupClass: '1', followupMeth: '3' }
   const data = { certNumId, ...known, hyptensFollowUpCurdrugstatList: drugs }
-  await addModel('followUp', {
-    ...{ id: 5, type: 1, certNumId, followupDate: day, data: JSON.stringify({ ...data, weight: '' }) },
-  })
+  const before = JSON.stringify({ ...data, height: 0, weight: '' })
+  await addModel('followUp', { id: 5, type: 1, certNumId, followupDate: day, data: before })
   const checkListMainDrugUseList = [{ drugName: '缬沙坦' }]
   await generate([checkup({ followupDate: '2026-04-20', checkListMainDrugUseList })], '2026-05-01')
-  expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, weight: '60' } }])
+  expect(await rowsOf('followUp')).toMatchObject([{ id: 5, data: { ...data, height: '160', weight: '60' } }])
 })
 
 it('takes each glucose that the laboratory adds later with its class, but beside none of another day', async () => {
@@ -262,6 +261,8 @@ it('takes each glucose that the laboratory adds later with its class, but beside
     return (await rowsOf('followUp')).at(-1)
   }
   expect(await visitAfter({})).toMatchObject({ data: { followupClass: '1', checkDate: '2026-05-01' } })
+  // So some servers say that the result isn't there yet.
+  expect(await visitAfter({ fastingBloodGlucose: '0' })).toMatchObject({ data: { fasBdGluMg: '' } })
   const fasting = { data: { fasBdGluMg: '12.5', followupClass: '2' } }
   expect(await visitAfter({ fastingBloodGlucose: '12.5' })).toMatchObject(fasting)
   const postprandialBloodGlucose = '15.2'
