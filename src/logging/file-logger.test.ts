@@ -131,6 +131,16 @@ it('rolls a full file, keeps four older ones, and reads the newest of a day firs
   ])
 })
 
+it('keeps what an older file holds that cannot be moved on a full device', async () => {
+  for (const name of ['', '.1'])
+    documents.set(`applog/journal-2026-05-01${name}.log`, 'old'.padEnd(1_048_570))
+  vi.spyOn(platform.files, 'move').mockRejectedValueOnce(new Error('full'))
+  fileLogger.writeRawLine('journal-', 'new line')
+  await fileLogger.flushAllAndWait()
+  expect(file('journal-2026-05-01.1.log')).toContain('old')
+  expect(file('journal-2026-05-01.log')).toMatch(/^old +new line/)
+})
+
 it('loses the thirteenth waiting batch, and goes on after an append that is never answered', async () => {
   const failures = vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(platform.files, 'append').mockReturnValueOnce(new Promise(() => {}))

@@ -40,12 +40,13 @@ function parseName(name: string): LogFile | undefined {
 const utf8 = new TextEncoder()
 export const byteLength = (text: string) => utf8.encode(text).length
 
+/** Ends at the first file that can't be moved: the next one would take its place. */
 async function roll(prefix: string): Promise<void> {
   const path = (number: number) => logPath(logFileName(prefix, number))
-  // Most of these files don't exist, and one that can't be moved must not keep new lines from being written.
-  await platform.files.remove(path(MAX_ROLLS - 1)).catch(() => {})
+  await platform.files.remove(path(MAX_ROLLS - 1))
   for (let number = MAX_ROLLS - 2; number >= 0; number--) {
-    await platform.files.move(path(number), path(number + 1)).catch(() => {})
+    const isThere = (await platform.files.size(path(number))) !== undefined
+    if (isThere) await platform.files.move(path(number), path(number + 1))
   }
 }
 
@@ -61,7 +62,8 @@ async function withTimeout(work: Promise<void>): Promise<void> {
 export async function appendToLog(prefix: string, text: string): Promise<void> {
   const path = logPath(logFileName(prefix))
   const size = await platform.files.size(path)
-  if (size !== undefined && size + byteLength(text) >= MAX_FILE_SIZE) await roll(prefix)
+  // A file that stays where it is must not keep new lines from being written.
+  if (size !== undefined && size + byteLength(text) >= MAX_FILE_SIZE) await roll(prefix).catch(() => {})
   await withTimeout(platform.files.append(path, text))
 }
 
