@@ -83,7 +83,7 @@ async function takeArchives(
 }
 
 /** Servers may say 0 of what wasn't measured; none of these values can be that low. */
-const measured = (value: unknown) => (Number(value ?? '') === 0 ? '' : value)
+const measured = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
 
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
 function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): StoredRecord {
