@@ -59,9 +59,8 @@ const service: Omit<FilesService, 'offerDownload'> = {
     const { folder, name } = await locate(to, true)
     try {
       await file.move(folder, name)
-    } catch (error) {
-      // Chromium 110 to 123 moves no file at all.
-      if (!(error instanceof DOMException && error.name === 'NotAllowedError')) throw error
+    } catch {
+      // Chromium 110 to 123 moves no file at all, and 109 none to where another is.
       await copyFile(file, to)
       await service.remove(from)
     }
