@@ -108,7 +108,8 @@ export function createRuntime(storage: StorageService): RuntimeService {
     keepAwake,
     askBeforeClosing(isNeeded) {
       const ask = (event: BeforeUnloadEvent) => {
-        if (!isEndConfirmed && isNeeded()) event.preventDefault()
+        // Up to Chromium 118 `preventDefault` alone asks nobody.
+        if (!isEndConfirmed && isNeeded()) event.returnValue = true
       }
       addEventListener('beforeunload', ask)
       return () => removeEventListener('beforeunload', ask)
