@@ -279,6 +279,11 @@ it('lets the browser keep only what can never change under its name', async () =
   expect((await fetch(`${host.url}/..%2f..%2fetc/passwd`)).status).toBe(404)
 })
 
+it('has no web server in front keep an answer', async () => {
+  const answers = [fetch(host.url), fetch(`${host.url}/app/ver/`), relay(`${platformUrl}/echo`)]
+  for (const { headers } of await Promise.all(answers)) expect(headers.get('x-accel-expires')).toBe('0')
+})
+
 it('lets any number of requests flow through', async () => {
   const upload = async () =>
     (await relay(`${platformUrl}/length`, { method: 'POST', body: 'x'.repeat(900) })).text()

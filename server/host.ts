@@ -57,6 +57,8 @@ export async function startHost({
     response.setHeader('content-security-policy', contentSecurityPolicy)
     response.setHeader('x-content-type-options', 'nosniff')
     response.setHeader('referrer-policy', 'no-referrer')
+    // Some web servers in front are set up to keep answers whatever `cache-control` says, and heed only this.
+    response.setHeader('x-accel-expires', '0')
     if (/^\/relay($|\?)/.test(request.url ?? '')) void relay(request, response)
     else if (request.url === '/settings.json') sendData(response, { ...addresses, time: Date.now() })
     else if (request.url?.startsWith('/app/ver/')) sendData(response, { version })
