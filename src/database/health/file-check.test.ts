@@ -188,6 +188,26 @@ it('keeps the damaged file, and tells of it once, when a start ends while its ba
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('完整备份') }])
 })
 
+it.each([
+  { name: 'says that the database was deleted', wasThere: true, told: ['清理软件'] },
+  { name: 'says nothing on a new device', wasThere: false, told: [] },
+])('$name', async ({ wasThere, told }) => {
+  if (wasThere) {
+    await connect()
+    await keepStructure()
+    await close()
+    await platform.sqlite.remove(MAIN)
+  }
+  await checkDatabaseFile()
+  await connect()
+  await close()
+  await checkDatabaseFile()
+  expect(device.feedback.questions.map(({ content }) => content)).toEqual(
+    told.map((text) => expect.stringContaining(text)),
+  )
+  expect(journalDaysToCheck()).toBe(wasThere ? 30 : 3)
+})
+
 it('touches nothing when the device is full', async () => {
   await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
   await loseTable()

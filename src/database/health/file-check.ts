@@ -10,11 +10,12 @@ import { BACKUP_PATH } from './vacuum'
 const CHECK = 'check'
 
 type Condition = 'missing' | 'damaged' | 'empty' | 'sound'
-type Outcome = 'restored' | 'rebuilt' | 'new'
+type Outcome = 'restored' | 'rebuilt' | 'new' | 'deleted'
 
-/** A damaged file that was set aside, kept until the person has heard of it: the application may be closed first. */
+/** Of a file that was damaged or gone, kept until the person has heard of it: the application may be closed first. */
 interface Replacement {
-  original: string
+  /** Where the damaged one was set aside. */
+  original?: string
   outcome: Outcome
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
@@ -27,6 +28,8 @@ const MESSAGES: Record<Outcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
   rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请在登录页重新同步数据。',
   new: '本地数据文件已损坏且无法读出，已新建数据库。请在登录页重新同步已上传的数据。',
+  deleted:
+    '本地数据文件不见了，可能被清理软件当作缓存删除。未上传的记录可能找不回来了。请在登录页重新同步已上传的数据，并在清理软件中排除本浏览器。',
 }
 
 /** Without a check only the tables' definitions are read. */
@@ -81,18 +84,30 @@ async function tellPerson(): Promise<void> {
   const replacement = storage.get(REPLACEMENT_KEY) as Replacement | undefined
   if (!replacement) return
   const { original, outcome } = replacement
-  const wantsFile = await feedback.ask({
-    title: '数据文件异常',
-    content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。`,
-    confirm: '导出原文件',
-    cancel: '知道了',
-  })
-  if (wantsFile) await files.offerDownload(original, original.replace(/.*\//, ''))
+  const title = '数据文件异常'
+  if (!original) await feedback.ask({ title, content: MESSAGES[outcome], confirm: '知道了', cancel: false })
+  else if (
+    await feedback.ask({
+      title,
+      content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。`,
+      confirm: '导出原文件',
+      cancel: '知道了',
+    })
+  )
+    await files.offerDownload(original, original.replace(/.*\//, ''))
   storage.remove(REPLACEMENT_KEY)
 }
 
+async function remember(replacement: Replacement): Promise<void> {
+  const { storage } = platform
+  // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
+  storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? replacement)
+  storage.remove(JOURNAL_CHECKED_KEY)
+  await storage.flush().catch(() => {})
+}
+
 async function mend(damaged: string): Promise<void> {
-  const { sqlite, files, storage } = platform
+  const { sqlite, files } = platform
   const original = await setAside(damaged)
   let outcome: Outcome
   try {
@@ -102,10 +117,7 @@ async function mend(damaged: string): Promise<void> {
     await files.remove(original)
     throw error
   }
-  // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
-  storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? { original, outcome })
-  storage.remove(JOURNAL_CHECKED_KEY)
-  await storage.flush().catch(() => {})
+  await remember({ original, outcome })
   if (outcome === 'new') await sqlite.remove(connection.path)
   else await sqlite.copy(BACKUP_PATH, connection.path)
 }
@@ -123,6 +135,7 @@ export async function checkDatabaseFile(): Promise<void> {
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE))) await mend(NAMELESS_DATABASE)
   // An earlier start was ended while it put the backup in place.
   else if (condition !== 'sound' && (await isBackupSound())) await sqlite.copy(BACKUP_PATH, connection.path)
+  else if (condition === 'missing' && keptStructure()) await remember({ outcome: 'deleted' })
   // Whatever was written since the backup is in the file that has just passed.
   await sqlite.remove(BACKUP_PATH)
   await sqlite.remove(NAMELESS_DATABASE)
