@@ -14,9 +14,9 @@ import {
   compareClocks,
   findPageToOpen,
   firstPage,
+  keepApplication,
   keepData,
   loadPagesAhead,
-  questionCertificate,
   questionClock,
   quietLogs,
   readSystemInfo,
@@ -81,7 +81,8 @@ void refreshHostSettings().then((told) => {
 void checkVerAndUpdata()
 await fileLogger.purgeDiagnosticLogs()
 void keepData()
-void questionCertificate()
+// `npx vite` has nothing that could be stored.
+if (import.meta.env.PROD) void keepApplication()
 if (await databaseOpen) {
   await restoreWronglyRevertedRowsToUploaded()
   await initAuditLogSystem()

@@ -8,6 +8,7 @@ import type { UserInfo } from '@/config/types'
 import { journal } from '@/database/journal'
 import { HOME } from '@/navigation/registry'
 import { platform } from '@/platform'
+import { isBeingStored } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 import { forgetChoices } from '@/store/choices'
 import { useUserStore } from '@/store/user'
@@ -15,6 +16,7 @@ import { type Credentials, digestOf, toListedPassword, withHint } from './creden
 import { accounts } from './known-accounts'
 
 const LOGIN_DAYS = 3
+const STAY_CONNECTED = '\n请再保持联网几分钟：应用还没有保存到本机，没有网络时打不开'
 
 /** As the server sends it; the password is a digest of the digest. */
 interface ListedUser extends UserInfo {
@@ -56,7 +58,7 @@ export async function logIn(credentials: Credentials): Promise<void> {
   const user = users.findLast((one) => one.account === account && one.password === password)
   if (!user) return $toast(withHint('用户名或密码错误'))
 
-  $toast('登录成功')
+  $toast(`登录成功${isBeingStored() ? STAY_CONNECTED : ''}`)
   keepLogin(account, digest, user)
   await platform.navigation.replace(HOME)
 }

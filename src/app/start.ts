@@ -6,7 +6,7 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { BLANK, findPage, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
-import { isCertificateRefused } from '@/platform/browser/new-version'
+import { storeApplication } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
 
@@ -59,8 +59,8 @@ export async function keepData(): Promise<void> {
 const CERTIFICATE_KEY = 'certificateQuestioned'
 
 /** Who taps the browser's warning away can do everything in the office, and in the village the application doesn't open. */
-export async function questionCertificate(): Promise<void> {
-  if (platform.storage.get(CERTIFICATE_KEY) || !(await isCertificateRefused())) return
+export async function keepApplication(): Promise<void> {
+  if ((await storeApplication()) || platform.storage.get(CERTIFICATE_KEY)) return
   await platform.feedback.ask({
     title: '没有网络时将无法打开应用',
     content:

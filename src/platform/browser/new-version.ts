@@ -4,6 +4,7 @@
  */
 
 const DOWNLOAD_LIMIT_MS = 60_000
+const RETRY_MS = 10_000
 
 const whenState = (worker: ServiceWorker, isReached: (state: ServiceWorkerState) => boolean): Promise<void> =>
   new Promise((resolve, reject) => {
@@ -25,7 +26,7 @@ const timeLimit = (): Promise<never> =>
  * nothing for use without a network. On a weak line, or behind a network's own login page, the page doesn't get the script
  * either.
  */
-export async function isCertificateRefused(): Promise<boolean> {
+async function isCertificateRefused(): Promise<boolean> {
   const refusal = await navigator.serviceWorker?.register('/sw.js').then(
     () => undefined,
     (error) => error,
@@ -40,13 +41,38 @@ export async function isCertificateRefused(): Promise<boolean> {
   )
 }
 
+let isMissing = false
+
+/** Whether the application doesn't open without a network yet, and soon will. */
+export const isBeingStored = (): boolean => isMissing
+
+/**
+ * The browser gives up when the line is gone for a moment, so it is told anew until the application is stored. False when
+ * its certificate keeps it from that.
+ */
+export async function storeApplication(): Promise<boolean> {
+  const { serviceWorker } = navigator
+  isMissing = !(await serviceWorker?.getRegistration())?.active
+  void serviceWorker?.ready.then(() => {
+    isMissing = false
+  })
+  while (isMissing) {
+    if (await isCertificateRefused()) {
+      isMissing = false
+      return false
+    }
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+  }
+  return true
+}
+
 /**
  * Resolves when the newest version is on the device, with the function that puts it in use from the next loading of
  * the page on.
  */
 export async function fetchNewVersion(): Promise<() => Promise<void>> {
   const registration = await navigator.serviceWorker?.getRegistration()
-  await registration?.update()
+  await Promise.race([registration?.update(), timeLimit()])
   const worker = registration?.installing ?? registration?.waiting
   // Without one every loading of the page fetches the newest files.
   if (!worker) return async () => {}
