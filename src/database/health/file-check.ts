@@ -29,8 +29,11 @@ const MESSAGES: Record<Outcome, string> = {
   rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请在登录页重新同步数据。',
   new: '本地数据文件已损坏且无法读出，已新建数据库。请在登录页重新同步已上传的数据。',
   deleted:
-    '本地数据文件不见了，可能被清理软件当作缓存删除。未上传的记录可能找不回来了。请在登录页重新同步已上传的数据，并在清理软件中排除本浏览器。',
+    '本地数据文件不见了，可能被清理软件当作缓存删除。未上传的记录可能找不回来了。请在登录页重新同步已上传的数据，并把本浏览器加入清理软件的白名单。',
 }
+
+const ORIGINAL_KEPT =
+  '\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。'
 
 /** Without a check only the tables' definitions are read. */
 async function examine(path: string, check?: 'quick_check' | 'integrity_check'): Promise<Condition> {
@@ -84,17 +87,13 @@ async function tellPerson(): Promise<void> {
   const replacement = storage.get(REPLACEMENT_KEY) as Replacement | undefined
   if (!replacement) return
   const { original, outcome } = replacement
-  const title = '数据文件异常'
-  if (!original) await feedback.ask({ title, content: MESSAGES[outcome], confirm: '知道了', cancel: false })
-  else if (
-    await feedback.ask({
-      title,
-      content: `${MESSAGES[outcome]}\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。`,
-      confirm: '导出原文件',
-      cancel: '知道了',
-    })
-  )
-    await files.offerDownload(original, original.replace(/.*\//, ''))
+  const wantsFile = await feedback.ask({
+    title: '数据文件异常',
+    content: MESSAGES[outcome] + (original ? ORIGINAL_KEPT : ''),
+    confirm: original ? '导出原文件' : '知道了',
+    cancel: original ? '知道了' : false,
+  })
+  if (original && wantsFile) await files.offerDownload(original, original.replace(/.*\//, ''))
   storage.remove(REPLACEMENT_KEY)
 }
 
