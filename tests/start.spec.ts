@@ -38,7 +38,7 @@ test('is stored as soon as the line allows it, and asks whoever logs in before t
   await openApp(page)
   await synchronise(page, sample, ['系统数据'])
   await logIn(page, sample)
-  await expect(page.getByText('登录成功')).toContainText('请再保持联网几分钟')
+  await expect(page.getByText('登录成功')).toContainText('再保持联网几分钟')
 
   await host.stop()
   await host.start()

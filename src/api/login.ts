@@ -16,7 +16,7 @@ import { type Credentials, digestOf, toListedPassword, withHint } from './creden
 import { accounts } from './known-accounts'
 
 const LOGIN_DAYS = 3
-const STAY_CONNECTED = '\n请再保持联网几分钟：应用还没有保存到本机，没有网络时打不开'
+const STAY_CONNECTED = '\n请让应用开着，再保持联网几分钟：它还没有保存到本机，没有网络时打不开'
 
 /** As the server sends it; the password is a digest of the digest. */
 interface ListedUser extends UserInfo {

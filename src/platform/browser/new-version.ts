@@ -5,6 +5,9 @@
 
 const DOWNLOAD_LIMIT_MS = 60_000
 const RETRY_MS = 10_000
+const LONGEST_PAUSE_MS = 160_000
+
+const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
 
 const whenState = (worker: ServiceWorker, isReached: (state: ServiceWorkerState) => boolean): Promise<void> =>
   new Promise((resolve, reject) => {
@@ -43,7 +46,7 @@ async function isCertificateRefused(): Promise<boolean> {
 
 let isMissing = false
 
-/** Whether the application doesn't open without a network yet, and soon will. */
+/** Whether the application doesn't open without a network yet, as the line is too weak to store it at once. */
 export const isBeingStored = (): boolean => isMissing
 
 /**
@@ -52,16 +55,27 @@ export const isBeingStored = (): boolean => isMissing
  */
 export async function storeApplication(): Promise<boolean> {
   const { serviceWorker } = navigator
-  isMissing = !(await serviceWorker?.getRegistration())?.active
+  let isStored = Boolean((await serviceWorker?.getRegistration())?.active)
   void serviceWorker?.ready.then(() => {
+    isStored = true
     isMissing = false
   })
-  while (isMissing) {
-    if (await isCertificateRefused()) {
+  let pause = RETRY_MS
+  while (!isStored) {
+    // A network's own login page may have come first, and the script only after it.
+    if ((await isCertificateRefused()) && (await isCertificateRefused())) {
       isMissing = false
       return false
     }
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+    const worker = (await serviceWorker?.getRegistration())?.installing
+    if (worker) {
+      // Each time large files may be loaded in vain, and mobile data costs money.
+      pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
+      // On a good line it is over by then, and whoever logs in needn't hear of it.
+      await Promise.race([whenState(worker, (state) => state === 'activated').catch(() => {}), wait(pause)])
+    }
+    isMissing = !isStored
+    await wait(pause)
   }
   return true
 }
