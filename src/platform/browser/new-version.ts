@@ -6,6 +6,8 @@
 const DOWNLOAD_LIMIT_MS = 60_000
 const RETRY_MS = 10_000
 const LONGEST_PAUSE_MS = 160_000
+/** By then a good line has stored the application. */
+const USUAL_MS = 20_000
 
 const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
 
@@ -45,9 +47,10 @@ async function isCertificateRefused(): Promise<boolean> {
 }
 
 let isMissing = false
+let hasFailed = false
 
-/** Whether the application doesn't open without a network yet, as the line is too weak to store it at once. */
-export const isBeingStored = (): boolean => isMissing
+/** Whether the application doesn't open without a network yet, and the line is too weak to store it soon. */
+export const isBeingStored = (): boolean => isMissing && (hasFailed || performance.now() > USUAL_MS)
 
 /**
  * The browser gives up when the line is gone for a moment, so it is told anew until the application is stored. False when
@@ -55,13 +58,12 @@ export const isBeingStored = (): boolean => isMissing
  */
 export async function storeApplication(): Promise<boolean> {
   const { serviceWorker } = navigator
-  let isStored = Boolean((await serviceWorker?.getRegistration())?.active)
+  isMissing = !(await serviceWorker?.getRegistration())?.active
   void serviceWorker?.ready.then(() => {
-    isStored = true
     isMissing = false
   })
   let pause = RETRY_MS
-  while (!isStored) {
+  while (isMissing) {
     // A network's own login page may have come first, and the script only after it.
     if ((await isCertificateRefused()) && (await isCertificateRefused())) {
       isMissing = false
@@ -69,12 +71,11 @@ export async function storeApplication(): Promise<boolean> {
     }
     const worker = (await serviceWorker?.getRegistration())?.installing
     if (worker) {
+      await whenState(worker, (state) => state === 'activated').catch(() => {})
       // Each time large files may be loaded in vain, and mobile data costs money.
       pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
-      // On a good line it is over by then, and whoever logs in needn't hear of it.
-      await Promise.race([whenState(worker, (state) => state === 'activated').catch(() => {}), wait(pause)])
     }
-    isMissing = !isStored
+    hasFailed = true
     await wait(pause)
   }
   return true
