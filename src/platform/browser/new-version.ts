@@ -9,8 +9,6 @@ const LONGEST_PAUSE_MS = 160_000
 /** By then a good line has stored the application. */
 const USUAL_MS = 20_000
 
-const wait = (ms: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, ms))
-
 const whenState = (worker: ServiceWorker, isReached: (state: ServiceWorkerState) => boolean): Promise<void> =>
   new Promise((resolve, reject) => {
     const look = () => {
@@ -76,7 +74,7 @@ export async function storeApplication(): Promise<boolean> {
       pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
     }
     hasFailed = true
-    await wait(pause)
+    await new Promise((resolve) => setTimeout(resolve, pause))
   }
   return true
 }
