@@ -1,5 +1,5 @@
 /** How a page gets what the devices measure. */
-import { onScopeDispose, watch } from 'vue'
+import { onScopeDispose } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
 import { isInFront, usePage } from '@/navigation/page'
 import { platform } from '@/platform'
@@ -8,18 +8,14 @@ import { copd } from './spirometer/driver'
 import type { Times } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
-/**
- * While the page is in front, these devices are looked for without long pauses. A page that needs them only now and
- * then says when.
- */
-export function useDevicePage(devTypes: readonly ConnectableType[], isNeeded = () => true): void {
+/** While the page is in front, these devices are looked for without long pauses. */
+export function useDevicePage(devTypes: readonly ConnectableType[]): void {
   const setActive = (active: boolean) => {
     for (const devType of devTypes) kinds[devType].reconnect.setPageActive(active)
   }
-  const page = usePage({ show: () => setActive(isNeeded()), hide: () => setActive(false) })
-  watch(isNeeded, (needed) => isInFront(page) && setActive(needed))
+  const page = usePage({ show: () => setActive(true), hide: () => setActive(false) })
   // The page may be in front already when the part of it that needs devices appears.
-  if (isInFront(page)) setActive(isNeeded())
+  if (isInFront(page)) setActive(true)
   onScopeDispose(() => setActive(false))
 }
 
