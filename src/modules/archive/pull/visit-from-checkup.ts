@@ -6,6 +6,7 @@ import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hype
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
 import { classByGlucose, classByPressure } from '@/visits/form/classes'
+import { REFERRAL } from '@/visits/form/codes'
 
 export interface GeneratedKind {
   type: 1 | 2
@@ -29,7 +30,6 @@ export interface GeneratedKind {
 }
 
 const IDENTITY = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
-const REFERRAL = ['isRef', 'refDate', 'reasonRef', 'refHosp']
 
 /** Fields that a blank visit doesn't have, so that they don't count against its completeness. */
 const without = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
@@ -136,17 +136,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
     drugs: 'diabatesFollowUpCurdrugstatList',
     classedBy: ['fasBdGluMg'],
     classOf: classByGlucose,
-    own: [
-      ...IDENTITY,
-      ...REFERRAL,
-      'refInstDepar',
-      'refResults',
-      'residentSignaImg',
-      'fasBdGluMg',
-      'posBdGluMg',
-      'other',
-      'otherCheck',
-    ],
+    own: [...IDENTITY, ...REFERRAL, 'residentSignaImg', 'fasBdGluMg', 'posBdGluMg', 'other', 'otherCheck'],
     step: '3.新建/更新糖尿病',
     done: '糖尿病已生成',
   },
