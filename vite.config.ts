@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
@@ -40,6 +40,12 @@ function findControls(folder: string): Set<string> {
   return new Set(names.map(([, name = '']) => name.replace(/\B[A-Z]/g, '-$&').toLowerCase()))
 }
 
+/** Tells a module by its place in the sources, wherever the project itself stands. */
+const standsIn =
+  (...places: string[]) =>
+  (module: string) =>
+    places.includes(relative(sources, module).split(sep)[0]!)
+
 export default defineConfig({
   resolve: { alias: { '@': sources } },
   plugins: [
@@ -78,6 +84,18 @@ export default defineConfig({
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 2000,
+    cssCodeSplit: false,
+    rolldownOptions: {
+      output: {
+        // Each file costs a weak line a round trip, and each start a moment. The first page doesn't wait for all others.
+        codeSplitting: {
+          groups: [
+            { name: 'start', test: standsIn('main.ts', 'app') },
+            { name: 'pages', test: standsIn('modules', 'diagnostics') },
+          ],
+        },
+      },
+    },
     license: { fileName: 'licenses/libraries.md' },
   },
 })

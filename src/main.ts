@@ -40,51 +40,55 @@ import { setPageSource } from './platform/browser/navigation'
 import { emptyIfAsked } from './sync/another-server/empty-device'
 import { serveKeyboard } from './widgets/keyboard'
 
-explainFailedStart()
-if (!('parse' in URL)) await import('./platform/browser/older-browsers')
-// Two tabs over one database would harm each other: the second one waits until the first is closed.
-await waitForTheDevice()
-await installBrowserPlatform()
-await emptyIfAsked()
-replaceStoredPasswords()
+async function start(): Promise<void> {
+  explainFailedStart()
+  if (!('parse' in URL)) await import('./platform/browser/older-browsers')
+  // Two tabs over one database would harm each other: the second one waits until the first is closed.
+  await waitForTheDevice()
+  await installBrowserPlatform()
+  await emptyIfAsked()
+  replaceStoredPasswords()
 
-quietLogs()
-installGuards()
-recordLaunch()
+  quietLogs()
+  installGuards()
+  recordLaunch()
 
-registerPages(pages)
-setPageSource({ find: findPageToOpen, home: HOME })
-watchLinks()
+  registerPages(pages)
+  setPageSource({ find: findPageToOpen, home: HOME })
+  watchLinks()
 
-const app = createApp(App)
-app.use(createPinia())
-app.config.errorHandler = recordComponentError
-app.mount('#app')
+  const app = createApp(App)
+  app.use(createPinia())
+  app.config.errorHandler = recordComponentError
+  app.mount('#app')
 
-// The database opens behind the first page, so that the application is there at once.
-const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
+  // The database opens behind the first page, so that the application is there at once.
+  const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 
-await readSystemInfo()
-await platform.navigation.relaunch(firstPage())
-questionClock()
-watchVisibility()
-ignoreLateHalves()
-serveKeyboard()
-if (!getLeakProbeFlags().skipTopWindow) startDevices()
-scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
-void loadPagesAhead(pages)
+  await readSystemInfo()
+  await platform.navigation.relaunch(firstPage())
+  questionClock()
+  watchVisibility()
+  ignoreLateHalves()
+  serveKeyboard()
+  if (!getLeakProbeFlags().skipTopWindow) startDevices()
+  scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
+  void loadPagesAhead(pages)
 
-void refreshHostSettings().then((told) => {
-  if (told?.time) compareClocks(told.time)
-  return fileLogger.init(knownTime())
-})
-void checkVerAndUpdata()
-await fileLogger.purgeDiagnosticLogs()
-void keepData()
-// `npx vite` has nothing that could be stored.
-if (import.meta.env.PROD) void keepApplication()
-if (await databaseOpen) {
-  await restoreWronglyRevertedRowsToUploaded()
-  await initAuditLogSystem()
-  offerLostRecords()
+  void refreshHostSettings().then((told) => {
+    if (told?.time) compareClocks(told.time)
+    return fileLogger.init(knownTime())
+  })
+  void checkVerAndUpdata()
+  await fileLogger.purgeDiagnosticLogs()
+  void keepData()
+  // `npx vite` has nothing that could be stored.
+  if (import.meta.env.PROD) void keepApplication()
+  if (await databaseOpen) {
+    await restoreWronglyRevertedRowsToUploaded()
+    await initAuditLogSystem()
+    offerLostRecords()
+  }
 }
+
+start().catch(reportError)

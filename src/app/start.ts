@@ -126,10 +126,13 @@ export function findPageToOpen(address: string): PageEntry | undefined {
 
 /** A page whose code is there opens at once. They are fetched one after the other, while the doctor does nothing. */
 export async function loadPagesAhead(pages: readonly PageEntry[]): Promise<void> {
-  for (const { load } of pages) {
-    await new Promise((resolve) => requestIdleCallback(resolve))
-    // Whoever opens it tries again, and hears of it.
-    await load().catch(() => {})
+  try {
+    for (const { load } of pages) {
+      await new Promise((resolve) => requestIdleCallback(resolve))
+      await load()
+    }
+  } catch {
+    // Most stand in one file. Whoever opens a page tries again, and hears of it.
   }
 }
 

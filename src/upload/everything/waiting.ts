@@ -22,7 +22,7 @@ export const OFFERED = kindsWith('amongAll').map((kind) => {
 export type OfferedKind = (typeof OFFERED)[number]['kind']
 
 /** The server wants a resident's archive before the special ones, and those before the visits, except for COPD. */
-export const SENDING_ORDER = OFFERED.toSorted((a, b) => a.turn - b.turn).map(({ kind }) => kind)
+export const SENDING_ORDER = [...OFFERED].sort((a, b) => a.turn - b.turn).map(({ kind }) => kind)
 
 export type Waiting = Record<OfferedKind, StoredRow[]>
 
