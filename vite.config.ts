@@ -72,7 +72,7 @@ export default defineConfig({
         // A file of its own may get lost on a weak line, and a worker without it counts as installed but keeps nothing.
         inlineWorkboxRuntime: true,
         globPatterns: ['**/*.{js,mjs,css,html,wasm,svg,png,woff2}'],
-        // Other ways to run SQLite, which come along with its package.
+        // Other ways to run SQLite, which come along with its package, and what the browser stores with the worker.
         globIgnores: ['**/sqlite3-{opfs-async-proxy,worker1}-*.js', 'patient-update.js'],
         maximumFileSizeToCacheInBytes: 8_000_000,
         navigateFallbackDenylist: [/^\/relay/],
