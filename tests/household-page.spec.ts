@@ -111,7 +111,7 @@ test('a household gets a member, the member a visit, and everybody a contract', 
   await popup(page, '签名尚未确认').getByRole('button', { name: '继续签名' }).tap()
   await popup(page, '签名').getByRole('button', { name: '确定' }).tap()
   const agreement = popup(page, '家庭医生式服务协议书')
-  await expect(agreement.getByAltText('签名')).toBeVisible()
+  await expect(agreement.getByAltText('签名')).toBeInViewport()
   const picture = page.waitForEvent('download')
   await agreement.getByRole('button', { name: '下载' }).tap()
   expect((await picture).suggestedFilename()).toMatch(/协议书 \d{4}-\d\d-\d\d \d\d时\d\d分\d\d秒\.png$/)
