@@ -3,7 +3,6 @@
  * beside it as long as requests to it are allowed, which they are unless ALLOWED_ORIGINS says otherwise.
  */
 import dayjs from 'dayjs'
-import { startSample } from '../sample/main'
 import { buildIfNeeded } from '../scripts/build'
 import { startHost } from './host'
 import { numberSetting, originsSetting } from './settings'
@@ -23,6 +22,7 @@ const settings = { folder, port, allowedOrigins, addresses, report }
 const host = await startHost(settings).catch(explainPort('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
+  const { startSample } = await import('../sample/main')
   const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))
   console.log(`Sample server:    ${sample.url}  account ${sample.account}, password ${sample.password}`)
 } else {
