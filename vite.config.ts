@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join, relative, resolve, sep } from 'node:path'
+import { relative, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
@@ -7,37 +6,14 @@ import { VitePWA } from 'vite-plugin-pwa'
 
 const sources = fileURLToPath(new URL('./src', import.meta.url))
 
-/**
- * The style sheet of the controls is made of those that the sources import. Their icon font stands in it; the copy on
- * a foreign server is never asked for.
- */
-const usedControls: Plugin = {
-  name: 'used-controls',
+/** Removes the address of a foreign server, from which the browser would download the icon font. */
+const localIconFont: Plugin = {
+  name: 'local-icon-font',
   enforce: 'pre',
-  load(id) {
-    const library = id.match(/^(.*\/vant)\/lib\/index\.css$/)?.[1]
-    if (!library) return
-    const sheets = new Set<string>()
-    for (const control of findControls(sources)) {
-      const folder = `${library}/es/${control}/style`
-      const imports = readFileSync(`${folder}/index.mjs`, 'utf8').matchAll(/"(.+?\.css)"/g)
-      for (const [, sheet = ''] of imports) sheets.add(resolve(folder, sheet))
-    }
-    const styles = [...sheets].map((sheet) => readFileSync(sheet, 'utf8')).join('\n')
-    return styles.replace(/,\s*url\(\/\/[^)]+\)\s*format\("woff"\)/g, '')
+  transform(code, id) {
+    if (!id.endsWith('/vant/es/icon/index.css')) return
+    return code.replace(/,\s*url\(\/\/[^)]+\)\s*format\("woff"\)/g, '')
   },
-}
-
-/** "action-sheet" for `import { ActionSheet as VanActionSheet } from 'vant'`. */
-function findControls(folder: string): Set<string> {
-  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
-    /\.(vue|ts)$/.test(name),
-  )
-  const imports = files.flatMap((name) => [
-    ...readFileSync(join(folder, name), 'utf8').matchAll(/import \{([^}]+)\} from 'vant'/g),
-  ])
-  const names = imports.flatMap(([, list = '']) => [...list.matchAll(/(?:^|,)\s*([A-Z]\w+)/g)])
-  return new Set(names.map(([, name = '']) => name.replace(/\B[A-Z]/g, '-$&').toLowerCase()))
 }
 
 /** Tells a module by its place in the sources, wherever the project itself stands. */
@@ -50,7 +26,7 @@ export default defineConfig({
   resolve: { alias: { '@': sources } },
   plugins: [
     vue(),
-    usedControls,
+    localIconFont,
     VitePWA({
       registerType: 'prompt',
       manifest: {
