@@ -28,6 +28,8 @@ const households = [
     familyMemberList: [{ certNumId: DAUGHTER }, { certNumId: WRONG.toLowerCase() }],
     contractFormList: [{ contractItemList: [{ certNumId: WRONG }] }],
   },
+  // Somebody else, who was entered under the same number.
+  { id: 3, headCertNum: DAUGHTER, familyMemberList: [{ certNumId: WRONG, residentName: '赵大明' }] },
 ]
 
 beforeEach(async () => {
@@ -56,6 +58,7 @@ it('gives everything that the device has of a person the right number, and nothi
   expect(files).toMatchObject([
     { headCertNum: RIGHT, headResidentName: '李秀兰', familyMembers: '李秀兰@，@', uploadStatus: '未上传' },
     { headCertNum: DAUGHTER, uploadStatus: '未上传' },
+    { headCertNum: DAUGHTER, uploadStatus: '已上传' },
   ])
   expect(files.map(({ data }) => readRecord(data))).toMatchObject([
     { headCertNum: RIGHT, familyMemberList: [{ certNumId: RIGHT }, { certNumId: DAUGHTER }] },
@@ -63,6 +66,7 @@ it('gives everything that the device has of a person the right number, and nothi
       familyMemberList: [{ certNumId: DAUGHTER }, { certNumId: RIGHT }],
       contractFormList: [{ contractItemList: [{ certNumId: RIGHT }] }],
     },
+    { familyMemberList: [{ certNumId: WRONG }] },
   ])
   expect(await findModel('followUp', 'true ORDER BY id')).toMatchObject([
     { certNumId: RIGHT, uploadStatus: '未上传', data: JSON.stringify({ certNumId: RIGHT }) },
@@ -95,6 +99,9 @@ it.each([
         familyMembers: '李秀兰@，@',
         data: expect.not.stringContaining('李秀英'),
       },
+    ])
+    expect(await findModel('familyFile', 'id = 3')).toMatchObject([
+      { data: expect.stringContaining('赵大明') },
     ])
     expect(await unsent()).toEqual([])
     expect(await findModel('followUp', 'id > 6 ORDER BY id')).toMatchObject([
@@ -142,6 +149,8 @@ it.each<{ what: string; archives: ReturnType<typeof filed>[]; followed: string[]
   await correct({ certNumId: RIGHT, residentName: '李秀英' })
   const found = await findModel<{ residentName: string | null }>('followUp', 'certNumId = ?', [RIGHT])
   expect(found.map(({ residentName }) => residentName ?? '').sort()).toEqual(followed)
+  const headCertNum = followed.length ? RIGHT : WRONG
+  expect(await findModel('familyFile', 'id = 1')).toMatchObject([{ headCertNum }])
 })
 
 it('knows a name also with the dot of another keyboard', async () => {

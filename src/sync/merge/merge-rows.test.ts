@@ -9,6 +9,7 @@ import { noteCorrectedName } from '@/records/people'
 import type { StoredRecord } from '@/records/stored'
 import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { toColumns } from '../download/to-rows'
+import { expectAnswers } from '../unanswered'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
 import { watchRecords } from './seen'
@@ -192,6 +193,17 @@ it('takes none of two visits of a day for a downloaded one that could be either'
 const contract = { certNumId: resident, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
+it('gives a contract whose upload wasn’t answered no identifier of another resident’s contract of that day', async () => {
+  const sent = { ...contract, signaTime: '2026-05-01' }
+  await store('personSign', sent, { ...notSent, id: 1 })
+  await expectAnswers('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
+  await merge('personSign', { ...sent, ...others, id: '5' }, { ...sent, id: '6' })
+  expect(await read('personSign')).toMatchObject([
+    { id: 1, itemId: '6', certNumId: resident },
+    { itemId: '5', certNumId: others.certNumId },
+  ])
+})
+
 it.each<{ what: string; table: Table; records: StoredRecord[] }>([
   {
     what: 'contracts of residents without an ID number',
@@ -237,6 +249,14 @@ it.each([
     ])
   },
 )
+
+it('gives unsent visits the name that a colleague has corrected in the archive', async () => {
+  await merge('profile', { id: '1', ...own })
+  await store('followUp', { ...own, followupDate: '2026-05-03' }, notSent)
+  const residentName = '王秀兰'
+  await merge('profile', { id: '1', ...own, residentName })
+  expect(await read('followUp')).toMatchObject([{ ...notSent, residentName, data: { residentName } }])
+})
 
 it('looks again at a record that is as the last time when its row has changed since, whatever the column', async () => {
   await merge('followUp', visit)
