@@ -193,7 +193,7 @@ it('takes none of two visits of a day for a downloaded one that could be either'
 const contract = { certNumId: resident, contractDocId: 'D1', residentName: '王秀英' }
 const headCertNum = '33010619610914002X'
 
-it('gives a contract whose upload wasn’t answered no identifier of another resident’s contract of that day', async () => {
+it('tells a contract whose upload wasn’t answered from another resident’s of the same day', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
   await store('personSign', sent, { ...notSent, id: 1 })
   await expectAnswers('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
