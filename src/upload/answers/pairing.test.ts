@@ -65,6 +65,13 @@ it('leaves to a refusal the record that no other result shows', () => {
   expect(pairs.map(({ sent }) => sent.form.rate)).toEqual(['82', '70'])
 })
 
+it('keeps the order of new records that the results don’t tell apart', () => {
+  const rows = [row('A', '2026-05-01'), row('A', '2026-05-01')]
+  const results = [{ code: '1', ...result('A', '2026-05-01') }, result('A', '2026-05-01', '7')]
+  const { pairs } = pairUploadResults(results, rows, keyOf, true)
+  expect(pairs.map(({ sent }) => rows.indexOf(sent))).toEqual([0, 1])
+})
+
 it('takes a result for the record in its place only where none is missing', () => {
   const rows = [row('A', ''), row('B', '')]
   const accepted = { code: '0' }
