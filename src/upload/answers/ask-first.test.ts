@@ -169,12 +169,13 @@ it('fills what a new archive leaves empty with what the server has of the reside
 })
 
 it.each([
-  ['an empty one', { id: null, certNumId: null }],
-  ['a refusal', undefined],
-])('takes nothing over from a server that answers with %s', async (_what, basicInfoVO) => {
-  const body = basicInfoVO
-    ? { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
-    : { code: 500, msg: '查无此人' }
+  [
+    'an empty one',
+    { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO: { id: null, certNumId: null } } }] },
+  ],
+  ['null', { code: 200, data: null }],
+  ['a refusal', { code: 500, msg: '查无此人' }],
+])('takes nothing over from a server that answers with %s', async (_what, body) => {
   await sample.disturb({ path: 'suifang', answer: 'reply', body })
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
@@ -213,6 +214,7 @@ it.each<[string, Partial<Rule>]>([
   ['is answered with a page', { answer: 'rubbish' }],
   ['is one of too many', { answer: 'status', status: 429 }],
   ['is stopped before it reaches the server', { answer: 'status', status: 403 }],
+  ['is answered with an object instead of a list', { answer: 'reply', body: { code: 200, data: {} } }],
   [
     'is answered with another resident’s archive',
     {
