@@ -85,6 +85,14 @@ it('sends one archive a resident and every visit that waits, and counts again af
   expect([current.value, isNoData.value]).toEqual([100, true])
 })
 
+it('sends the selected kinds only', async () => {
+  const { uploadAll, uploadAllType, uploadAllInfo } = await open()
+  uploadAllType.value = [2]
+  await uploadAll()
+  expect(sentPaths()).toEqual(['appUploadHyptensFollowUp'])
+  expect(uploadAllInfo).toMatchObject({ profile: { total: 1 }, hypertension: { total: 0, success: 2 } })
+})
+
 it('says that the server had an archive of a resident already', async () => {
   const [known] = await sample.records('archive')
   const { certNumId, residentName } = known!
