@@ -4,7 +4,7 @@ import { addModel, connect, initTable } from '@/database/connection'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { visitSource } from '../kind'
-import { findDraft, keepDraft, unsavedDrafts } from './draft'
+import { dropUnchangedDrafts, findDraft, keepDraft, unsavedDrafts } from './draft'
 
 const copd = visitSource('copd')
 const LI = '11010519491231002X'
@@ -49,4 +49,12 @@ it('keeps what another doctor has begun on the same tablet apart', async () => {
   expect([await findDraft(copd, { certNumId: LI }), unsavedDrafts()]).toEqual([undefined, []])
   setCachedConfig('loginInfo', {})
   expect(unsavedDrafts()).toHaveLength(2)
+})
+
+it('deletes only drafts without changes when the doctor leaves the tabs', async () => {
+  const record = { certNumId: LI }
+  keepDraft(copd, { open: { isFirst: false, record }, record })
+  dropUnchangedDrafts()
+  expect(await findDraft(copd, { certNumId: LI })).toBeUndefined()
+  expect(await findDraft(copd, {})).toMatchObject({ record: { certNumId: '', symptoms: '1' } })
 })
