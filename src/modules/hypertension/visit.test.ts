@@ -802,6 +802,24 @@ describe('an open visit', () => {
     expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
+  it('saves what the doctor has typed, or says what is missing, while an earlier visit is shown', async () => {
+    const earlier = { ...lastVisit, followupDate: '2023-11-01' }
+    await addVisit(2, earlier)
+    const { record, history } = await open({ type: 'edit', id: 1 })
+    for (const [systolicPress, message, stored] of [
+      ['', '收缩压不能为空', '130'],
+      ['142', '保存成功', '142'],
+    ] as const) {
+      record.systolicPress = systolicPress
+      await history.view(2)
+      // As “保存后退出” does.
+      await guardOf({ key: 1 })?.save()
+      expect(feedback.toasts.at(-1)).toBe(message)
+      const forms = Object.fromEntries((await rows()).map(({ id, form }) => [id, form]))
+      expect(forms).toMatchObject({ 1: { followupDate: '2024-02-01', systolicPress: stored }, 2: earlier })
+    }
+  })
+
   it('takes a reading that comes while the doctor looks at an earlier visit, and what follows from it', async () => {
     useAppStore().setOptions = { followupClass: { value: true, systolicPress: 140, systolicPress1: 140 } }
     await addVisit(2, { ...lastVisit, followupDate: today() })
