@@ -137,7 +137,10 @@ test('nothing typed is lost without a question, and a glance at an earlier visit
   await expect(top(page).getByRole('button', { name: '保存', exact: true })).toBeHidden()
   await top(page).getByRole('button', { name: '返回当前随访' }).tap()
   await expect(systolic).toHaveValue('151')
+  await savePressure(page)
+  await toast(page, '保存成功')
 
+  await systolic.fill('151')
   await page.goBack()
   const question = page.getByRole('dialog').filter({ hasText: '有未保存的修改' })
   await question.getByRole('button', { name: '取消' }).tap()
