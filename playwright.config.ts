@@ -1,5 +1,5 @@
 import { defineConfig } from '@playwright/test'
-import { provideChromium } from './scripts/chromium'
+import { findOrInstallChromium } from './scripts/chromium'
 
 // Tests, sample server and browser have the same day, wherever they run.
 const timezoneId = 'Asia/Shanghai'
@@ -17,7 +17,7 @@ export default defineConfig({
   workers: '50%',
   forbidOnly: Boolean(process.env.CI),
   use: {
-    launchOptions: { executablePath: provideChromium() },
+    launchOptions: { executablePath: findOrInstallChromium() },
     viewport: { width: 1180, height: 820 },
     hasTouch: true,
     locale: 'zh-CN',

@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
-import { provideChromium } from '../scripts/chromium'
+import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
-import { middle } from './middle'
+import { median } from './middle'
 import { measureStart } from './start'
 
 const ROUNDS = 3
@@ -20,7 +20,7 @@ interface Measured {
 
 async function measure(build: 'application' | 'unguarded'): Promise<Measured> {
   const profile = mkdtempSync(join(tmpdir(), 'bench-'))
-  const context = await chromium.launchPersistentContext(profile, { executablePath: provideChromium() })
+  const context = await chromium.launchPersistentContext(profile, { executablePath: findOrInstallChromium() })
   const host = await startHost({ folder: await buildIfNeeded(build), port: 0, allowedOrigins: [] })
   const start = await measureStart(context, host)
   // It opens without its host now.
@@ -51,8 +51,8 @@ export async function measureGuards(): Promise<Record<'with' | 'without', Measur
     rounds.with.push(await measure('application'))
   }
   const middleOf = (measured: Measured[]) => ({
-    start: middle(measured.map(({ start }) => start)),
-    hour: middle(measured.map(({ hour }) => hour)),
+    start: median(measured.map(({ start }) => start)),
+    hour: median(measured.map(({ hour }) => hour)),
   })
   return { with: middleOf(rounds.with), without: middleOf(rounds.without) }
 }

@@ -1,8 +1,8 @@
 /** 10,000 follow-ups in lists of 100, as a download brings them: the bare statement, and through the model layer. */
 import { addModel, sqlModel } from '@/database/connection'
-import { connection } from '@/database/operations'
+import { currentDatabase } from '@/database/operations'
 import { platform } from '@/platform'
-import { middle } from './middle'
+import { median } from './middle'
 
 const ROUNDS = 5
 
@@ -23,9 +23,9 @@ async function insertBare(): Promise<void> {
   const columns = Object.keys(lists[0]![0]!)
   const insert = `INSERT INTO followUp (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const list of lists) {
-    await platform.sqlite.run(connection.name, 'BEGIN')
-    await platform.sqlite.runMany(connection.name, insert, list.map(Object.values))
-    await platform.sqlite.run(connection.name, 'COMMIT')
+    await platform.sqlite.run(currentDatabase.name, 'BEGIN')
+    await platform.sqlite.runMany(currentDatabase.name, insert, list.map(Object.values))
+    await platform.sqlite.run(currentDatabase.name, 'COMMIT')
   }
 }
 
@@ -34,7 +34,7 @@ async function insertThroughLayer(): Promise<void> {
 }
 
 async function time(insert: () => Promise<void>): Promise<number> {
-  await platform.sqlite.run(connection.name, 'DELETE FROM followUp')
+  await platform.sqlite.run(currentDatabase.name, 'DELETE FROM followUp')
   const start = performance.now()
   await insert()
   const elapsed = performance.now() - start
@@ -51,5 +51,5 @@ export async function measureInserts(): Promise<{ bare: number; layer: number }>
     bare.push(await time(insertBare))
     layer.push(await time(insertThroughLayer))
   }
-  return { bare: middle(bare), layer: middle(layer) }
+  return { bare: median(bare), layer: median(layer) }
 }

@@ -1,18 +1,18 @@
 /** The first pages of the longest lists, whatever is asked: their statements alone, and as the lists read them. */
 import dayjs from 'dayjs'
 import { addModel, sqlModel } from '@/database/connection'
-import { connection } from '@/database/operations'
+import { currentDatabase } from '@/database/operations'
 import { readDayCounts } from '@/lists/filters/day-counts'
 import { readQuarterCounts } from '@/lists/filters/quarter-counts'
-import { archiveFilters, readArchives } from '@/modules/archive/list-rows'
+import { defaultArchiveFilters, readArchives } from '@/modules/archive/list-rows'
 import { constitutionList } from '@/modules/constitution/list'
-import { householdFilters, readHouseholds } from '@/modules/household/list-rows'
+import { defaultHouseholdFilters, readHouseholds } from '@/modules/household/list-rows'
 import { platform, type SqlInput } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import type { VisitSource, VisitTable } from '@/visits/kind'
-import { visitFilters } from '@/visits/list/filters'
+import type { VisitRecordKind, VisitTable } from '@/visits/kind'
+import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
-import { middle } from './middle'
+import { median } from './middle'
 
 const RESIDENTS = 5_000
 const VISITS = 40
@@ -102,10 +102,10 @@ interface MeasuredList {
   reads: Readonly<Record<string, () => Promise<unknown>>>
 }
 
-const readArchivePage = (asked: Partial<typeof archiveFilters>) => () =>
-  readArchives({ ...archiveFilters, ...asked }, FIRST_PAGE)
-const readHouseholdPage = (asked: Partial<typeof householdFilters>) => () =>
-  readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
+const readArchivePage = (asked: Partial<typeof defaultArchiveFilters>) => () =>
+  readArchives({ ...defaultArchiveFilters, ...asked }, FIRST_PAGE)
+const readHouseholdPage = (asked: Partial<typeof defaultHouseholdFilters>) => () =>
+  readHouseholds({ ...defaultHouseholdFilters, ...asked }, FIRST_PAGE)
 
 const readConstitutionPage = (asked: Partial<typeof constitutionList.filters>) => () =>
   constitutionList.load({ ...constitutionList.filters, ...asked }, FIRST_PAGE)
@@ -117,9 +117,9 @@ const GRID = { divisionId: '43992100103' }
 const AROUND_TODAY = [-20, 20].map((days) => dayjs().add(days, 'day').format('YYYY-MM-DD'))
 
 /** Every filter of the list, and what two of them count for their choices. */
-function visitReads(source: VisitSource): MeasuredList['reads'] {
-  const ask = (asked: Partial<typeof visitFilters>) => () =>
-    readVisits(source, { ...visitFilters, ...asked }, FIRST_PAGE)
+function visitReads(source: VisitRecordKind): MeasuredList['reads'] {
+  const ask = (asked: Partial<typeof defaultVisitFilters>) => () =>
+    readVisits(source, { ...defaultVisitFilters, ...asked }, FIRST_PAGE)
   const counted = { tableName: source.table, type: source.type }
   return {
     'no filter': ask({}),
@@ -198,7 +198,7 @@ const lists: Readonly<Record<string, MeasuredList>> = {
 }
 
 async function fill({ table, rows, write }: MeasuredList): Promise<void> {
-  await platform.sqlite.run(connection.name, `DELETE FROM ${table}`)
+  await platform.sqlite.run(currentDatabase.name, `DELETE FROM ${table}`)
   for (let first = 0; first < rows; first += CHUNK) {
     await addModel(
       table,
@@ -210,7 +210,7 @@ async function fill({ table, rows, write }: MeasuredList): Promise<void> {
 /** Without a write in between, the list would answer from memory. */
 const touch = (table: string) =>
   platform.sqlite.run(
-    connection.name,
+    currentDatabase.name,
     `UPDATE ${table} SET reason = NULL WHERE rowid = (SELECT min(rowid) FROM ${table})`,
   )
 
@@ -248,7 +248,7 @@ async function measure(table: string, read: () => Promise<unknown>): Promise<{ b
     bare.push(await time(table, () => Promise.all(statements.map(([sql, values]) => sqlModel(sql, values)))))
     list.push(await time(table, read))
   }
-  return { bare: middle(bare), list: middle(list) }
+  return { bare: median(bare), list: median(list) }
 }
 
 export async function measureFirstPages(): Promise<Record<string, { bare: number; list: number }>> {

@@ -1,12 +1,12 @@
 /** 10,000 downloaded archives in pages of 100: inserted with the bare statement, and merged into the stored ones. */
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { connection } from '@/database/operations'
+import { currentDatabase } from '@/database/operations'
 import { platform, type SqlInput } from '@/platform'
 import { toProfile } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
 import type { ServerRow } from '@/sync/merge/types'
-import { middle } from './middle'
+import { median } from './middle'
 
 const ROUNDS = 5
 
@@ -30,9 +30,9 @@ async function insertBare(pages: ServerRow[][]): Promise<void> {
   const columns = Object.keys(pages[0]![0]!)
   const insert = `INSERT INTO profile (${columns.join()}) VALUES (${columns.map(() => '?').join()})`
   for (const page of pages) {
-    await platform.sqlite.run(connection.name, 'BEGIN')
-    await platform.sqlite.runMany(connection.name, insert, page.map(Object.values) as SqlInput[][])
-    await platform.sqlite.run(connection.name, 'COMMIT')
+    await platform.sqlite.run(currentDatabase.name, 'BEGIN')
+    await platform.sqlite.runMany(currentDatabase.name, insert, page.map(Object.values) as SqlInput[][])
+    await platform.sqlite.run(currentDatabase.name, 'COMMIT')
   }
 }
 
@@ -55,11 +55,11 @@ export async function measureMerges(): Promise<{ bare: number; changed: number; 
   const changed: number[] = []
   const unchanged: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    await platform.sqlite.run(connection.name, 'DELETE FROM profile')
+    await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
     bare.push(await time(() => insertBare(before)))
     changed.push(await time(() => merge(after)))
     unchanged.push(await time(() => merge(after)))
   }
-  await platform.sqlite.run(connection.name, 'DELETE FROM profile')
-  return { bare: middle(bare), changed: middle(changed), unchanged: middle(unchanged) }
+  await platform.sqlite.run(currentDatabase.name, 'DELETE FROM profile')
+  return { bare: median(bare), changed: median(changed), unchanged: median(unchanged) }
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from '@playwright/test'
 import { buildIfNeeded } from '../scripts/build'
-import { provideChromium } from '../scripts/chromium'
+import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { measureGuards } from './guards'
 import { measureStart } from './start'
@@ -18,7 +18,7 @@ const workbench = await serve('workbench')
 // A profile on disk: a private window would keep the database in memory.
 const profile = mkdtempSync(join(tmpdir(), 'bench-'))
 const context = await chromium.launchPersistentContext(profile, {
-  executablePath: provideChromium(),
+  executablePath: findOrInstallChromium(),
   locale: 'zh-CN',
 })
 

@@ -1,14 +1,14 @@
 /** The sample server in a process of its own, as a real one is: on the host's thread each would wait for the other. */
 import { fork } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import { type Sample, startSample } from '../sample/main'
+import { type SampleServer, startSampleServer } from '../sample/main'
 
-export type Server = Pick<Sample, 'url' | 'account' | 'password'>
+export type Server = Pick<SampleServer, 'url' | 'account' | 'password'>
 
 const file = fileURLToPath(import.meta.url)
 
 if (process.send && process.argv[1] === file) {
-  const { url, account, password } = await startSample({ port: 0, size: 'large' })
+  const { url, account, password } = await startSampleServer({ port: 0, size: 'large' })
   process.send({ url, account, password } satisfies Server)
   process.on('disconnect', () => process.exit())
 }

@@ -1,7 +1,7 @@
 /** From opening the address to the first page being drawn, with the host stopped. */
 import { type BrowserContext, expect } from '@playwright/test'
 import type { Host } from '../server/host'
-import { middle } from './middle'
+import { median } from './middle'
 
 export async function measureStart(context: BrowserContext, host: Host): Promise<number> {
   const first = await context.newPage()
@@ -27,5 +27,5 @@ export async function measureStart(context: BrowserContext, host: Host): Promise
     times.push(await page.evaluate(() => performance.getEntriesByName('usable')[0]!.startTime))
     await page.close()
   }
-  return middle(times)
+  return median(times)
 }

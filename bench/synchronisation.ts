@@ -9,7 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { chromium, expect, type Page, type Request } from '@playwright/test'
-import { provideChromium } from '../scripts/chromium'
+import { findOrInstallChromium } from '../scripts/chromium'
 import { startHost } from '../server/host'
 import { startServer } from './server'
 
@@ -38,7 +38,7 @@ async function openBrowser(url: string) {
   const profile = mkdtempSync(join(tmpdir(), 'bench-'))
   const isRoot = process.getuid?.() === 0
   const browser = spawn(
-    provideChromium(),
+    findOrInstallChromium(),
     [
       '--headless',
       '--disable-gpu',

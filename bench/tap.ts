@@ -1,6 +1,6 @@
 /** From the tap on the home page to the rows of the list, with the archives that the workbench has left. */
 import type { BrowserContext } from '@playwright/test'
-import { middle } from './middle'
+import { median } from './middle'
 
 const ROUNDS = 5
 /** The database opens behind the home page. */
@@ -31,5 +31,5 @@ export async function measureTap(context: BrowserContext, url: string): Promise<
     )
     await page.close()
   }
-  return middle(times)
+  return median(times)
 }

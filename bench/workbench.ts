@@ -3,11 +3,11 @@
  * It is built on its own and never part of what a doctor gets.
  */
 import { addModel, sqlModel } from '@/database/connection'
-import { connection } from '@/database/operations'
+import { currentDatabase } from '@/database/operations'
 import { prepareDatabase } from '@/database/ready'
 import { runInTransaction } from '@/database/write-queue'
 import { bindDevice, findDevice } from '@/devices/binding'
-import { kinds } from '@/devices/kinds'
+import { devicesByType } from '@/devices/kinds'
 import { startDevices } from '@/devices/start'
 import { platform } from '@/platform'
 import { installBrowserPlatform } from '@/platform/browser'
@@ -27,13 +27,13 @@ async function logIn(): Promise<void> {
 
 const workbench = {
   addModel,
-  connection,
+  connection: currentDatabase,
   platform,
   runInTransaction,
   sqlModel,
   bindDevice,
   findDevice,
-  kinds,
+  kinds: devicesByType,
   startDevices,
   measureInserts,
   measureMerges,

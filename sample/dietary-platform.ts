@@ -3,11 +3,11 @@
  * and what is ordered is really kept: GET /__records?kind=order tells.
  */
 import { createDecipheriv, randomBytes } from 'node:crypto'
-import { CLIENT } from './data/settings'
-import type { Records } from './records'
-import type { Call } from './requests'
-import type { Form } from './values'
-import { form, rows, text } from './values'
+import { DIETARY_CLIENT } from './data/settings'
+import type { SampleRecords } from './records'
+import type { ApiRequest } from './requests'
+import type { JsonRecord } from './values'
+import { toRecord, toRecords, toText } from './values'
 
 const TOKEN_SECONDS = 3600
 const ROOT = { id: 100, cate_name: '随访药食同源', pid: 0 }
@@ -88,30 +88,31 @@ const no = (status: number, msg: string) => ({ status, msg, data: null })
 
 /** What a villager's order says, if this token is its key. */
 function decrypt(value: unknown, token: string): string {
-  if (!text(value)) return ''
+  if (!toText(value)) return ''
   const key = token.slice(-32).padStart(32, '0')
   const decipher = createDecipheriv('aes-256-cbc', key, key.slice(0, 16))
-  return decipher.update(text(value), 'base64', 'utf8') + decipher.final('utf8')
+  return decipher.update(toText(value), 'base64', 'utf8') + decipher.final('utf8')
 }
 
 export class DietaryPlatform {
   private readonly tokens = new Map<string, number>()
   private lastOrder = 0
 
-  constructor(private readonly records: () => Records) {}
+  constructor(private readonly records: () => SampleRecords) {}
 
-  private login({ appid, appsecret }: Form) {
-    if (appid !== CLIENT.appid || appsecret !== CLIENT.appsecret) return no(401, '应用编号或密钥不正确')
+  private login({ appid, appsecret }: JsonRecord) {
+    if (appid !== DIETARY_CLIENT.appid || appsecret !== DIETARY_CLIENT.appsecret)
+      return no(401, '应用编号或密钥不正确')
     const token = randomBytes(24).toString('hex')
     const exp_time = Math.floor(Date.now() / 1000) + TOKEN_SECONDS
     this.tokens.set(token, exp_time)
     return ok({ token, exp_time })
   }
 
-  private order(type: '1' | '2', doctor: unknown, cart: unknown, buyer: Form) {
+  private order(type: '1' | '2', doctor: unknown, cart: unknown, buyer: JsonRecord) {
     const order_id = `cp${Date.now()}${String(++this.lastOrder).padStart(4, '0')}`
-    const items = rows(cart).map(({ product_id, num }) => {
-      const { image, store_name, price } = products.find(({ id }) => String(id) === text(product_id)) ?? {}
+    const items = toRecords(cart).map(({ product_id, num }) => {
+      const { image, store_name, price } = products.find(({ id }) => String(id) === toText(product_id)) ?? {}
       return { image, store_name, price: Number(price) || 0, cart_num: Number(num) }
     })
     const total_price = items.reduce((sum, { price, cart_num }) => sum + price * cart_num, 0)
@@ -130,28 +131,28 @@ export class DietaryPlatform {
       add_time: Math.floor(Date.now() / 1000),
       ...buyer,
     }
-    this.records().put('order', order_id, text(buyer.certNumId), order)
+    this.records().put('order', order_id, toText(buyer.certNumId), order)
     return order
   }
 
-  private batch(type: '1' | '2', { batches }: Form, token: string) {
+  private batch(type: '1' | '2', { batches }: JsonRecord, token: string) {
     return ok(
-      rows(batches).map(({ doctor_ids, villager_list, cart, marks }) => {
+      toRecords(batches).map(({ doctor_ids, villager_list, cart, marks }) => {
         const buyers =
           type === '1'
             ? listOf(doctor_ids).map((doctor, i) => ({
                 doctor,
                 buyer: { mark: listOf(marks)[i] },
               }))
-            : rows(villager_list).map(({ userInfo }) => ({
-                doctor: form(userInfo).doctor_id,
+            : toRecords(villager_list).map(({ userInfo }) => ({
+                doctor: toRecord(userInfo).doctor_id,
                 buyer: {
-                  real_name: decrypt(form(userInfo).real_name, token),
-                  certNumId: decrypt(form(userInfo).card_id, token),
+                  real_name: decrypt(toRecord(userInfo).real_name, token),
+                  certNumId: decrypt(toRecord(userInfo).card_id, token),
                 },
               }))
         const placed = buyers.map(
-          ({ doctor, buyer }) => [text(doctor), this.order(type, doctor, cart, buyer)] as const,
+          ({ doctor, buyer }) => [toText(doctor), this.order(type, doctor, cart, buyer)] as const,
         )
         return {
           order_ids: Object.fromEntries(placed.map(([doctor, { order_id }]) => [doctor, order_id])),
@@ -161,7 +162,7 @@ export class DietaryPlatform {
     )
   }
 
-  answer({ method, path, body }: Call, headers: { authorization: string; platformType: string }) {
+  answer({ method, path, body }: ApiRequest, headers: { authorization: string; platformType: string }) {
     if (path === 'get_token') return this.login(body)
     const token = headers.authorization.replace(/^Bearer /, '')
     if ((this.tokens.get(token) ?? 0) < Date.now() / 1000) return no(410003, '登录已过期')

@@ -2,30 +2,30 @@
 import type { Entry } from './data'
 import { dictionaries } from './data/dictionaries'
 import { serviceData } from './data/service-packages'
-import { parametersFor } from './data/settings'
-import { users, villagesOf } from './data/staff'
+import { createParameters } from './data/settings'
+import { createVillageFilter, users } from './data/staff'
 import { systemData } from './data/system-data'
-import type { Kind, Records } from './records'
-import { Refusal } from './refusal'
-import type { Form } from './values'
+import type { SampleRecordKind, SampleRecords } from './records'
+import { RequestError } from './refusal'
+import type { JsonRecord } from './values'
 
-export type Answer = (request: Form, records: Records) => unknown
+export type RequestHandler = (request: JsonRecord, records: SampleRecords) => unknown
 
-function countOf(request: Form, name: string): number {
+function countOf(request: JsonRecord, name: string): number {
   const count = Number(request[name])
-  if (!Number.isInteger(count) || count < 1) throw new Refusal(400, `参数 ${name} 不正确`)
+  if (!Number.isInteger(count) || count < 1) throw new RequestError(400, `参数 ${name} 不正确`)
   return count
 }
 
 /** A record without a grid belongs to that of the resident's archive. */
-function shownTo({ account }: Form, records: Records, kind: Kind): Entry[] {
-  const isOwn = villagesOf(account)
+function shownTo({ account }: JsonRecord, records: SampleRecords, kind: SampleRecordKind): Entry[] {
+  const isOwn = createVillageFilter(account)
   const gridOf = (entry: Entry) =>
     entry.read().divisionId || records.of('archive', entry.certNumId)[0]?.read().divisionId
   return isOwn ? records.all(kind).filter((entry) => isOwn(gridOf(entry))) : records.all(kind)
 }
 
-function pageOf(request: Form, records: Records, kind: Kind) {
+function pageOf(request: JsonRecord, records: SampleRecords, kind: SampleRecordKind) {
   const entries = shownTo(request, records, kind)
   const current = countOf(request, 'current')
   const size = countOf(request, 'size')
@@ -39,11 +39,11 @@ function pageOf(request: Form, records: Records, kind: Kind) {
   }
 }
 
-export const downloads: Record<string, Answer> = {
+export const downloads: Record<string, RequestHandler> = {
   'app/down/user/list': () => users,
   'app/down/dictionary-map': () => dictionaries,
   'app/down/sys/data': () => systemData,
-  'app/down/params/list': (_request, { address }) => parametersFor(address),
+  'app/down/params/list': (_request, { address }) => createParameters(address),
   'app/down/sys/famContractSerData': () => serviceData,
 
   'app/down/sys/baseInfoData': (request, records) => pageOf(request, records, 'archive').records,

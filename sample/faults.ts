@@ -1,5 +1,5 @@
 /** What goes wrong on request: tests put rules in, and the requests that match them fail as the rules say. */
-import type { Call } from './requests'
+import type { ApiRequest } from './requests'
 
 const ANSWERS = {
   late: 'answers after `ms`',
@@ -17,7 +17,7 @@ const ANSWERS = {
   twins: 'has, for every path, second households of a head and second personal contracts of a day',
 }
 
-export interface Rule {
+export interface FaultRule {
   /** A part of the request's address: "app/down/sys/baseInfoData". */
   path: string
   answer: keyof typeof ANSWERS
@@ -33,14 +33,14 @@ export interface Rule {
 }
 
 /** What servers do every day: these hold in every test. */
-const USUAL: readonly Rule[] = [
+const USUAL: readonly FaultRule[] = [
   { path: 'app/down/', answer: 'null' },
   { path: 'app/down/sys/followUpData', answer: 'no-grid' },
   { path: 'app/down/sys/commonFollowUpData', answer: 'no-grid' },
   { path: '', answer: 'twins' },
 ]
 
-function isRule(value: object): value is Rule {
+function isRule(value: object): value is FaultRule {
   return 'path' in value && 'answer' in value && String(value.answer) in ANSWERS
 }
 
@@ -55,7 +55,7 @@ export class Faults {
     this.rules.push({ ...rule })
   }
 
-  has(answer: Rule['answer']): boolean {
+  has(answer: FaultRule['answer']): boolean {
     return this.rules.some((rule) => rule.answer === answer)
   }
 
@@ -69,7 +69,7 @@ export class Faults {
   }
 
   /** The rules for a call; each of them has one time less afterwards. */
-  take({ path, body }: Call): Rule[] {
+  take({ path, body }: ApiRequest): FaultRule[] {
     const matching = this.rules.filter(
       (rule) => path.includes(rule.path) && (rule.page ?? body.current) === body.current && rule.times !== 0,
     )

@@ -10,16 +10,16 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
-import type { Size } from './data'
+import type { SampleSize } from './data'
 import { mainAccount } from './data/staff'
 import { DietaryPlatform } from './dietary-platform'
-import { answerDisturbed, disturb, type Reply } from './disturbed'
+import { answerRecordRequest, answerWithFaults, type Reply } from './disturbed'
 import { fromJson } from './exact-json'
 import { Faults } from './faults'
-import { Records } from './records'
-import { form, rows } from './values'
+import { SampleRecords } from './records'
+import { toRecord, toRecords } from './values'
 
-export interface Sample {
+export interface SampleServer {
   url: string
   account: string
   password: string
@@ -30,24 +30,27 @@ interface SampleSettings {
   /** 0 takes any free one. */
   port: number
   /** "large" has 5,000 residents and 50,000 visits. */
-  size?: Size
+  size?: SampleSize
 }
 
 /** One request sends a bare list. */
-const bodyOf = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : form(sent))
+const bodyOf = (sent: unknown) => (Array.isArray(sent) ? { ...sent } : toRecord(sent))
 
-const sizeSetting = (): Size => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
+const sizeSetting = (): SampleSize => (process.env.SAMPLE_SIZE === 'large' ? 'large' : 'usual')
 
-export async function startSample({ port, size = sizeSetting() }: SampleSettings): Promise<Sample> {
+export async function startSampleServer({
+  port,
+  size = sizeSetting(),
+}: SampleSettings): Promise<SampleServer> {
   let address = ''
-  const newRecords = () => Object.assign(new Records(size), { address })
+  const newRecords = () => Object.assign(new SampleRecords(size), { address })
   let records = newRecords()
   const faults = new Faults()
   const dietary = new DietaryPlatform(() => records)
   records.hasTwins = faults.has('twins')
 
   function control(sent: unknown): void {
-    for (const rule of Array.isArray(sent) ? rows(sent) : [form(sent)]) {
+    for (const rule of Array.isArray(sent) ? toRecords(sent) : [toRecord(sent)]) {
       if (rule.reset) {
         faults.clear()
         records = newRecords()
@@ -67,10 +70,10 @@ export async function startSample({ port, size = sizeSetting() }: SampleSettings
       const method = request.method ?? 'GET'
       const call = { root, method, path, body: method === 'GET' ? query : bodyOf(fromJson(sent)) }
       const rules = faults.take(call)
-      if (root !== 'outapi') return answerDisturbed(call, records, rules)
+      if (root !== 'outapi') return answerRecordRequest(call, records, rules)
       const { 'authori-zation': token, 'platform-type': type } = request.headers
       const headers = { authorization: String(token ?? ''), platformType: String(type ?? '') }
-      return disturb(rules, () => dietary.answer(call, headers))
+      return answerWithFaults(rules, () => dietary.answer(call, headers))
     }
     if (pathname === '/__control') {
       control(JSON.parse(sent))

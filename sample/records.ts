@@ -1,8 +1,8 @@
 /** What the server holds while it runs: the made-up records, and what was uploaded since. */
-import { type Entry, makeRecords, type Size } from './data'
-import { serverId } from './data/chance'
-import type { Person } from './data/people'
-import type { Form } from './values'
+import { createSampleRecords, type Entry, type SampleSize } from './data'
+import { createServerId } from './data/chance'
+import type { Resident } from './data/people'
+import type { JsonRecord } from './values'
 
 const KINDS = [
   'archive',
@@ -24,16 +24,16 @@ const KINDS = [
   'dietary',
   'order',
 ] as const
-export type Kind = (typeof KINDS)[number]
+export type SampleRecordKind = (typeof KINDS)[number]
 
-export class Records {
-  readonly people: Person[]
-  private readonly kinds: Record<Kind, Map<string, Entry>>
+export class SampleRecords {
+  readonly people: Resident[]
+  private readonly kinds: Record<SampleRecordKind, Map<string, Entry>>
   /** Devices may still know identifiers that an earlier run gave: this one gives others. */
   private readonly started = Date.now()
   private received = 0
   /** Devices ask for a kind page by page, and gathering it takes longer than writing a page. */
-  private gathered: Partial<Record<Kind, { hasTwins: boolean; entries: Entry[] }>> = {}
+  private gathered: Partial<Record<SampleRecordKind, { hasTwins: boolean; entries: Entry[] }>> = {}
   /** Whether `isTwin` records are there. */
   hasTwins = false
   /** Under which the sample is reached. */
@@ -41,17 +41,17 @@ export class Records {
   /** The text of a list. */
   templates = '[]'
 
-  constructor(size: Size) {
-    const { people, records } = makeRecords(size)
+  constructor(size: SampleSize) {
+    const { people, records } = createSampleRecords(size)
     this.people = people
-    const given: Partial<Record<Kind, Entry[]>> = records
+    const given: Partial<Record<SampleRecordKind, Entry[]>> = records
     this.kinds = Object.fromEntries(
       KINDS.map((kind) => [kind, new Map((given[kind] ?? []).map((entry) => [entry.id, entry]))]),
-    ) as Record<Kind, Map<string, Entry>>
+    ) as Record<SampleRecordKind, Map<string, Entry>>
   }
 
   /** In the order in which they came. */
-  all(kind: Kind): Entry[] {
+  all(kind: SampleRecordKind): Entry[] {
     const { hasTwins } = this
     const known = this.gathered[kind]
     if (known?.hasTwins === hasTwins) return known.entries
@@ -60,27 +60,27 @@ export class Records {
     return entries
   }
 
-  get(kind: Kind, id: string): Entry | undefined {
+  get(kind: SampleRecordKind, id: string): Entry | undefined {
     return this.kinds[kind].get(id)
   }
 
-  of(kind: Kind, certNumId: string): Entry[] {
+  of(kind: SampleRecordKind, certNumId: string): Entry[] {
     return this.all(kind).filter((entry) => entry.certNumId === certNumId)
   }
 
   /** For tests: the records of a kind, all or a resident's. */
-  find(name: string | undefined, certNumId?: string): Form[] {
+  find(name: string | undefined, certNumId?: string): JsonRecord[] {
     const kind = KINDS.find((one) => one === name)
     if (!kind) throw new Error(`kind is one of ${KINDS.join(', ')}`)
     return (certNumId ? this.of(kind, certNumId) : this.all(kind)).map((entry) => entry.read())
   }
 
-  put(kind: Kind, id: string, certNumId: string, record: Form, sentAs = ''): void {
+  put(kind: SampleRecordKind, id: string, certNumId: string, record: JsonRecord, sentAs = ''): void {
     delete this.gathered[kind]
     this.kinds[kind].set(id, { id, certNumId, sentAs, read: () => record })
   }
 
   newId(): string {
-    return serverId(`received ${this.started} ${++this.received}`)
+    return createServerId(`received ${this.started} ${++this.received}`)
   }
 }

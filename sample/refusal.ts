@@ -1,5 +1,5 @@
 /** The server won't do what it was asked, and says why. */
-export class Refusal extends Error {
+export class RequestError extends Error {
   constructor(
     readonly code: number,
     message: string,

@@ -1,22 +1,22 @@
 /** What the servers do with a device's request. Both hold the same records. */
 
-import { mayEnter } from './data/staff'
+import { isLoginAllowed } from './data/staff'
 import { downloads } from './downloads'
 import { toJson } from './exact-json'
-import type { Records } from './records'
-import { Refusal } from './refusal'
+import type { SampleRecords } from './records'
+import { RequestError } from './refusal'
 import { residentQueries } from './resident-queries'
-import { type RefuseRecord, receive } from './uploads'
-import { type Form, form } from './values'
+import { type RefuseRecord, receiveUpload } from './uploads'
+import { type JsonRecord, toRecord } from './values'
 
-export interface Call {
+export interface ApiRequest {
   /** "korvel-sys" is the system server, "korvel-pc" the client server, from which devices only fetch. */
   root: string
   method: string
   /** Without the context root. */
   path: string
   /** A GET request's parameters. */
-  body: Form
+  body: JsonRecord
 }
 
 const UPLOAD = 'upload/'
@@ -27,24 +27,28 @@ const TEMPLATES = 'config/data/sync_medicine_template'
 /** These are asked without an account. */
 const OPEN = ['download/check', 'download/tcm']
 
-export function answer({ root, method, path, body }: Call, records: Records, refuse: RefuseRecord): unknown {
+export function answerRequest(
+  { root, method, path, body }: ApiRequest,
+  records: SampleRecords,
+  refuse: RefuseRecord,
+): unknown {
   if (root === 'korvel-pc' && path === TEMPLATES) {
     if (method === 'POST') records.templates = toJson(Object.values(body))
     return records.templates
   }
   if (root !== 'korvel-sys' && !path.startsWith(ON_BOTH) && path !== EXAMS)
-    throw new Refusal(404, `${root} 没有这个接口`)
+    throw new RequestError(404, `${root} 没有这个接口`)
   const open = OPEN.includes(path)
   const upload = path.startsWith(UPLOAD)
-  if (method !== (open ? 'GET' : 'POST')) throw new Refusal(405, `不支持 ${method} 请求`)
-  if (!open && !mayEnter(body.account, upload ? body.pwd : body.password)) {
-    throw new Refusal(401, '用户名或密码错误')
+  if (method !== (open ? 'GET' : 'POST')) throw new RequestError(405, `不支持 ${method} 请求`)
+  if (!open && !isLoginAllowed(body.account, upload ? body.pwd : body.password)) {
+    throw new RequestError(401, '用户名或密码错误')
   }
-  const exams = path === EXAMS ? form(body.pushDatas) : {}
+  const exams = path === EXAMS ? toRecord(body.pushDatas) : {}
   const examPath = Object.keys(exams).map((list) => `pc/checklst/${list}`)[0]
   const data = upload
-    ? receive(examPath ?? path.slice(UPLOAD.length), { ...body, ...exams }, records, refuse)
+    ? receiveUpload(examPath ?? path.slice(UPLOAD.length), { ...body, ...exams }, records, refuse)
     : (downloads[path] ?? residentQueries[path])?.(body, records)
-  if (data === undefined) throw new Refusal(404, '接口不存在')
+  if (data === undefined) throw new RequestError(404, '接口不存在')
   return data
 }

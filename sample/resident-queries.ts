@@ -1,11 +1,11 @@
 /** What devices ask about single residents. */
-import { checkup } from './data/checkups'
-import type { Answer } from './downloads'
-import type { Kind, Records } from './records'
-import { Refusal } from './refusal'
+import { createCheckupRecord } from './data/checkups'
+import type { RequestHandler } from './downloads'
+import type { SampleRecordKind, SampleRecords } from './records'
+import { RequestError } from './refusal'
 
 /** The resident's latest record by a date of its own. */
-function latest(records: Records, kind: Kind, certNumId: string, dateKey: string) {
+function latest(records: SampleRecords, kind: SampleRecordKind, certNumId: string, dateKey: string) {
   return records
     .of(kind, certNumId)
     .map((entry) => entry.read())
@@ -13,15 +13,15 @@ function latest(records: Records, kind: Kind, certNumId: string, dateKey: string
 }
 
 /** Each part of a resident's data under the name that its form has there. */
-const PARTS: [type: number, name: string, kind: Kind, dateKey: string, label: string][] = [
+const PARTS: [type: number, name: string, kind: SampleRecordKind, dateKey: string, label: string][] = [
   [1, 'basicInfoVO', 'archive', 'updateTime', '个人档案'],
   [2, 'hyptensFollowUpVO', 'hypertension', 'followupDate', '高血压随访'],
   [3, 'diabatesFollowUpVO', 'diabetes', 'followupDate', '糖尿病随访'],
 ]
 
-export const residentQueries: Record<string, Answer> = {
+export const residentQueries: Record<string, RequestHandler> = {
   'publichealth/suifang'({ certNumIds }, records) {
-    if (!Array.isArray(certNumIds) || !certNumIds.length) throw new Refusal(400, '缺少参数 certNumIds')
+    if (!Array.isArray(certNumIds) || !certNumIds.length) throw new RequestError(400, '缺少参数 certNumIds')
     const [certNumId] = certNumIds
     return PARTS.flatMap(([type, name, kind, dateKey, label]) => {
       const form = latest(records, kind, String(certNumId), dateKey)
@@ -31,9 +31,9 @@ export const residentQueries: Record<string, Answer> = {
   },
 
   'tj/fetchBodyCheck'({ phyExamDateGe, phyExamDateLe, ip }, records) {
-    if (!phyExamDateGe || !phyExamDateLe || !ip) throw new Refusal(400, '缺少体检日期或 IP')
+    if (!phyExamDateGe || !phyExamDateLe || !ip) throw new RequestError(400, '缺少体检日期或 IP')
     return records.people.flatMap((person) => {
-      const last = checkup(person)
+      const last = createCheckupRecord(person)
       if (!last || last.date < String(phyExamDateGe) || last.date > String(phyExamDateLe)) return []
       return {
         certNumId: person.certNumId,
@@ -49,7 +49,7 @@ export const residentQueries: Record<string, Answer> = {
     const uploaded = latest(records, 'checkup', String(certNumId), 'examDate')
     if (uploaded) return [{ checkDate: uploaded.examDate, manaDoctor: uploaded.inputter }]
     const person = records.people.find((one) => one.certNumId === certNumId)
-    const last = person && checkup(person)
+    const last = person && createCheckupRecord(person)
     return last ? [{ checkDate: last.date, manaDoctor: last.doctorName }] : []
   },
 
@@ -57,7 +57,7 @@ export const residentQueries: Record<string, Answer> = {
     const uploaded = latest(records, 'constitution', String(certNumId), 'assesTime')
     if (uploaded) return [{ registerDate: uploaded.assesTime, registerDoctorName: uploaded.assesDoc }]
     const person = records.people.find((one) => one.certNumId === certNumId)
-    const last = person && person.age >= 65 && checkup(person)
+    const last = person && person.age >= 65 && createCheckupRecord(person)
     return last ? [{ registerDate: last.date, registerDoctorName: last.doctorName }] : []
   },
 }

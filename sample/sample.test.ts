@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { validIdCard } from '@/common/id-card'
-import { makeHouseholds } from './data/people'
+import { createHouseholds } from './data/people'
 import { fromJson } from './exact-json'
-import { type Sample, startSample } from './main'
-import type { Form } from './values'
+import { type SampleServer, startSampleServer } from './main'
+import type { JsonRecord } from './values'
 
-let sample: Sample
+let sample: SampleServer
 beforeAll(async () => {
-  sample = await startSample({ port: 0 })
+  sample = await startSampleServer({ port: 0 })
 })
 afterAll(() => sample.close())
 beforeEach(() => control([{ reset: true }, { tidy: true }]))
@@ -19,7 +19,7 @@ const control = (rules: unknown) =>
 const digest = () => createHash('md5').update(sample.password).digest('hex')
 
 /** The reply's text, as devices get it. */
-async function post(path: string, body: Form = {}, root = 'korvel-sys'): Promise<string> {
+async function post(path: string, body: JsonRecord = {}, root = 'korvel-sys'): Promise<string> {
   const key = path.startsWith('upload/') ? 'pwd' : 'password'
   const reply = await fetch(`${sample.url}/${root}/${path}`, {
     method: 'POST',
@@ -33,21 +33,21 @@ interface Envelope<Data> {
   msg: string
   data: Data
 }
-const call = async <Data>(path: string, body?: Form, root?: string) =>
+const call = async <Data>(path: string, body?: JsonRecord, root?: string) =>
   fromJson(await post(path, body, root)) as Envelope<Data>
 
 interface Result {
   code: string
   failMsg: string
-  data: Form
+  data: JsonRecord
 }
 const FOLLOW_UPS = 'app/down/sys/followUpData'
 const UPLOAD = 'upload/follow/appUploadHyptensFollowUp'
 
-async function visits(): Promise<Form[]> {
-  const all: Form[] = []
+async function visits(): Promise<JsonRecord[]> {
+  const all: JsonRecord[] = []
   for (let current = 1; ; current++) {
-    const { data } = await call<{ hyptensFollowUp: Form[]; pages: number }>(FOLLOW_UPS, {
+    const { data } = await call<{ hyptensFollowUp: JsonRecord[]; pages: number }>(FOLLOW_UPS, {
       current,
       size: 100,
     })
@@ -57,7 +57,7 @@ async function visits(): Promise<Form[]> {
 }
 
 it('makes up residents with ID numbers of their own that devices accept', () => {
-  const people = makeHouseholds(5000).flatMap(({ members }) => members)
+  const people = createHouseholds(5000).flatMap(({ members }) => members)
   expect(people.filter(({ certNumId }) => !validIdCard(certNumId))).toEqual([])
   expect(new Set(people.map(({ certNumId }) => certNumId)).size).toBe(people.length)
 })
@@ -91,9 +91,9 @@ it('keeps what is uploaded: known records under their identifier, others under a
 
 it('keeps a drug until it is reported as removed', async () => {
   const list = 'hyptensFollowUpCurdrugstatList'
-  const known = (await visits()).find((visit) => (visit[list] as Form[]).length === 2)!
-  const [first, second] = known[list] as [Form, Form]
-  const drugsAfter = async (form: Form) => {
+  const known = (await visits()).find((visit) => (visit[list] as JsonRecord[]).length === 2)!
+  const [first, second] = known[list] as [JsonRecord, JsonRecord]
+  const drugsAfter = async (form: JsonRecord) => {
     const { data: results } = await call<Result[]>(UPLOAD, { followUpList: [{ ...known, ...form }] })
     return results[0]?.data[list]
   }
@@ -140,7 +140,7 @@ it('has taken an upload whose reply got lost', async () => {
 const PAGE = { current: 1, size: 1000 }
 const FAMILIES = 'app/down/sys/famContractFormData'
 
-it.each<[string, string, Form, string?]>([
+it.each<[string, string, JsonRecord, string?]>([
   ['another root', UPLOAD, { followUpList: [] }, 'korvel-pc'],
   ['a path that nobody knows', 'upload/follow/appUploadFollowUp', { followUpList: [] }],
   ['another name of the list', UPLOAD, { dataList: [] }],
@@ -169,12 +169,12 @@ const household = { headResidentName: '沈月娥', headCertNum: certNumId, famil
 interface Upload {
   path: string
   list: string
-  record: Form
+  record: JsonRecord
   /** Where the next download brings it, and what of it. */
   from: string
-  back: Form
+  back: JsonRecord
   /** What the server takes exception to. */
-  wrong: Form
+  wrong: JsonRecord
 }
 
 it.each<Upload>([
@@ -211,13 +211,13 @@ it.each<Upload>([
     wrong: { followupDate: 1772668800000 },
   },
 ])('takes what comes to $path once, and gives it back', async ({ path, list, record, from, back, wrong }) => {
-  const send = async (item: Form) => {
+  const send = async (item: JsonRecord) => {
     const { data } = await call<Result[]>(`upload/${path}`, { [list]: [item], deviceId: '' })
     return data[0]
   }
-  const isOurs = (one: Form) => [one.certNumId, one.headCertNum].includes(certNumId)
+  const isOurs = (one: JsonRecord) => [one.certNumId, one.headCertNum].includes(certNumId)
   const stored = async () => {
-    const { data } = await call<Form[] | Record<string, Form[]>>(from, PAGE)
+    const { data } = await call<JsonRecord[] | Record<string, JsonRecord[]>>(from, PAGE)
     return [data, ...Object.values(data)].find(Array.isArray)?.filter(isOurs)
   }
   expect(await send({ ...record, ...wrong })).toMatchObject({
@@ -233,10 +233,10 @@ it.each<Upload>([
 })
 
 it('gives a new contract a number of its own on the day of one that was terminated, and no second one', async () => {
-  const send = async (...contractFormList: Form[]) => {
+  const send = async (...contractFormList: JsonRecord[]) => {
     const familyList = [{ ...household, contractFormList }]
     const { data } = await call<Result[]>('upload/contract/appUploadFamform', { familyList, deviceId: '' })
-    return (data[0]!.data.contractFormList as Form[]).map(({ no }) => no)
+    return (data[0]!.data.contractFormList as JsonRecord[]).map(({ no }) => no)
   }
   const signed = { signaTime: '2026-03-05 00:00:00' }
   const [no] = await send(signed)
@@ -248,7 +248,8 @@ it('gives a new contract a number of its own on the day of one that was terminat
 it('holds on request what makes servers difficult', async () => {
   await control({ path: FOLLOW_UPS, answer: 'no-grid', times: 1 })
   expect((await visits()).filter((visit) => !visit.divisionId)).toHaveLength(10)
-  const families = async (current = 1) => (await call<(Form | null)[]>(FAMILIES, { current, size: 50 })).data
+  const families = async (current = 1) =>
+    (await call<(JsonRecord | null)[]>(FAMILIES, { current, size: 50 })).data
   const usual = await families()
   const upload = 'upload/contract/appUploadFamform'
   await control({ path: upload, answer: 'fewer', times: 1 })
@@ -261,9 +262,9 @@ it('holds on request what makes servers difficult', async () => {
   expect(await families(9)).toEqual(usual)
 
   await control({ path: '', answer: 'twins' })
-  const { data: all } = await call<Form[]>(FAMILIES, PAGE)
+  const { data: all } = await call<JsonRecord[]>(FAMILIES, PAGE)
   expect(new Set(all.map(({ headCertNum }) => headCertNum)).size).toBeLessThan(all.length)
-  const { data: contracts } = await call<{ pcfList: Form[] }>('app/down/sys/perContractFormData', PAGE)
+  const { data: contracts } = await call<{ pcfList: JsonRecord[] }>('app/down/sys/perContractFormData', PAGE)
   const days = contracts.pcfList.map((one) => `${one.certNumId} ${String(one.signaTime).slice(0, 10)}`)
   expect(new Set(days).size).toBeLessThan(days.length)
 })

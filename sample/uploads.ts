@@ -2,14 +2,14 @@
 import dayjs from 'dayjs'
 import { validIdCard } from '@/common/id-card'
 import { users } from './data/staff'
-import { additionalVisits } from './data/visits'
-import { withHousehold, writeFamily } from './households'
-import type { Kind, Records } from './records'
-import { Refusal } from './refusal'
-import { type Form, rows, text, without } from './values'
+import { countAdditionalVisits } from './data/visits'
+import { toStoredHousehold, withHousehold } from './households'
+import type { SampleRecordKind, SampleRecords } from './records'
+import { RequestError } from './refusal'
+import { type JsonRecord, omitKeys, toRecords, toText } from './values'
 
 interface Upload {
-  kind: Kind
+  kind: SampleRecordKind
   /** The names under which devices send the list of records. */
   lists: string[]
   /** All devices say which one they are; elsewhere some don't. */
@@ -19,24 +19,24 @@ interface Upload {
   /** How a record is known that comes without the server's identifier. Others are new then. */
   knownBy?: keyof typeof SAME
   /** Turns what devices send into what the server holds; `known` is the record that it replaces. */
-  write?: (item: Form, records: Records, known: Form) => Form
+  write?: (item: JsonRecord, records: SampleRecords, known: JsonRecord) => JsonRecord
   /** Turns what the server holds into the answer. */
-  answer?: (record: Form, records: Records) => Form
+  answer?: (record: JsonRecord, records: SampleRecords) => JsonRecord
 }
 
 const SHAPES = {
   text: (value: unknown) => typeof value === 'string' && value.trim() !== '',
-  day: (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(text(value)) && dayjs(text(value)).isValid(),
+  day: (value: unknown) => /^\d{4}-\d\d-\d\d$/.test(toText(value)) && dayjs(toText(value)).isValid(),
   /** Milliseconds. */
   time: (value: unknown) => typeof value === 'number',
   list: Array.isArray,
 }
 
-function faultOf(item: Form, shape: Upload['shape'] = {}): string {
+function faultOf(item: JsonRecord, shape: Upload['shape'] = {}): string {
   for (const [member, kind] of Object.entries(shape)) {
     const name = member.replace('?', '')
     const value = item[name]
-    if (text(value) === '' && kind !== 'list') {
+    if (toText(value) === '' && kind !== 'list') {
       if (name === member) return `${name} 不能为空`
     } else if ((value !== undefined || name === member) && !SHAPES[kind](value)) return `${name} 的格式不正确`
   }
@@ -46,56 +46,62 @@ function faultOf(item: Form, shape: Upload['shape'] = {}): string {
 /** Whether a record of the same resident is the one that comes. */
 const SAME = {
   resident: () => true,
-  day: (item: Form, known: Form) => text(known.followupDate) === text(item.followupDate || item.visitDate),
-  exam: (item: Form, known: Form) => known.examDate === item.examDate,
-  barcode: (item: Form, known: Form) => known.barcodeNum === item.barcodeNum,
+  day: (item: JsonRecord, known: JsonRecord) =>
+    toText(known.followupDate) === toText(item.followupDate || item.visitDate),
+  exam: (item: JsonRecord, known: JsonRecord) => known.examDate === item.examDate,
+  barcode: (item: JsonRecord, known: JsonRecord) => known.barcodeNum === item.barcodeNum,
   /** A head can have several. */
-  household: (item: Form, known: Form) => known.houseNum === item.houseNum,
+  household: (item: JsonRecord, known: JsonRecord) => known.houseNum === item.houseNum,
 }
 
-const ownerOf = (item: Form) => text(item.certNumId || item.idcard || item.headCertNum)
+const ownerOf = (item: JsonRecord) => toText(item.certNumId || item.idcard || item.headCertNum)
 
-const barcodeOf = (item: Form, records: Records, known: Form) =>
-  text(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`
+const barcodeOf = (item: JsonRecord, records: SampleRecords, known: JsonRecord) =>
+  toText(item.barcodeNum || known.barcodeNum) || `8${records.newId().slice(-11)}`
 
-const archive = (item: Form, records: Records, known: Form): Form => ({
+const archive = (item: JsonRecord, records: SampleRecords, known: JsonRecord): JsonRecord => ({
   ...item,
-  infoNum: text(item.infoNum || known.infoNum) || `${text(item.divisionId)}${records.newId().slice(-5)}`,
+  infoNum: toText(item.infoNum || known.infoNum) || `${toText(item.divisionId)}${records.newId().slice(-5)}`,
   barcodeNum: barcodeOf(item, records, known),
 })
 
 /** Of these visits, a drug that is no longer listed goes only when the device reports it as removed. */
 const REPORTING_REMOVED = ['hypertension', 'diabetes']
 
-function drugsOf(kind: Kind, item: Form, known: Form, list: string): Form[] {
-  const sent = rows(item[list])
+function drugsOf(kind: SampleRecordKind, item: JsonRecord, known: JsonRecord, list: string): JsonRecord[] {
+  const sent = toRecords(item[list])
   if (!REPORTING_REMOVED.includes(kind)) return sent
   const settled = [
-    ...text(item.removeMedicineRecordIds).split(','),
-    ...sent.map((drug) => text(drug.medicineId)),
+    ...toText(item.removeMedicineRecordIds).split(','),
+    ...sent.map((drug) => toText(drug.medicineId)),
   ]
-  return [...sent, ...rows(known[list]).filter(({ medicineId }) => !settled.includes(text(medicineId)))]
+  return [
+    ...sent,
+    ...toRecords(known[list]).filter(({ medicineId }) => !settled.includes(toText(medicineId))),
+  ]
 }
 
 /** A visit gets numbers of its own, and so do its drugs. */
-const visit = (kind: Kind, drugList?: string) => (item: Form, records: Records, known: Form) => {
-  const date = text(item.followupDate || item.visitDate)
-  const dates = records.of(kind, ownerOf(item)).map((entry) => text(entry.read().followupDate))
-  return {
-    ...without(item, 'removeMedicineRecordIds'),
-    followupDate: date,
-    visitId: text(item.visitId) || records.newId(),
-    examNum: text(item.examNum) || `S${records.newId().slice(3, 15)}`,
-    addFollowUpTimes: additionalVisits(date, [...new Set([...dates, date])]),
-    ...(drugList && {
-      [drugList]: drugsOf(kind, item, known, drugList).map((drug) => ({
-        ...drug,
-        id: text(drug.id) || records.newId(),
-        medicineId: text(drug.medicineId) || records.newId(),
-      })),
-    }),
+const visit =
+  (kind: SampleRecordKind, drugList?: string) =>
+  (item: JsonRecord, records: SampleRecords, known: JsonRecord) => {
+    const date = toText(item.followupDate || item.visitDate)
+    const dates = records.of(kind, ownerOf(item)).map((entry) => toText(entry.read().followupDate))
+    return {
+      ...omitKeys(item, 'removeMedicineRecordIds'),
+      followupDate: date,
+      visitId: toText(item.visitId) || records.newId(),
+      examNum: toText(item.examNum) || `S${records.newId().slice(3, 15)}`,
+      addFollowUpTimes: countAdditionalVisits(date, [...new Set([...dates, date])]),
+      ...(drugList && {
+        [drugList]: drugsOf(kind, item, known, drugList).map((drug) => ({
+          ...drug,
+          id: toText(drug.id) || records.newId(),
+          medicineId: toText(drug.medicineId) || records.newId(),
+        })),
+      }),
+    }
   }
-}
 
 /** The server has names of its own for some fields of a general visit. */
 const GENERAL_NAMES = {
@@ -108,12 +114,12 @@ const GENERAL_NAMES = {
 }
 
 /** Devices send a part of it. */
-function generalVisit(item: Form, records: Records, known: Form): Form {
+function generalVisit(item: JsonRecord, records: SampleRecords, known: JsonRecord): JsonRecord {
   const resident = records.of('archive', ownerOf(item))[0]?.read()
-  const renamed = Object.entries(GENERAL_NAMES).filter(([name]) => text(item[name]))
+  const renamed = Object.entries(GENERAL_NAMES).filter(([name]) => toText(item[name]))
   return {
     ...known,
-    ...without(
+    ...omitKeys(
       visit('general')(item, records, known),
       'idcard',
       'nextFlupDate',
@@ -121,7 +127,7 @@ function generalVisit(item: Form, records: Records, known: Form): Form {
     ),
     ...Object.fromEntries(renamed.map(([name, ours]) => [ours, item[name]])),
     certNumId: ownerOf(item),
-    followupType: text(item.followupType) || '常规随访',
+    followupType: toText(item.followupType) || '常规随访',
     residentId: resident?.id,
     residentName: resident?.residentName ?? item.residentName,
   }
@@ -134,11 +140,11 @@ function dayOrTime(sent: unknown): string {
   return dayjs(Number(sent)).add(8, 'hour').toISOString().slice(0, 19).replace('T', ' ')
 }
 
-function personalContract(item: Form, records: Records): Form {
+function personalContract(item: JsonRecord, records: SampleRecords): JsonRecord {
   return {
-    ...without(item, 'uploadStatus', 'reason', 'accountDoctor'),
-    no: text(item.no) || `GR${records.newId().slice(-8)}`,
-    contractorId: text(item.contractorId) || records.newId(),
+    ...omitKeys(item, 'uploadStatus', 'reason', 'accountDoctor'),
+    no: toText(item.no) || `GR${records.newId().slice(-8)}`,
+    contractorId: toText(item.contractorId) || records.newId(),
     signaTime: dayOrTime(item.signaTime),
     validTermYear: dayOrTime(item.validTermYear),
   }
@@ -159,7 +165,7 @@ const UPLOADS: Record<string, Upload> = {
     deviceId: true,
     shape: { headResidentName: 'text', familyMemberList: 'list' },
     knownBy: 'household',
-    write: writeFamily,
+    write: toStoredHousehold,
   },
   'contract/appUploadPerform': {
     kind: 'contract',
@@ -256,21 +262,21 @@ const UPLOADS: Record<string, Upload> = {
 export type RefuseRecord = (certNumId: string) => string | undefined
 
 /** One result for each record, in the order in which they came. Nothing for a path that takes no uploads. */
-export function receive(
+export function receiveUpload(
   path: string,
-  body: Form,
-  records: Records,
+  body: JsonRecord,
+  records: SampleRecords,
   refuse: RefuseRecord,
-): Form[] | undefined {
+): JsonRecord[] | undefined {
   const upload = UPLOADS[path]
   if (!upload) return undefined
   const { kind, lists, deviceId, shape, knownBy, write, answer } = upload
   const items = lists.map((name) => body[name]).find(Array.isArray)
-  if (!items) throw new Refusal(400, `缺少参数 ${lists[0]}`)
-  if (deviceId && body.deviceId === undefined) throw new Refusal(400, '缺少参数 deviceId')
+  if (!items) throw new RequestError(400, `缺少参数 ${lists[0]}`)
+  if (deviceId && body.deviceId === undefined) throw new RequestError(400, '缺少参数 deviceId')
 
   const doctor = users.find(({ account }) => account === body.account)?.doctorInfo
-  return rows(items).map((item) => {
+  return toRecords(items).map((item) => {
     const certNumId = ownerOf(item)
     const isNamed = validIdCard(certNumId) || (knownBy === 'barcode' && !certNumId)
     const failMsg = refuse(certNumId) ?? (isNamed ? faultOf(item, shape) : '身份证号码不正确')
@@ -278,7 +284,7 @@ export function receive(
     if (failMsg) return { code: '1', failMsg, data: { certNumId, followupDate, barcodeNum, failMsg } }
 
     const ofResident = () => records.of(kind, certNumId)
-    const sentAs = text(item.itemId || item.id)
+    const sentAs = toText(item.itemId || item.id)
     const known =
       records.get(kind, sentAs) ??
       // New records may have an identifier of the device, by which one is known that comes again.
@@ -290,8 +296,8 @@ export function receive(
       ...(write ? write(item, records, former) : item),
       id,
       versionNo: Number(former.versionNo ?? 0) + 1,
-      inputter: text(item.inputter) || doctor?.name,
-      inputterId: text(item.inputterId) || doctor?.doctorNo,
+      inputter: toText(item.inputter) || doctor?.name,
+      inputterId: toText(item.inputterId) || doctor?.doctorNo,
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
     }
     records.put(kind, id, certNumId, record, known?.sentAs ?? sentAs)

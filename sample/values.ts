@@ -1,11 +1,11 @@
-export type Form = Record<string, unknown>
+export type JsonRecord = Record<string, unknown>
 
-export const text = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
+export const toText = (value: unknown): string => (value === undefined || value === null ? '' : String(value))
 
-export const form = (value: unknown): Form =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Form) : {}
+export const toRecord = (value: unknown): JsonRecord =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonRecord) : {}
 
-export const rows = (value: unknown): Form[] => (Array.isArray(value) ? value.map(form) : [])
+export const toRecords = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.map(toRecord) : [])
 
-export const without = (record: Form, ...names: string[]): Form =>
+export const omitKeys = (record: JsonRecord, ...names: string[]): JsonRecord =>
   Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name)))

@@ -34,12 +34,12 @@ const builds = {
 const rolldownOptions = { checks: { pluginTimings: false } }
 
 /** For tests, which run side by side and take what was built before them, although a source may have changed since. */
-export const folderOf = (name: keyof typeof builds): string => join(project, builds[name].output)
+export const getBuildFolder = (name: keyof typeof builds): string => join(project, builds[name].output)
 
 /** Answers the folder of the finished build. */
 export async function buildIfNeeded(name: keyof typeof builds): Promise<string> {
   const { root, sources, alias } = builds[name]
-  const folder = folderOf(name)
+  const folder = getBuildFolder(name)
   const started = new Date()
   if (newestChange(sources) <= changeTime(join(folder, 'index.html'))) return folder
 

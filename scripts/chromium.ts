@@ -15,7 +15,7 @@ export function findChromium(): string | undefined {
   return process.env.CHROMIUM || findProgram(names) || [...onMac, ...onWindows].find(isProgram)
 }
 
-export function provideChromium(): string {
+export function findOrInstallChromium(): string {
   const chromium = findChromium() ?? (findProgram(['apt-get']) && installChromium())
   if (!chromium) {
     throw new Error(

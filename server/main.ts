@@ -5,12 +5,12 @@
 import dayjs from 'dayjs'
 import { buildIfNeeded } from '../scripts/build'
 import { startHost } from './host'
-import { numberSetting, originsSetting } from './settings'
+import { readOriginsSetting, readPortSetting } from './settings'
 
-const port = numberSetting('PORT', 8080)
-const samplePort = numberSetting('SAMPLE_PORT', 8090)
+const port = readPortSetting('PORT', 8080)
+const samplePort = readPortSetting('SAMPLE_PORT', 8090)
 const sampleOrigin = `http://localhost:${samplePort}`
-const allowedOrigins = originsSetting('ALLOWED_ORIGINS', [sampleOrigin])
+const allowedOrigins = readOriginsSetting('ALLOWED_ORIGINS', [sampleOrigin])
 
 const folder = await buildIfNeeded('application')
 const addresses = {
@@ -22,7 +22,7 @@ const settings = { folder, port, allowedOrigins, addresses, report }
 const host = await startHost(settings).catch(explainPort('PORT', port))
 console.log(`The application:  ${host.url}`)
 if (allowedOrigins.includes(sampleOrigin)) {
-  const { startSample } = await import('../sample/main')
+  const { startSampleServer: startSample } = await import('../sample/main')
   const sample = await startSample({ port: samplePort }).catch(explainPort('SAMPLE_PORT', samplePort))
   console.log(`Sample server:    ${sample.url}  account ${sample.account}, password ${sample.password}`)
 } else {

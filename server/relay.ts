@@ -8,7 +8,7 @@ import { addAbortSignal } from 'node:stream'
 import type { TLSSocket } from 'node:tls'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import { createRoom } from './room'
+import { createMemoryBudget } from './room'
 
 export interface RelaySettings {
   /** Requests go to these origins only. */
@@ -92,7 +92,7 @@ export function createRelay({
   totalLimit = 256 * MB,
   report = () => {},
 }: RelaySettings): Relay {
-  const room = createRoom(totalLimit)
+  const room = createMemoryBudget(totalLimit)
   const seen = new Set<string>()
 
   /** What is ordered or uploaded must not arrive twice: the server may have done it the first time. */

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { createRoom } from './room'
+import { createMemoryBudget } from './room'
 
 it('lets a login pass by the photographs that wait for room', async () => {
-  const room = createRoom(256_000_000)
+  const room = createMemoryBudget(256_000_000)
   const leaving = new AbortController()
   await room.take({}, 250_000_000, leaving.signal)
   const waiting = room.take({}, 30_000_000, leaving.signal)

@@ -9,7 +9,7 @@ interface Holder {
   isWaiting: boolean
 }
 
-export function createRoom(limit: number) {
+export function createMemoryBudget(limit: number) {
   /** The oldest first. */
   const holders = new Map<object, Holder>()
   const changes = new EventEmitter().setMaxListeners(0)

@@ -1,6 +1,6 @@
 /** Settings come from the environment; a wrong one stops the start instead of being half understood. */
 
-export function numberSetting(name: string, fallback: number): number {
+export function readPortSetting(name: string, fallback: number): number {
   const text = process.env[name]
   if (!text) return fallback
   const value = Number(text)
@@ -9,7 +9,7 @@ export function numberSetting(name: string, fallback: number): number {
 }
 
 /** Addresses with blanks, commas or semicolons between them, also Chinese ones; of each only scheme, host and port count. */
-export function originsSetting(name: string, fallback: string[]): string[] {
+export function readOriginsSetting(name: string, fallback: string[]): string[] {
   const text = process.env[name]
   if (text === undefined) return fallback
   return text

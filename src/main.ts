@@ -13,28 +13,28 @@ import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import { replaceStoredPasswords } from '@/api/stored-passwords'
 import App from './app/App.vue'
-import { ignoreLateHalves } from './app/double-taps'
+import { ignoreLateDoubleTaps } from './app/double-taps'
 import { recordComponentError, watchVisibility } from './app/lifecycle'
 import { watchLinks } from './app/linked-page'
 import { scheduleVacuumFallback, VACUUM_FALLBACK_FIRST_MS } from './app/maintenance'
 import { pages } from './app/pages'
 import { offerLostRecords } from './app/recovery-offer'
 import {
-  compareClocks,
   findPageToOpen,
-  firstPage,
-  keepApplication,
-  keepData,
-  loadPagesAhead,
-  questionClock,
-  quietLogs,
+  getFirstPage,
+  preloadPages,
   readSystemInfo,
   recordLaunch,
+  reduceLogging,
   reportClosedDatabase,
+  requestPersistentStorage,
+  storeForOfflineOrWarn,
+  warnIfClockIsBehind,
+  warnIfClocksDiffer,
 } from './app/start'
 import { checkVerAndUpdata } from './app/update'
-import { explainFailedStart, waitForTheDevice } from './app/waiting-page'
-import { knownTime, refreshHostSettings } from './config/host-settings'
+import { explainFailedStart, waitForOtherTabToClose } from './app/waiting-page'
+import { getTrustedTime, refreshHostSettings } from './config/host-settings'
 import { initAuditLogSystem } from './database/audit/start'
 import { prepareDatabase } from './database/ready'
 import { restoreWronglyRevertedRowsToUploaded } from './database/upkeep/repair'
@@ -42,28 +42,28 @@ import { startDevices } from './devices/start'
 import { installGuards } from './guards'
 import { getLeakProbeFlags } from './guards/leaks/flags'
 import { fileLogger } from './logging/file-logger'
-import { HOME, registerPages } from './navigation/registry'
+import { HOME_PAGE, registerPages } from './navigation/registry'
 import { platform } from './platform'
 import { installBrowserPlatform } from './platform/browser'
 import { setPageSource } from './platform/browser/navigation'
-import { emptyIfAsked } from './sync/another-server/empty-device'
-import { serveKeyboard } from './widgets/keyboard'
+import { deleteAllDataIfRequested } from './sync/another-server/empty-device'
+import { installKeyboardHandling } from './widgets/keyboard'
 
 async function start(): Promise<void> {
   explainFailedStart()
   if (!('parse' in URL)) await import('./platform/browser/older-browsers')
   // Two tabs over one database would harm each other: the second one waits until the first is closed.
-  await waitForTheDevice()
+  await waitForOtherTabToClose()
   await installBrowserPlatform()
-  await emptyIfAsked()
+  await deleteAllDataIfRequested()
   replaceStoredPasswords()
 
-  quietLogs()
+  reduceLogging()
   installGuards()
   recordLaunch()
 
   registerPages(pages)
-  setPageSource({ find: findPageToOpen, home: HOME })
+  setPageSource({ find: findPageToOpen, home: HOME_PAGE })
   watchLinks()
 
   const app = createApp(App)
@@ -75,24 +75,24 @@ async function start(): Promise<void> {
   const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
 
   await readSystemInfo()
-  await platform.navigation.relaunch(firstPage())
-  questionClock()
+  await platform.navigation.relaunch(getFirstPage())
+  warnIfClockIsBehind()
   watchVisibility()
-  ignoreLateHalves()
-  serveKeyboard()
+  ignoreLateDoubleTaps()
+  installKeyboardHandling()
   if (!getLeakProbeFlags().skipTopWindow) startDevices()
   scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
-  void loadPagesAhead(pages)
+  void preloadPages(pages)
 
   void refreshHostSettings().then((told) => {
-    if (told?.time) compareClocks(told.time)
-    return fileLogger.init(knownTime())
+    if (told?.time) warnIfClocksDiffer(told.time)
+    return fileLogger.init(getTrustedTime())
   })
   void checkVerAndUpdata()
   await fileLogger.purgeDiagnosticLogs()
-  void keepData()
+  void requestPersistentStorage()
   // `npx vite` has nothing that could be stored.
-  if (import.meta.env.PROD) void keepApplication()
+  if (import.meta.env.PROD) void storeForOfflineOrWarn()
   if (await databaseOpen) {
     await restoreWronglyRevertedRowsToUploaded()
     await initAuditLogSystem()

@@ -1,12 +1,12 @@
 /** Whoever taps beside it and corrects it at once has changed nothing: tried in every field of the forms with rules. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
-import { asAnswered, codesOf } from './forms/conditions'
-import { type Field, type Form, type FormRecord, type FormTable, keysOf } from './forms/types'
+import { omitInapplicableValues, toCodes } from './forms/conditions'
+import { type Field, type Form, type FormDefinition, type FormRecord, keysOf } from './forms/types'
 import { useForm } from './forms/use-form'
-import { archiveForm } from './modules/archive/form'
+import { createArchiveForm } from './modules/archive/form'
 import { checkupForm } from './modules/checkup/form'
-import { contractForm } from './modules/contract/form'
+import { createContractForm } from './modules/contract/form'
 import { copdForm } from './modules/copd/form'
 import { copdActiveForm } from './modules/copd-active/form'
 import { diabetesForm } from './modules/diabetes/form'
@@ -66,7 +66,7 @@ function slipsIn(form: Form, field: Field, value: unknown): unknown[] {
   if (field.kind === 'choice' && !field.clearable && !value) return []
   const codes = form.options(field.options).map((option) => option.value)
   if (field.kind !== 'choices') return codes.filter((code) => code !== value)
-  const others = codes.map((code) => [...codesOf(value), code])
+  const others = codes.map((code) => [...toCodes(value), code])
   return [...others, []].map((chosen) => (field.asList ? chosen : chosen.join()))
 }
 
@@ -78,15 +78,18 @@ function leftBy(form: Form, record: FormRecord, field: Field, key: string, slip:
     form.set(field, key, value, event)
     form.blur(field, value)
   }
-  const [expected, now] = [record, form.record].map((one) => asAnswered(form, {}, one))
+  const [expected, now] = [record, form.record].map((one) => omitInapplicableValues(form, {}, one))
   return Object.entries(now!).flatMap(([one, value]) => {
     const before = expected![one] ?? ''
     return String(value ?? '') === String(before) ? [] : `${field.label} ${slip}: ${one} ${before} → ${value}`
   })
 }
 
-it.each<[name: string, table: () => FormTable]>([
-  ['archive', () => archiveForm([{ code: '0202', name: '高血压' }], { chosen() {}, leftIdNumber() {} })],
+it.each<[name: string, table: () => FormDefinition]>([
+  [
+    'archive',
+    () => createArchiveForm([{ code: '0202', name: '高血压' }], { chosen() {}, leftIdNumber() {} }),
+  ],
   ['check-up', () => checkupForm],
   ['hypertension', () => hypertensionForm],
   ['diabetes', () => diabetesForm],
@@ -96,7 +99,7 @@ it.each<[name: string, table: () => FormTable]>([
   [
     'contract',
     () =>
-      contractForm({
+      createContractForm({
         chosen() {},
         typedName() {},
         typedNumber() {},

@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test'
 import { expect, phone, test } from './support/app'
 import { openList, rows, search } from './support/lists'
-import { idNumberIn, save, top } from './support/page'
+import { idNumberIn, tapSave, topPage } from './support/page'
 
-const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name })
+const button = (page: Page, name: string | RegExp) => topPage(page).getByRole('button', { name })
 
 const choose = async (page: Page, filter: string, choice: string) => {
   await button(page, new RegExp(`^${filter}`)).tap()
@@ -28,9 +28,9 @@ test.describe('on a phone', () => {
     const row = rows(page).nth(9)
     const certNumId = await idNumberIn(row)
     await row.getByRole('button', { name: '编辑' }).tap()
-    const phoneNumber = top(page).getByRole('group', { name: '本人电话' }).getByRole('textbox')
+    const phoneNumber = topPage(page).getByRole('group', { name: '本人电话' }).getByRole('textbox')
     await phoneNumber.fill('13800138000')
-    await save(page)
+    await tapSave(page)
     await expect(page.getByRole('status').filter({ hasText: '保存成功' })).toBeVisible()
     await page.getByRole('button', { name: '返回列表' }).tap()
     await expect(row).toContainText('未上传')
@@ -50,6 +50,6 @@ test.describe('on a phone', () => {
     const question = page.getByRole('dialog', { name: '警告' })
     await expect(question).toContainText(`${certNumId} 的个人档案`)
     await question.getByRole('button', { name: '确定' }).tap()
-    await expect(top(page)).toContainText('没有找到符合条件的记录')
+    await expect(topPage(page)).toContainText('没有找到符合条件的记录')
   })
 })

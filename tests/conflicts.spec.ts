@@ -1,7 +1,7 @@
 import { expect, newDevice, openApp, phone, test } from './support/app'
 import { readDatabase } from './support/database'
 import { runSync } from './support/login'
-import { disturb, recordsOn } from './support/sample'
+import { fetchServerRecords, injectFaults } from './support/sample'
 
 test.use({ ...phone, ...newDevice })
 
@@ -16,14 +16,14 @@ test('asks about households of which the server returns fewer people', async ({ 
   await openApp(page)
   await runSync(page, sample, kinds)
 
-  const firstPage = (await recordsOn<Household>(sample, 'family')).slice(0, 100)
+  const firstPage = (await fetchServerRecords<Household>(sample, 'family')).slice(0, 100)
   const [kept, replaced] = firstPage.filter(({ familyMemberList }) => familyMemberList.length > 1) as [
     Household,
     Household,
   ]
   const names = [kept, replaced].map(({ familyMemberList }) => familyMemberList.pop()?.residentName)
   const body = { code: 200, data: firstPage }
-  await disturb(sample, { path: 'famContractFormData', page: 1, answer: 'reply', body })
+  await injectFaults(sample, { path: 'famContractFormData', page: 1, answer: 'reply', body })
   await runSync(page, sample, kinds)
 
   const popup = page.getByRole('dialog', { name: '数据差异需要您确认' })

@@ -1,15 +1,15 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './support/app'
-import { bluetooth, emulateDevice, openToMeasure } from './support/bluetooth'
-import { field, rowOf, top } from './support/page'
-import { recordsOn } from './support/sample'
+import { bluetooth, emulateDevice, openListForMeasuring } from './support/bluetooth'
+import { field, findRow, topPage } from './support/page'
+import { fetchServerRecords } from './support/sample'
 
 test.use(bluetooth)
 
 const OXIMETER = '00001822-0000-1000-8000-00805f9b34fb'
 const VALUES = '00002a5f-0000-1000-8000-00805f9b34fb'
 
-const button = (page: Page, name: string) => top(page).getByRole('button', { name })
+const button = (page: Page, name: string) => topPage(page).getByRole('button', { name })
 const choose = (page: Page, name: string, option: string) =>
   field(page, name).getByRole('radio', { name: option, exact: true }).tap()
 
@@ -18,7 +18,7 @@ async function begin(page: Page, text: string): Promise<string> {
   await button(page, '新建主动随访').tap()
   const name = field(page, '姓名').getByRole('combobox')
   await name.fill(text)
-  await top(page).getByRole('option').filter({ hasText: text }).first().tap()
+  await topPage(page).getByRole('option').filter({ hasText: text }).first().tap()
   await expect(field(page, '身份证号').getByRole('combobox')).toHaveValue(/^\d{17}/)
   return name.inputValue()
 }
@@ -35,8 +35,8 @@ test('patients are asked between their regular visits, several times a day if ne
   sample,
 }) => {
   test.slow()
-  await openToMeasure(page, '慢阻肺随访')
-  await top(page).getByRole('radio', { name: '主动随访' }).tap()
+  await openListForMeasuring(page, '慢阻肺随访')
+  await topPage(page).getByRole('radio', { name: '主动随访' }).tap()
   await expect(page).toHaveTitle(/^慢阻肺主动随访列表/)
 
   const first = await begin(page, '王')
@@ -63,13 +63,13 @@ test('patients are asked between their regular visits, several times a day if ne
   await expect(oxygen.getByRole('textbox')).toHaveValue('93')
 
   await field(page, '药品').getByRole('button', { name: '添加' }).tap()
-  const drug = top(page).getByRole('region', { name: '药品 1' })
+  const drug = topPage(page).getByRole('region', { name: '药品 1' })
   await drug.getByPlaceholder('请输入或选择药物').fill('茶碱')
   await drug.getByRole('option', { name: '氨茶碱片' }).tap()
   await expect(drug.getByLabel('每日')).toHaveValue('3')
 
   // What is begun waits while the doctor looks at the regular visit, and isn't left behind unnoticed.
-  await top(page).getByRole('radio', { name: '常规随访' }).tap()
+  await topPage(page).getByRole('radio', { name: '常规随访' }).tap()
   await expect(page).toHaveTitle(/^新建慢阻肺随访/)
   await page.getByRole('button', { name: '返回列表' }).tap()
   const question = page.getByRole('dialog', { name: '有未保存的修改' })
@@ -93,20 +93,21 @@ test('patients are asked between their regular visits, several times a day if ne
   const second = await begin(page, '李')
   await finish(page)
 
-  await rowOf(page, first).getByRole('button', { name: '新建' }).tap()
-  await expect(top(page).getByRole('region', { name: '药品 1' })).toBeVisible()
+  await findRow(page, first).getByRole('button', { name: '新建' }).tap()
+  await expect(topPage(page).getByRole('region', { name: '药品 1' })).toBeVisible()
   await expect(oxygen.getByRole('textbox')).toHaveValue('')
   // One stay in a hospital is told once.
   await expect(field(page, '住院情况(含急诊留观)').getByRole('radio', { name: '否' })).toBeChecked()
   await finish(page)
   await button(page, '查看历史').tap()
-  await expect(rowOf(page, first)).toHaveCount(2)
+  await expect(findRow(page, first)).toHaveCount(2)
 
-  for (const row of await top(page).getByRole('row').getByRole('checkbox').all()) await row.setChecked(true)
+  for (const row of await topPage(page).getByRole('row').getByRole('checkbox').all())
+    await row.setChecked(true)
   await button(page, '批量上传').tap()
-  await expect(top(page).getByText('已上传', { exact: true })).toHaveCount(3)
-  await expect(rowOf(page, second)).toContainText('已上传')
-  const visits = await recordsOn<{ hospDay: string }>(sample, 'copdActive')
+  await expect(topPage(page).getByText('已上传', { exact: true })).toHaveCount(3)
+  await expect(findRow(page, second)).toContainText('已上传')
+  const visits = await fetchServerRecords<{ hospDay: string }>(sample, 'copdActive')
   expect(visits.toSorted((a, b) => Number(b.hospDay) - Number(a.hospDay))).toMatchObject([
     {
       residentName: first,

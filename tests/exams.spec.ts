@@ -1,14 +1,14 @@
 import type { Page } from '@playwright/test'
 import { DOUBLE_TAP_MS } from '../src/widgets/drawn'
-import { expect, openApp, phone, type Sample, test } from './support/app'
-import { cameraSeeing } from './support/camera'
-import { field, rowOf, save, toast, top } from './support/page'
-import { disturb, recordsOn } from './support/sample'
+import { expect, openApp, phone, type SampleServer, test } from './support/app'
+import { createQrCodeCamera } from './support/camera'
+import { expectToast, field, findRow, tapSave, topPage } from './support/page'
+import { fetchServerRecords, injectFaults } from './support/sample'
 
 const NAME = Buffer.from('李秀英').toString('base64')
 const CODE = `{'tjbh':'S2026001','name':'${NAME}','sfzh':'11010519491231002X','age':'76','sex':'2'}`
 
-test.use({ ...phone, ...(await cameraSeeing(CODE)) })
+test.use({ ...phone, ...(await createQrCodeCamera(CODE)) })
 
 /** No menu leads to these pages: a link or a bookmark does. */
 async function follow(page: Page, host: { url: string }, address: string) {
@@ -18,7 +18,7 @@ async function follow(page: Page, host: { url: string }, address: string) {
 }
 
 /** The address of the client server is typed once, in the header, or comes with a synchronisation from there. */
-async function setClientServer(page: Page, { url }: Sample, isOnlyOne = false) {
+async function setClientServer(page: Page, { url }: SampleServer, isOnlyOne = false) {
   const addresses = { pcWebUrl: url, ...(isOnlyOne && { sysWebUrl: '' }) }
   await page.evaluate(async (values) => {
     const open = indexedDB.open('storage', 1)
@@ -33,7 +33,7 @@ async function setClientServer(page: Page, { url }: Sample, isOnlyOne = false) {
 
 /** Answers what hands the picture over. */
 async function chooseTrace(page: Page): Promise<() => Promise<void>> {
-  await top(page).getByRole('button', { name: '开始测量' }).tap()
+  await topPage(page).getByRole('button', { name: '开始测量' }).tap()
   const chooser = page.waitForEvent('filechooser')
   await page.getByRole('button', { name: '从相册选择' }).tap()
   const [album, buffer] = [await chooser, await page.screenshot()]
@@ -47,7 +47,7 @@ async function scan(page: Page, number: string) {
 
 async function photograph(page: Page) {
   await (await chooseTrace(page))()
-  await expect(top(page).getByRole('button', { name: '重新测量' })).toBeVisible()
+  await expect(topPage(page).getByRole('button', { name: '重新测量' })).toBeVisible()
 }
 
 test('a strip is read by tap for whom the code names, uploaded, refused, corrected and uploaded again', async ({
@@ -63,29 +63,29 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   await page.goBack()
   await expect(page.getByRole('button', { name: '首页' })).toHaveAttribute('aria-current', 'page')
   await follow(page, host, '/pages/demo/tijian/nia')
-  await expect(top(page)).toContainText('404 Page Not Found')
+  await expect(topPage(page)).toContainText('404 Page Not Found')
   await follow(page, host, '/pages/demo/tijian/niao')
   // What was found for one resident doesn't go over to the next one.
   await field(page, '体检编号').getByRole('textbox').fill('S1')
   await field(page, '白细胞 LEU').getByRole('radio', { name: '+++', exact: true }).tap()
-  await top(page).getByRole('button', { name: '点击扫一扫' }).tap()
+  await topPage(page).getByRole('button', { name: '点击扫一扫' }).tap()
   await page.getByRole('button', { name: '放弃修改' }).tap()
   await expect(field(page, '居民姓名').getByRole('textbox')).toHaveValue('李秀英')
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('S2026001')
   await field(page, '蛋白质 PRO').getByRole('radio', { name: '++', exact: true }).tap()
   await field(page, '比重 SG').getByRole('radio', { name: '其他值' }).tap()
   await field(page, '比重 SG').getByRole('textbox').fill('1.012')
-  await save(page)
-  await toast(page, '保存成功')
+  await tapSave(page)
+  await expectToast(page, '保存成功')
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
 
-  await top(page).getByRole('button', { name: '尿检列表' }).tap()
-  const row = rowOf(page, 'S2026001')
+  await topPage(page).getByRole('button', { name: '尿检列表' }).tap()
+  const row = findRow(page, 'S2026001')
   const upload = async () => {
     await row.getByRole('checkbox').tap()
-    await top(page).getByRole('button', { name: '批量上传' }).tap()
+    await topPage(page).getByRole('button', { name: '批量上传' }).tap()
   }
-  await disturb(sample, {
+  await injectFaults(sample, {
     path: 'appUploadHealtCheckAuxData',
     answer: 'refuse',
     certNumId: '11010519491231002X',
@@ -105,7 +105,7 @@ test('a strip is read by tap for whom the code names, uploaded, refused, correct
   await expect(row).toContainText('未上传')
   await upload()
   await expect(row).toContainText('已上传')
-  expect(await recordsOn(sample, 'urineTest')).toEqual([
+  expect(await fetchServerRecords(sample, 'urineTest')).toEqual([
     expect.objectContaining({
       barcodeNum: 'S2026001',
       urnLeukocyte: '',
@@ -165,9 +165,9 @@ test('a scanner that types changes no result, and puts none under the next numbe
   await expect(number).toHaveValue('2612300032')
   await expect(name).toHaveValue('')
   await expect(sugar).not.toBeChecked()
-  await top(page).getByRole('button', { name: '尿检列表' }).tap()
+  await topPage(page).getByRole('button', { name: '尿检列表' }).tap()
   await unsaved.getByRole('button', { name: '放弃修改' }).tap()
-  await expect(rowOf(page, '2612300033')).toContainText('李秀英')
+  await expect(findRow(page, '2612300033')).toContainText('李秀英')
 })
 
 test('a trace is photographed, judged by its diagnosis, looked at large, and outlives a corrected name', async ({
@@ -183,34 +183,34 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await photograph(page)
   await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心律，不正常')
   await expect(field(page, '提取诊断结果').getByRole('radio', { name: '异常' })).toBeChecked()
-  await save(page)
-  await toast(page, '保存成功')
+  await tapSave(page)
+  await expectToast(page, '保存成功')
 
   // A trace that the phone has ready only after the save isn't the next one's.
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   const handOver = await chooseTrace(page)
-  await save(page)
-  await toast(page, '修改成功')
+  await tapSave(page)
+  await expectToast(page, '修改成功')
   await handOver()
-  await toast(page, '照片来晚了')
-  await expect(top(page).getByRole('button', { name: '开始测量' })).toBeVisible()
+  await expectToast(page, '照片来晚了')
+  await expect(topPage(page).getByRole('button', { name: '开始测量' })).toBeVisible()
 
   // What the doctor read from the first trace says nothing of the next one.
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   await photograph(page)
-  await save(page)
-  await toast(page, '修改成功')
-  await top(page).getByRole('button', { name: '心电图列表' }).tap()
-  await expect(rowOf(page, 'E7')).toContainText('未上传')
-  await expect(rowOf(page, 'E7')).not.toContainText('异常')
-  await top(page).getByRole('button', { name: '新建心电图' }).tap()
+  await tapSave(page)
+  await expectToast(page, '修改成功')
+  await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
+  await expect(findRow(page, 'E7')).toContainText('未上传')
+  await expect(findRow(page, 'E7')).not.toContainText('异常')
+  await topPage(page).getByRole('button', { name: '新建心电图' }).tap()
 
   await field(page, '体检编号').getByRole('textbox').fill('E7')
   await field(page, '诊断结果报告').getByRole('textbox').fill('窦性心动过缓')
-  await save(page)
-  await toast(page, '修改成功')
+  await tapSave(page)
+  await expectToast(page, '修改成功')
   await field(page, '居民姓名').getByRole('textbox').fill('李')
-  await top(page).getByRole('button', { name: '查询' }).tap()
+  await topPage(page).getByRole('button', { name: '查询' }).tap()
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
   await field(page, '居民姓名').getByRole('textbox').fill('李秀英')
   // Another number is another examination; what was changed in this one isn't lost with it.
@@ -218,18 +218,18 @@ test('a trace is photographed, judged by its diagnosis, looked at large, and out
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: '有未保存的修改' }).getByRole('button', { name: '取消' }).tap()
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('E7')
-  await save(page)
+  await tapSave(page)
   await expect(field(page, '体检编号').getByRole('textbox')).toHaveValue('')
-  await top(page).getByRole('button', { name: '心电图列表' }).tap()
-  const row = rowOf(page, 'E7')
+  await topPage(page).getByRole('button', { name: '心电图列表' }).tap()
+  const row = findRow(page, 'E7')
   await expect(row).toContainText('李秀英')
   await expect(row).not.toContainText('异常')
   await row.getByRole('checkbox').tap()
-  await top(page).getByRole('button', { name: '批量上传' }).tap()
+  await topPage(page).getByRole('button', { name: '批量上传' }).tap()
   await expect(row).toContainText('已上传')
   await row.getByRole('button', { name: '查看心电图' }).tap()
   await expect(page.locator('.van-image-preview img')).toBeVisible()
-  expect(await recordsOn(sample, 'ecg')).toMatchObject([
+  expect(await fetchServerRecords(sample, 'ecg')).toMatchObject([
     { barcodeNum: 'E7', electrocardiogramDec: '窦性心动过缓', pictPath: expect.stringMatching(/^\/9j\//) },
   ])
 })

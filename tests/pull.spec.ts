@@ -2,8 +2,8 @@ import dayjs from 'dayjs'
 import { expect, newDevice, openApp, test } from './support/app'
 import { readDatabase } from './support/database'
 import { logIn, synchronise } from './support/login'
-import { toast } from './support/page'
-import { recordsOn } from './support/sample'
+import { expectToast } from './support/page'
+import { fetchServerRecords } from './support/sample'
 
 // The visits that are fetched here must not be there already.
 test.use(newDevice)
@@ -21,14 +21,14 @@ test("takes over one resident's records and a day's check-ups from the list of a
   const list = page.locator('main:visible')
 
   await list.getByRole('button', { name: '拉取数据' }).tap()
-  await toast(page, '请输入正确的身份证')
-  const visits = await recordsOn<{ certNumId: string }>(sample, 'hypertension')
+  await expectToast(page, '请输入正确的身份证')
+  const visits = await fetchServerRecords<{ certNumId: string }>(sample, 'hypertension')
   const { certNumId } = visits.find((visit) => visit.certNumId.endsWith('X'))!
   await list.getByRole('searchbox').fill(certNumId.toLowerCase())
   await list.getByRole('button', { name: '拉取数据' }).tap()
   const resident = page.getByRole('dialog', { name: '拉取数据' })
   await resident.getByRole('region', { name: '高血压' }).getByRole('button', { name: '保存到本地' }).tap()
-  await toast(page, '高血压插入成功')
+  await expectToast(page, '高血压插入成功')
   await resident.getByRole('button', { name: '关闭' }).tap()
 
   await list.getByRole('button', { name: '体检数据' }).tap()

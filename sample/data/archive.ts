@@ -1,5 +1,5 @@
-import { chance, serverId } from './chance'
-import type { Disease, Household, Person } from './people'
+import { createRandom, createServerId } from './chance'
+import type { Disease, Household, Resident } from './people'
 import { hospital } from './staff'
 
 const DISEASES: Record<Disease, { code: string; name: string; popClass: string }> = {
@@ -8,22 +8,22 @@ const DISEASES: Record<Disease, { code: string; name: string; popClass: string }
   copd: { code: '0204', name: '慢性阻塞性肺疾病', popClass: '15' },
 }
 
-const diseasesOf = (person: Person) => Object.keys(person.diseases) as Disease[]
+const diseasesOf = (person: Resident) => Object.keys(person.diseases) as Disease[]
 
 /** Codes of the population classes that a resident belongs to. */
-export function popClassOf(person: Person): string {
+export function getPopulationClasses(person: Resident): string {
   const byAge = person.age >= 65 ? ['02'] : person.age <= 6 ? ['01'] : []
   const classes = [...byAge, ...diseasesOf(person).map((disease) => DISEASES[disease].popClass)]
   return classes.join(',') || '00'
 }
 
-export const archiveId = ({ certNumId }: Person) => serverId(`archive ${certNumId}`)
-export const archiveNumber = ({ certNumId, address }: Person) =>
+export const getArchiveId = ({ certNumId }: Resident) => createServerId(`archive ${certNumId}`)
+export const getArchiveNumber = ({ certNumId, address }: Resident) =>
   `${address.village.code}${certNumId.slice(-6, -1)}`
 
 /** A resident's health archive, every field filled. */
-export function archive(person: Person, { members: [head] }: Household) {
-  const { int, pick, happens } = chance(`archive ${person.certNumId}`)
+export function createArchive(person: Resident, { members: [head] }: Household) {
+  const { int, pick, happens } = createRandom(`archive ${person.certNumId}`)
   const { age, address, doctor } = person
   const contact = person === head ? undefined : head
   const working = age >= 18 && age < 65
@@ -31,7 +31,7 @@ export function archive(person: Person, { members: [head] }: Household) {
   const diseases = diseasesOf(person)
   const surgery = happens(0.1)
   const history = (code: string, descr: string, definiteDate: string) => ({
-    id: serverId(`history ${person.certNumId} ${code}`),
+    id: createServerId(`history ${person.certNumId} ${code}`),
     historyType: code.slice(0, 2),
     historyName: code,
     historyHave: '有',
@@ -41,9 +41,9 @@ export function archive(person: Person, { members: [head] }: Household) {
   })
 
   return {
-    id: archiveId(person),
-    infoNum: archiveNumber(person),
-    barcodeNum: `8${archiveNumber(person).slice(-11)}`,
+    id: getArchiveId(person),
+    infoNum: getArchiveNumber(person),
+    barcodeNum: `8${getArchiveNumber(person).slice(-11)}`,
     versionNo: 1,
     compeleteRate: '100',
     residentName: person.residentName,
@@ -52,7 +52,7 @@ export function archive(person: Person, { members: [head] }: Household) {
     birthDate: person.birthDate,
     householderRel: person === head ? 'y' : 'n',
     signFlag: 'y',
-    specPopClass: popClassOf(person),
+    specPopClass: getPopulationClasses(person),
     nation: happens(0.95) ? '1' : '4',
     residentType: '1',
     phoneNum: person.phone || head.phone,

@@ -1,13 +1,13 @@
 import dayjs from 'dayjs'
-import { chance } from './chance'
-import { prescribe } from './drugs'
-import type { Disease, Person } from './people'
+import { createRandom } from './chance'
+import { createPrescriptions } from './drugs'
+import type { Disease, Resident } from './people'
 import { bodyMassIndex } from './visits'
 
 /** A grown-up's latest yearly check-up, always on the same day of the year; every fifth day is one for check-ups. */
-export function checkup(person: Person) {
+export function createCheckupRecord(person: Resident) {
   if (person.age < 18) return undefined
-  const { int } = chance(`check-up ${person.certNumId}`)
+  const { int } = createRandom(`check-up ${person.certNumId}`)
   const yearly = dayjs('2020-01-01').add(int(0, 72) * 5, 'day')
   const date = yearly.add(dayjs().diff(yearly, 'year'), 'year').format('YYYY-MM-DD')
   const ill = person.diseases.hypertension ? 12 : 0
@@ -27,7 +27,7 @@ export function checkup(person: Person) {
       postprandialBloodGlucose: (int(62, 76) / 10 + sweet).toFixed(1),
     },
     drugs: Object.keys(person.diseases).flatMap((disease) =>
-      prescribe(disease as Disease, chance(`drugs ${disease} ${person.certNumId}`)),
+      createPrescriptions(disease as Disease, createRandom(`drugs ${disease} ${person.certNumId}`)),
     ),
   }
 }

@@ -1,8 +1,8 @@
 import dayjs, { type Dayjs } from 'dayjs'
-import { archiveNumber, popClassOf } from './archive'
-import { chance, serverId } from './chance'
-import type { Household, Person } from './people'
-import { servicesFor } from './service-packages'
+import { getArchiveNumber, getPopulationClasses } from './archive'
+import { createRandom, createServerId } from './chance'
+import type { Household, Resident } from './people'
+import { getServicesFor } from './service-packages'
 import { type Doctor, teams } from './staff'
 
 interface Term {
@@ -12,7 +12,7 @@ interface Term {
 
 /** Contracts run for a year and are renewed the day they end, newest first; some never were, some have lapsed. */
 function termsOf(seed: string): Term[] {
-  const { int, happens } = chance(`${seed} contract`)
+  const { int, happens } = createRandom(`${seed} contract`)
   const yearly = dayjs('2020-01-01').add(int(0, 364), 'day')
   const latest = yearly.add(dayjs().diff(yearly, 'year'), 'year')
   if (happens(0.1)) return []
@@ -23,7 +23,7 @@ function termsOf(seed: string): Term[] {
 const team = (doctor: Doctor) => teams.find(({ teamNo }) => teamNo === doctor.teamNo)!
 
 const services = (popClass: string) => {
-  const items = servicesFor(popClass)
+  const items = getServicesFor(popClass)
   return {
     numbers: items.map(({ serNo }) => serNo).join(','),
     names: items.map(({ servItemName }) => servItemName),
@@ -33,11 +33,11 @@ const services = (popClass: string) => {
 const midnight = (date: Dayjs) => date.format('YYYY-MM-DD 00:00:00')
 
 /** The contracts of a whole household, as its family file holds them. */
-export function familyContracts({ houseNum, members }: Household) {
+export function createFamilyContracts({ houseNum, members }: Household) {
   const [head] = members
   const { doctor, address } = head
   return termsOf(houseNum).map(({ start, end }) => {
-    const id = serverId(`contract ${houseNum} ${start.year()}`)
+    const id = createServerId(`contract ${houseNum} ${start.year()}`)
     return {
       id,
       no: `JT${start.year()}${houseNum.slice(-5)}`,
@@ -61,16 +61,16 @@ export function familyContracts({ houseNum, members }: Household) {
       signingStatus: '2',
       signingFamQuatity: members.length,
       contractItemList: members.map((member) => {
-        const { numbers, names } = services(popClassOf(member))
+        const { numbers, names } = services(getPopulationClasses(member))
         return {
-          id: serverId(`contract ${houseNum} ${start.year()} ${member.certNumId}`),
+          id: createServerId(`contract ${houseNum} ${start.year()} ${member.certNumId}`),
           contractorId: id,
           residentName: member.residentName,
-          infoNum: archiveNumber(member),
+          infoNum: getArchiveNumber(member),
           birthday: member.birthDate,
           sexCode: member.sex,
           signFlag: 'y',
-          popClass: popClassOf(member),
+          popClass: getPopulationClasses(member),
           serverPackageItems: numbers,
           serverPackageItemNames: names.join('\n'),
         }
@@ -80,13 +80,13 @@ export function familyContracts({ houseNum, members }: Household) {
 }
 
 /** The contracts that one resident has signed alone. Some signed twice on a day: a package was added. */
-export function personalContracts(person: Person) {
-  const { happens } = chance(`added package ${person.certNumId}`)
+export function createPersonalContracts(person: Resident) {
+  const { happens } = createRandom(`added package ${person.certNumId}`)
   return termsOf(person.certNumId).flatMap((term) => {
     const contract = personalContract(person, term)
     if (!happens(0.05)) return [contract]
     const { id, no, signaTime } = contract
-    const added = { id: serverId(`added to ${id}`), no: `${no}B`, signaTime: `${signaTime} 15:00:00` }
+    const added = { id: createServerId(`added to ${id}`), no: `${no}B`, signaTime: `${signaTime} 15:00:00` }
     return [
       { ...contract, signaTime: `${signaTime} 09:00:00` },
       { ...contract, ...added },
@@ -94,16 +94,16 @@ export function personalContracts(person: Person) {
   })
 }
 
-function personalContract(person: Person, { start, end }: Term) {
+function personalContract(person: Resident, { start, end }: Term) {
   const { doctor, address } = person
-  const { numbers, names } = services(popClassOf(person))
+  const { numbers, names } = services(getPopulationClasses(person))
   return {
-    id: serverId(`personal contract ${person.certNumId} ${start.year()}`),
+    id: createServerId(`personal contract ${person.certNumId} ${start.year()}`),
     no: `GR${start.year()}${person.certNumId.slice(-8)}`,
-    contractorId: serverId(`contractor ${person.certNumId}`),
+    contractorId: createServerId(`contractor ${person.certNumId}`),
     residentName: person.residentName,
     certNumId: person.certNumId,
-    infoNum: archiveNumber(person),
+    infoNum: getArchiveNumber(person),
     birthday: person.birthDate,
     sex: person.sex,
     phone: person.phone,
@@ -119,7 +119,7 @@ function personalContract(person: Person, { start, end }: Term) {
     assesDocName: doctor.name,
     partybName: person.residentName,
     contract: person.phone,
-    residentType: popClassOf(person),
+    residentType: getPopulationClasses(person),
     serverPackage: numbers,
     serverPackageName: names.join(','),
     signingStatus: '2',

@@ -1,13 +1,13 @@
-import { chance } from './chance'
-import type { Person } from './people'
-import { bodyMassIndex, drugRows, type Visit, visitRecord } from './visits'
+import { createRandom } from './chance'
+import type { Resident } from './people'
+import { bodyMassIndex, createCommonVisitFields, createDrugRows, type Visit } from './visits'
 
-export function diabetesVisit(person: Person, visit: Visit) {
-  const { int, happens, pick } = chance(visit.seed)
+export function diabetesVisit(person: Resident, visit: Visit) {
+  const { int, happens, pick } = createRandom(visit.seed)
   const { height } = person
   const weight = person.weight + int(-2, 2)
   const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const smokes = person.sex === '1' && chance(person.certNumId).happens(0.4)
+  const smokes = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
   const glucose = (from: number, to: number) => (int(from * 10, to * 10) / 10).toFixed(1)
   return {
     diabeteschange: 'n',
@@ -49,7 +49,7 @@ export function diabetesVisit(person: Person, visit: Visit) {
     adverseReactions: '1',
     advDrugReacDescr: '',
     hypReac: '1',
-    diabatesFollowUpCurdrugstatList: drugRows(person, 'diabetes', visit, 'diabatesMedicineType'),
+    diabatesFollowUpCurdrugstatList: createDrugRows(person, 'diabetes', visit, 'diabatesMedicineType'),
     removeMedicineRecordIds: '',
     dietaryList: [],
     followupClass: visit.controlled ? '1' : '2',
@@ -59,6 +59,6 @@ export function diabetesVisit(person: Person, visit: Visit) {
     refHosp: '',
     residentSignaImg: '',
     // At the end: an object that starts with another's fields takes fifty times as long to make.
-    ...visitRecord(person, visit),
+    ...createCommonVisitFields(person, visit),
   }
 }

@@ -1,15 +1,15 @@
 import { partten } from '@/dictionary'
-import { TARGETS } from '@/dictionary/mapping'
-import { type OptionItem, options } from '@/dictionary/options/option'
-import { serverId } from './chance'
+import { DICTIONARY_TARGETS } from '@/dictionary/mapping'
+import { createOptions, type OptionItem } from '@/dictionary/options/option'
+import { createServerId } from './chance'
 import { servicePackages } from './service-packages'
 
-const NO_YES = options('1 无', '2 有')
+const NO_YES = createOptions('1 无', '2 有')
 
 /** Where the server's choices differ from the application's own, or where the application has none. */
 const OWN: Record<string, OptionItem[]> = {
-  sex: options('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
-  hyptens_symptoms: options(
+  sex: createOptions('0 未知的性别', '1 男', '2 女', '9 未说明的性别'),
+  hyptens_symptoms: createOptions(
     '9 无症状',
     '1 头痛头晕',
     '2 恶心呕吐',
@@ -21,9 +21,9 @@ const OWN: Record<string, OptionItem[]> = {
     '8 下肢水肿',
     '10 其他',
   ),
-  drugallergy_his: options('0101 无', '0102 青霉素', '0103 磺胺', '0104 链霉素', '0109 其他'),
-  drk_info_is_abs_year: options('1 是', '2 否'),
-  lung_chst: options('1 否', '2 是'),
+  drugallergy_his: createOptions('0101 无', '0102 青霉素', '0103 磺胺', '0104 链霉素', '0109 其他'),
+  drk_info_is_abs_year: createOptions('1 是', '2 否'),
+  lung_chst: createOptions('1 否', '2 是'),
   heart_murmur: NO_YES,
   abdominal_tenderness: NO_YES,
   abdominal_mass: NO_YES,
@@ -32,8 +32,8 @@ const OWN: Record<string, OptionItem[]> = {
   abdominal_mb_voice: NO_YES,
   symptoms: partten.zzList.map(({ value, text }) => ({ value: value.padStart(2, '0'), text })),
   factors_exposure_history_any_harm: NO_YES,
-  OtherSystemicDiseases: options('1 未发现', '2 其他'),
-  health_guide: options(
+  OtherSystemicDiseases: createOptions('1 未发现', '2 其他'),
+  health_guide: createOptions(
     '1 纳入慢性病患者健康管理',
     '2 建议复查',
     '3 建议转诊',
@@ -41,9 +41,17 @@ const OWN: Record<string, OptionItem[]> = {
     '5 适量运动',
     '6 其他',
   ),
-  risk_control: options('1 戒烟', '2 健康饮酒', '3 饮食', '4 锻炼', '5 减体重', '6 建议接种疫苗', '7 其他'),
-  ip: options('10.20.0.11 卫生院体检一体机', '10.20.0.12 巡回体检车'),
-  pre_illness: options(
+  risk_control: createOptions(
+    '1 戒烟',
+    '2 健康饮酒',
+    '3 饮食',
+    '4 锻炼',
+    '5 减体重',
+    '6 建议接种疫苗',
+    '7 其他',
+  ),
+  ip: createOptions('10.20.0.11 卫生院体检一体机', '10.20.0.12 巡回体检车'),
+  pre_illness: createOptions(
     '0202 高血压',
     '0203 糖尿病',
     '0204 慢性阻塞性肺疾病',
@@ -55,11 +63,11 @@ const OWN: Record<string, OptionItem[]> = {
     '0213 冠心病',
     '0299 其他',
   ),
-  pre_surgery: options('0301 无', '0302 有'),
-  pre_trauma: options('0601 无', '0602 有'),
-  pre_transfusion: options('0401 无', '0402 有'),
-  poverty_type: options('1 贫困户', '2 监测户', '3 普通户'),
-  signing_status: options('1 未续约', '2 已续约', '3 已解约'),
+  pre_surgery: createOptions('0301 无', '0302 有'),
+  pre_trauma: createOptions('0601 无', '0602 有'),
+  pre_transfusion: createOptions('0401 无', '0402 有'),
+  poverty_type: createOptions('1 贫困户', '2 监测户', '3 普通户'),
+  signing_status: createOptions('1 未续约', '2 已续约', '3 已解约'),
   spec_pop_class: [
     ...servicePackages.map(({ popClass, popClassName }) => ({ value: popClass, text: popClassName })),
     { value: '09', text: '残疾人' },
@@ -71,7 +79,7 @@ const BADGES: Record<string, string> = { '02': '老', '05': '高', '06': '糖', 
 
 /** The application's own lists under the codes that replace them; a code that fills two lists takes the first. */
 const fromApplication = Object.fromEntries(
-  TARGETS.toReversed().map(([code, list, order]) => [
+  DICTIONARY_TARGETS.toReversed().map(([code, list, order]) => [
     code,
     order ? partten[list].toReversed() : partten[list],
   ]),
@@ -110,7 +118,7 @@ const DRUG_TYPES: Record<string, string[]> = {
 const drugType = (name: string, sort: number, parentId: string) => {
   const [dictKey = '', dictValue = ''] = name.split(' ')
   return {
-    id: serverId(`drug type ${name}`),
+    id: createServerId(`drug type ${name}`),
     parentId,
     code: DRUG_TYPES_CODE,
     dictKey,

@@ -1,4 +1,4 @@
-import { type Chance, serverId } from './chance'
+import { createServerId, type SeededRandom } from './chance'
 import type { Disease } from './people'
 
 interface Drug {
@@ -55,7 +55,7 @@ const DRUGS: Record<Disease | 'other', Drug[]> = {
 /** What the drug boxes suggest. */
 export const drugLibrary = Object.values(DRUGS)
   .flat()
-  .map((one) => ({ ...one, id: serverId(`drug ${one.drugName}`), useage: '口服', medicTimeUnit: '日' }))
+  .map((one) => ({ ...one, id: createServerId(`drug ${one.drugName}`), useage: '口服', medicTimeUnit: '日' }))
 
 /** Codes of the dictionary "comsmpt_unit". */
 const UNITS: Record<string, string> = { 片: '1', 粒: '3', 单位: '8', 支: '9' }
@@ -69,7 +69,7 @@ export interface Prescription {
 }
 
 /** One or two different drugs against the disease. */
-export function prescribe(disease: Disease, { int, happens }: Chance): Prescription[] {
+export function createPrescriptions(disease: Disease, { int, happens }: SeededRandom): Prescription[] {
   const choice = DRUGS[disease]
   const first = int(0, choice.length - 1)
   const second = (first + int(2, choice.length - 2)) % choice.length

@@ -1,17 +1,17 @@
-import { archiveNumber, popClassOf } from './archive'
-import { chance, serverId } from './chance'
-import { familyContracts } from './contracts'
+import { getArchiveNumber, getPopulationClasses } from './archive'
+import { createRandom, createServerId } from './chance'
+import { createFamilyContracts } from './contracts'
 import type { Household } from './people'
 
 /** A household with its members and contracts. */
 export function familyFile(household: Household) {
   const { houseNum, members } = household
   const [head] = members
-  const { int, pick } = chance(`household ${houseNum}`)
-  const contracts = familyContracts(household)
+  const { int, pick } = createRandom(`household ${houseNum}`)
+  const contracts = createFamilyContracts(household)
   const filed = contracts[0]?.signaTime ?? '2024-03-12 00:00:00'
   return {
-    id: serverId(`household ${houseNum}`),
+    id: createServerId(`household ${houseNum}`),
     houseNum,
     headResidentName: head.residentName,
     headCertNum: head.certNumId,
@@ -45,8 +45,8 @@ export function familyFile(household: Household) {
       sex: member.sex,
       relationship: member.relationship,
       relationshipName: '',
-      infoNum: archiveNumber(member),
-      popClass: popClassOf(member),
+      infoNum: getArchiveNumber(member),
+      popClass: getPopulationClasses(member),
       signFlag: contracts.length ? 'y' : 'n',
       modState: '',
     })),

@@ -1,18 +1,16 @@
-import { archiveId } from './archive'
-import { chance } from './chance'
-import type { Person } from './people'
-import { bodyMassIndex, type Visit, visitRecord } from './visits'
+import { getArchiveId } from './archive'
+import { createRandom } from './chance'
+import type { Resident } from './people'
+import { bodyMassIndex, createCommonVisitFields, type Visit } from './visits'
 
 /** A visit of somebody without a chronic disease; the server has names of its own for some of its fields. */
-export function generalVisit(person: Person, visit: Visit) {
-  const { int, pick } = chance(visit.seed)
-  const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } = visitRecord(
-    person,
-    visit,
-  )
-  const habits = chance(person.certNumId)
+export function generalVisit(person: Resident, visit: Visit) {
+  const { int, pick } = createRandom(visit.seed)
+  const { nextFlupDate, flupDoc, flupDocId, addFollowUpTimes, followupType, ...record } =
+    createCommonVisitFields(person, visit)
+  const habits = createRandom(person.certNumId)
   return {
-    residentId: archiveId(person),
+    residentId: getArchiveId(person),
     followupType: '常规随访',
     followupDatePlan: visit.date,
     nextFollowupDate: nextFlupDate,

@@ -1,13 +1,13 @@
-import { chance } from './chance'
-import type { Person } from './people'
-import { bodyMassIndex, drugRows, type Visit, visitRecord } from './visits'
+import { createRandom } from './chance'
+import type { Resident } from './people'
+import { bodyMassIndex, createCommonVisitFields, createDrugRows, type Visit } from './visits'
 
-export function hypertensionVisit(person: Person, visit: Visit) {
-  const { int, happens, pick } = chance(visit.seed)
+export function hypertensionVisit(person: Resident, visit: Visit) {
+  const { int, happens, pick } = createRandom(visit.seed)
   const { height } = person
   const weight = person.weight + int(-2, 2)
   const target = Math.min(weight, Math.round(23.5 * (height / 100) ** 2))
-  const smokes = person.sex === '1' && chance(person.certNumId).happens(0.4)
+  const smokes = person.sex === '1' && createRandom(person.certNumId).happens(0.4)
   return {
     hyptensSymptoms: visit.controlled || happens(0.5) ? '9' : pick(['1', '3', '1,5']),
     other: '',
@@ -41,7 +41,7 @@ export function hypertensionVisit(person: Person, visit: Visit) {
     medicineOtherNot: '',
     advDrugReac: 'n',
     advDrugReacDescr: '',
-    hyptensFollowUpCurdrugstatList: drugRows(person, 'hypertension', visit, 'hyptensMedicineType'),
+    hyptensFollowUpCurdrugstatList: createDrugRows(person, 'hypertension', visit, 'hyptensMedicineType'),
     removeMedicineRecordIds: '',
     dietaryList: [],
     followupClass: visit.controlled ? '1' : '2',
@@ -51,6 +51,6 @@ export function hypertensionVisit(person: Person, visit: Visit) {
     refHosp: '',
     residentSigna: '',
     // At the end: an object that starts with another's fields takes fifty times as long to make.
-    ...visitRecord(person, visit),
+    ...createCommonVisitFields(person, visit),
   }
 }

@@ -1,19 +1,19 @@
 /** Everything that the server holds when it starts. */
-import { type Form, without } from '../values'
-import { archive, archiveId } from './archive'
-import { chance } from './chance'
-import { personalContracts } from './contracts'
+import { type JsonRecord, omitKeys } from '../values'
+import { createArchive, getArchiveId } from './archive'
+import { createRandom } from './chance'
+import { createPersonalContracts } from './contracts'
 import { diabetesVisit } from './diabetes'
 import { familyFile } from './family-file'
 import { generalVisit } from './general-visit'
 import { hypertensionVisit } from './hypertension'
-import { type Household, makeHouseholds, type Person } from './people'
-import { followUpId, type Visit, visitsOf } from './visits'
+import { createHouseholds, type Household, type Resident } from './people'
+import { createVisits, getFollowUpId, type Visit } from './visits'
 
-export type Size = 'usual' | 'large'
+export type SampleSize = 'usual' | 'large'
 
 /** The patients of the large set are seen far more often than in life: it is there for its 50,000 visits. */
-const SIZES: Record<Size, { residents: number; patientEveryDays: number }> = {
+const SIZES: Record<SampleSize, { residents: number; patientEveryDays: number }> = {
   usual: { residents: 300, patientEveryDays: 91 },
   large: { residents: 5000, patientEveryDays: 24 },
 }
@@ -27,14 +27,14 @@ export interface Entry {
   isTwin?: boolean
   /** What the device called it before it had one of the server's identifiers. */
   sentAs?: string
-  read(): Form
+  read(): JsonRecord
 }
 
 /** Records from older programs lack what those didn't know. */
-function withGaps(record: Form, seed: string): Form {
-  const { happens } = chance(`gaps ${seed}`)
+function withGaps(record: JsonRecord, seed: string): JsonRecord {
+  const { happens } = createRandom(`gaps ${seed}`)
   const unknown = ['sex', 'specPopClass', 'createTime', 'versionNo', 'examNum', 'remark']
-  return happens(0.05) ? without(record, ...unknown) : record
+  return happens(0.05) ? omitKeys(record, ...unknown) : record
 }
 
 function familyEntry(household: Household, isTwin = false): Entry {
@@ -48,22 +48,22 @@ const formerHome = ({ houseNum, members: [head] }: Household): Household => ({
   members: [head],
 })
 
-export function makeRecords(size: Size) {
+export function createSampleRecords(size: SampleSize) {
   const { residents, patientEveryDays } = SIZES[size]
-  const households = makeHouseholds(residents)
+  const households = createHouseholds(residents)
   const people = households.flatMap(({ members }) => members)
-  const ill = ({ diseases }: Person) => !!(diseases.hypertension || diseases.diabetes)
+  const ill = ({ diseases }: Resident) => !!(diseases.hypertension || diseases.diabetes)
 
   const visits = (
     kind: string,
-    whose: Person[],
+    whose: Resident[],
     everyDays: number,
-    write: (person: Person, visit: Visit) => Form,
+    write: (person: Resident, visit: Visit) => JsonRecord,
   ) =>
     whose.flatMap((person) =>
-      visitsOf(person, kind, everyDays).map(
+      createVisits(person, kind, everyDays).map(
         (visit): Entry => ({
-          id: followUpId(visit),
+          id: getFollowUpId(visit),
           certNumId: person.certNumId,
           read: () => withGaps(write(person, visit), visit.seed),
         }),
@@ -74,9 +74,9 @@ export function makeRecords(size: Size) {
     archive: households.flatMap((household) =>
       household.members.map(
         (person): Entry => ({
-          id: archiveId(person),
+          id: getArchiveId(person),
           certNumId: person.certNumId,
-          read: () => withGaps(archive(person, household), person.certNumId),
+          read: () => withGaps(createArchive(person, household), person.certNumId),
         }),
       ),
     ),
@@ -106,7 +106,7 @@ export function makeRecords(size: Size) {
     ),
     contract: people
       .filter((person) => person.age >= 65 || ill(person))
-      .flatMap(personalContracts)
+      .flatMap(createPersonalContracts)
       .map((contract): Entry => {
         const { id, certNumId, no } = contract
         return { id, certNumId, isTwin: no.endsWith('B'), read: () => contract }

@@ -1,4 +1,4 @@
-import { serverId } from './chance'
+import { createServerId } from './chance'
 
 export interface Menu {
   id: string
@@ -14,7 +14,7 @@ export interface Menu {
 }
 
 function menu(parent: Menu | undefined, code: string, path: string, name: string, sort: number): Menu {
-  const id = serverId(`menu ${parent?.code} ${code} ${path}`)
+  const id = createServerId(`menu ${parent?.code} ${code} ${path}`)
   return { id, parentId: parent?.id ?? '0', code, path, name, category: 1, isOpen: 1, status: 1, sort }
 }
 

@@ -1,12 +1,12 @@
 import dayjs from 'dayjs'
-import { type Chance, chance } from './chance'
-import { type Address, addressIn, villages } from './places'
-import { type Doctor, doctorOf } from './staff'
+import { createRandom, type SeededRandom } from './chance'
+import { type Address, createAddress, villages } from './places'
+import { type Doctor, getVillageDoctor } from './staff'
 
 export type Sex = '1' | '2'
 export type Disease = 'hypertension' | 'diabetes' | 'copd'
 
-export interface Person {
+export interface Resident {
   residentName: string
   certNumId: string
   sex: Sex
@@ -26,7 +26,7 @@ export interface Person {
 
 export interface Household {
   houseNum: string
-  members: [Person, ...Person[]]
+  members: [Resident, ...Resident[]]
 }
 
 /** Ages are counted on this day, so that ID numbers are the same whenever the sample starts. */
@@ -66,8 +66,8 @@ const FREQUENCY: Record<Disease, Record<number, number>> = {
   copd: { 55: 6, 70: 10 },
 }
 
-function diseasesAt(age: number, { int, happens }: Chance): Person['diseases'] {
-  const found: Person['diseases'] = {}
+function diseasesAt(age: number, { int, happens }: SeededRandom): Resident['diseases'] {
+  const found: Resident['diseases'] = {}
   for (const disease of ['hypertension', 'diabetes', 'copd'] as const) {
     const percent = Object.entries(FREQUENCY[disease]).findLast(([from]) => age >= Number(from))?.[1] ?? 0
     const diagnosed = CENSUS.subtract(int(800, 6000), 'day').format('YYYY-MM-DD')
@@ -83,7 +83,7 @@ interface Role {
 }
 
 /** Who lives together: a couple or one of them, children while at home, sometimes a parent or grandchildren. */
-function roles({ int, happens, pick }: Chance): Role[] {
+function roles({ int, happens, pick }: SeededRandom): Role[] {
   const head: Role = { relationship: '02', sex: happens(0.75) ? '1' : '2', age: int(32, 88) }
   const household = [head]
   if (happens(head.age > 75 ? 0.5 : 0.9)) {
@@ -111,19 +111,19 @@ function roles({ int, happens, pick }: Chance): Role[] {
 }
 
 /** Whole households until there are that many residents. */
-export function makeHouseholds(residents: number): Household[] {
+export function createHouseholds(residents: number): Household[] {
   const households: Household[] = []
   const taken = new Set<string>()
 
   for (let number = 1; taken.size < residents; number++) {
-    const luck = chance(`household ${number}`)
+    const luck = createRandom(`household ${number}`)
     const { int, pick } = luck
     const village = villages[number % villages.length]!
-    const address = addressIn(village, int(0, 3), `${int(1, 120)}号`)
+    const address = createAddress(village, int(0, 3), `${int(1, 120)}号`)
     const surnames = { family: pick(SURNAMES), married: pick(SURNAMES) }
     const phone = `1${pick(['38', '39', '50', '58', '77', '86'])}0000${int(1000, 9999)}`
 
-    const members = roles(luck).map(({ relationship, sex, age }): Person => {
+    const members = roles(luck).map(({ relationship, sex, age }): Resident => {
       const birthDate = CENSUS.subtract(age, 'year').subtract(int(1, 364), 'day').format('YYYY-MM-DD')
       let sequence = int(0, 480) * 2 + Number(sex === '1')
       while (taken.has(idNumber(village.districtCode, birthDate, sequence))) sequence += 2
@@ -146,7 +146,7 @@ export function makeHouseholds(residents: number): Household[] {
         weight: Math.round((height / 100) ** 2 * int(age < 18 ? 16 : 20, age < 18 ? 19 : 28)),
         diseases: diseasesAt(age, luck),
         address,
-        doctor: doctorOf(village),
+        doctor: getVillageDoctor(village),
       }
     })
     households.push({

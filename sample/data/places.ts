@@ -1,4 +1,4 @@
-import { serverId } from './chance'
+import { createServerId } from './chance'
 
 interface Place {
   code: string
@@ -90,7 +90,7 @@ export const regionList: Region[] = [...regions(PROVINCE)]
 /** The villages of the doctor's grid. */
 export const villages = regionList
   .filter(({ regionLevel }) => regionLevel === 5)
-  .map((village) => ({ ...village, id: serverId(`village ${village.code}`) }))
+  .map((village) => ({ ...village, id: createServerId(`village ${village.code}`) }))
 
 export type Village = (typeof villages)[number]
 
@@ -103,7 +103,7 @@ export interface Address {
   regionNames: string[]
 }
 
-export function addressIn(village: Village, group: number, door: string): Address {
+export function createAddress(village: Village, group: number, door: string): Address {
   const groups = regionList.filter(({ parentCode }) => parentCode === village.code)
   const path = [village.provinceCode, village.cityCode, village.districtCode, village.townCode, village.code]
   const regionCodes = [...path, groups[group % groups.length]!.code]

@@ -23,7 +23,7 @@ export const servicePackages = PACKAGES.map(([popClass, popClassName, services])
 }))
 
 /** The services for everybody and those for a resident's own population classes, each once. */
-export function servicesFor(popClass: string): { serNo: string; servItemName: string }[] {
+export function getServicesFor(popClass: string): { serNo: string; servItemName: string }[] {
   const classes = ['00', ...popClass.split(',')]
   const services = servicePackages
     .filter((one) => classes.includes(one.popClass))

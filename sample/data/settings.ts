@@ -1,7 +1,7 @@
 import { hospital } from './staff'
 
 /** As whom the devices log in to the dietary platform. */
-export const CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
+export const DIETARY_CLIENT = { appid: 'kvappsuifang', appsecret: 'sample0secret0sample0secret0abcd' }
 
 const stamp = `<svg xmlns="http://www.w3.org/2000/svg" width="240" height="240" fill="none" stroke="#c0272d">
 <circle cx="120" cy="120" r="112" stroke-width="6"/>
@@ -34,11 +34,11 @@ const appOptionConfig = {
 }
 
 /** The dietary platform stands at the sample's own address. */
-export const parametersFor = (address: string) =>
+export const createParameters = (address: string) =>
   Object.entries({
     electronic_chop_img: `data:image/svg+xml;base64,${Buffer.from(stamp).toString('base64')}`,
     BASE_HOS_NAME: hospital.name,
     BASE_HOS_CODE: hospital.code,
-    appSetting: JSON.stringify({ ...appSetting, korvelSystemConfig: { url: address, ...CLIENT } }),
+    appSetting: JSON.stringify({ ...appSetting, korvelSystemConfig: { url: address, ...DIETARY_CLIENT } }),
     appOptionConfig: JSON.stringify(appOptionConfig),
   }).map(([paramKey, paramValue]) => ({ paramKey, paramValue }))

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { serverId } from './chance'
+import { createServerId } from './chance'
 import { type Menu, menus } from './menus'
 import type { Village } from './places'
 
@@ -14,7 +14,7 @@ export interface Doctor {
 }
 
 const doctor = (number: number, name: string, teamNo: string): Doctor => ({
-  id: serverId(`doctor ${number}`),
+  id: createServerId(`doctor ${number}`),
   doctorNo: `D${String(number).padStart(4, '0')}`,
   name,
   mobile: `1390000${String(1000 + number)}`,
@@ -36,7 +36,7 @@ export const teams = [
 ]
 
 /** Each village has its doctor. */
-export const doctorOf = (village: Village): Doctor =>
+export const getVillageDoctor = (village: Village): Doctor =>
   doctors[Number(village.code.slice(-1)) % doctors.length]!
 
 const md5 = (text: string) => createHash('md5').update(text).digest('hex')
@@ -53,7 +53,7 @@ interface User {
 }
 
 const user = (account: string, password: string, { id, doctorNo, name }: Doctor, menuList: Menu[]): User => ({
-  id: serverId(`user ${account}`),
+  id: createServerId(`user ${account}`),
   account,
   password: sha1(md5(password)),
   realName: name,
@@ -75,11 +75,11 @@ export const users = [
 ]
 
 /** Nothing for an account that sees everything. */
-export function villagesOf(account: unknown): ((divisionId: unknown) => boolean) | undefined {
+export function createVillageFilter(account: unknown): ((divisionId: unknown) => boolean) | undefined {
   const place = villageAccounts.indexOf(String(account))
   return place < 0 ? undefined : (divisionId) => Number(String(divisionId).slice(-1)) % 2 === place
 }
 
 /** `digest` is the MD5 of the password, as every request carries it. */
-export const mayEnter = (account: unknown, digest: unknown): boolean =>
+export const isLoginAllowed = (account: unknown, digest: unknown): boolean =>
   users.some((one) => one.account === account && one.password === sha1(String(digest)))

@@ -1,4 +1,4 @@
-import { serverId } from './chance'
+import { createServerId } from './chance'
 import { drugLibrary } from './drugs'
 import { regionList, villages } from './places'
 import { doctors } from './staff'
@@ -56,7 +56,7 @@ const DIET_PLANS: DietPlan[] = [
 const entries = (entryFrom: string, ...items: string[]) =>
   items.map((item) => {
     const [attributeCode = '', attributeName = ''] = item.split(' ')
-    return { id: serverId(`entry ${entryFrom} ${item}`), entryFrom, attributeCode, attributeName }
+    return { id: createServerId(`entry ${entryFrom} ${item}`), entryFrom, attributeCode, attributeName }
   })
 
 export const systemData = {
@@ -77,7 +77,7 @@ export const systemData = {
     ...entries('2', 'remark 备注'),
   ],
   tcmSetList: DIET_PLANS.map((plan) => ({
-    id: serverId(`diet plan ${plan.content}`),
+    id: createServerId(`diet plan ${plan.content}`),
     diseaseType: plan.diseaseType,
     diseaseName: plan.diseaseName,
     remark: plan.memo,

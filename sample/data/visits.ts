@@ -1,8 +1,8 @@
 import dayjs, { type Dayjs } from 'dayjs'
-import { archiveNumber, popClassOf } from './archive'
-import { chance, serverId } from './chance'
-import { type Prescription, prescribe } from './drugs'
-import type { Disease, Person } from './people'
+import { getArchiveNumber, getPopulationClasses } from './archive'
+import { createRandom, createServerId } from './chance'
+import { createPrescriptions, type Prescription } from './drugs'
+import type { Disease, Resident } from './people'
 import { hospital } from './staff'
 
 export interface Visit {
@@ -19,7 +19,7 @@ const START = dayjs('2020-01-01')
 const day = (date: Dayjs) => date.format('YYYY-MM-DD')
 
 /** For each quarter of a visit's year: how many visits came after the first one, up to that visit. */
-export function additionalVisits(date: string, dates: readonly string[]): number[] {
+export function countAdditionalVisits(date: string, dates: readonly string[]): number[] {
   const months = dates
     .filter((other) => other <= date && other.slice(0, 4) === date.slice(0, 4))
     .map((other) => Number(other.slice(5, 7)))
@@ -33,9 +33,9 @@ export function additionalVisits(date: string, dates: readonly string[]): number
  * alone, and the oldest go only when a quarter ends: a sample that is started again another day has the same
  * visits, and those that have come due since. Some were missed.
  */
-export function visitsOf({ certNumId }: Person, kind: string, everyDays: number): Visit[] {
+export function createVisits({ certNumId }: Resident, kind: string, everyDays: number): Visit[] {
   const today = dayjs().startOf('day')
-  const offset = chance(`${kind} ${certNumId}`).int(0, everyDays - 1)
+  const offset = createRandom(`${kind} ${certNumId}`).int(0, everyDays - 1)
   const visits: Omit<Visit, 'addFollowUpTimes'>[] = []
   const add = (seed: string, date: Dayjs, controlled: boolean) => {
     if (date.isAfter(today)) return
@@ -49,34 +49,34 @@ export function visitsOf({ certNumId }: Person, kind: string, everyDays: number)
   for (let number = first; number <= last; number++) {
     const date = START.add(number * everyDays + offset, 'day')
     const seed = `${kind} ${certNumId} ${number}`
-    const { happens } = chance(`${seed} outcome`)
+    const { happens } = createRandom(`${seed} outcome`)
     if (happens(0.12)) continue
     const controlled = happens(0.75)
     add(seed, date, controlled)
     if (!controlled && happens(0.7)) add(`${seed} again`, date.add(13, 'day'), true)
   }
   const dates = visits.map(({ date }) => date)
-  return visits.map((visit) => ({ ...visit, addFollowUpTimes: additionalVisits(visit.date, dates) }))
+  return visits.map((visit) => ({ ...visit, addFollowUpTimes: countAdditionalVisits(visit.date, dates) }))
 }
 
-export const followUpId = ({ seed }: Visit) => serverId(seed)
+export const getFollowUpId = ({ seed }: Visit) => createServerId(seed)
 
 /** What the records of all follow-ups begin with. */
-export function visitRecord(person: Person, visit: Visit) {
+export function createCommonVisitFields(person: Resident, visit: Visit) {
   const { seed, date, next, addFollowUpTimes } = visit
-  const { int, pick } = chance(`${seed} time`)
+  const { int, pick } = createRandom(`${seed} time`)
   const { address, doctor } = person
   const written = `${date} ${String(int(8, 17)).padStart(2, '0')}:${int(10, 59)}:00`
   return {
-    id: followUpId(visit),
-    visitId: serverId(`${seed} visit`),
-    examNum: `S${serverId(`${seed} exam`).slice(3, 15)}`,
+    id: getFollowUpId(visit),
+    visitId: createServerId(`${seed} visit`),
+    examNum: `S${createServerId(`${seed} exam`).slice(3, 15)}`,
     versionNo: 1,
-    infoNum: archiveNumber(person),
+    infoNum: getArchiveNumber(person),
     certNumId: person.certNumId,
     residentName: person.residentName,
     sex: person.sex,
-    specPopClass: popClassOf(person),
+    specPopClass: getPopulationClasses(person),
     divisionId: address.village.code,
     divisionName: address.village.name,
     permanentAdd: address.text,
@@ -103,12 +103,17 @@ export function visitRecord(person: Person, visit: Visit) {
 }
 
 /** The drugs that a resident takes all the time, as a visit lists them. */
-export function drugRows<Key extends string>(person: Person, disease: Disease, visit: Visit, typeKey: Key) {
-  return prescribe(disease, chance(`drugs ${disease} ${person.certNumId}`)).map(
+export function createDrugRows<Key extends string>(
+  person: Resident,
+  disease: Disease,
+  visit: Visit,
+  typeKey: Key,
+) {
+  return createPrescriptions(disease, createRandom(`drugs ${disease} ${person.certNumId}`)).map(
     ({ medicationType, ...drug }: Prescription, i) => ({
-      id: serverId(`${visit.seed} drug ${i}`),
-      medicineId: serverId(`${visit.seed} medicine ${i}`),
-      followId: followUpId(visit),
+      id: createServerId(`${visit.seed} drug ${i}`),
+      medicineId: createServerId(`${visit.seed} medicine ${i}`),
+      followId: getFollowUpId(visit),
       ...drug,
       [typeKey]: medicationType,
     }),

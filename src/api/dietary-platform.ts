@@ -4,7 +4,7 @@
  */
 
 import { errorText } from '@/common/errors'
-import { isRecord, text } from '@/common/values'
+import { isRecord, toText } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
 import { type HttpReply, type HttpRequest, NotSentError, platform } from '@/platform'
 
@@ -31,15 +31,15 @@ export interface KvoReply<Data = unknown> {
 }
 
 /** The platform may have done what it was asked all the same. */
-export class UncertainError extends Error {}
+export class UnansweredError extends Error {}
 
 export function getKorvelConfig(): KorvelConfig {
   const { korvelSystemConfig, kvoBaseUrl } = getSetOptions()
   const given = isRecord(korvelSystemConfig) ? korvelSystemConfig : { url: korvelSystemConfig }
   const config = {
-    url: text(given.url || kvoBaseUrl || DEFAULT_KORVEL_CONFIG.url),
-    appid: text(given.appid || DEFAULT_KORVEL_CONFIG.appid),
-    appsecret: text(given.appsecret || DEFAULT_KORVEL_CONFIG.appsecret),
+    url: toText(given.url || kvoBaseUrl || DEFAULT_KORVEL_CONFIG.url),
+    appid: toText(given.appid || DEFAULT_KORVEL_CONFIG.appid),
+    appsecret: toText(given.appsecret || DEFAULT_KORVEL_CONFIG.appsecret),
   }
   return { ...config, url: config.url.trim().replace(/\/+$/, '') }
 }
@@ -73,17 +73,17 @@ async function fetchToken(): Promise<string> {
   if (status !== 200) throw new Error(`Login failed: HTTP ${status}`)
   const reply = isRecord(data) ? data : {}
   const { token, exp_time } = isRecord(reply.data) ? reply.data : {}
-  if (reply.status !== 200 || !token) throw new Error(text(reply.msg) || 'Login failed: Invalid status')
-  platform.storage.set(STORAGE_KEYS.TOKEN, text(token))
+  if (reply.status !== 200 || !token) throw new Error(toText(reply.msg) || 'Login failed: Invalid status')
+  platform.storage.set(STORAGE_KEYS.TOKEN, toText(token))
   platform.storage.set(STORAGE_KEYS.EXP_TIME, exp_time)
-  return text(token)
+  return toText(token)
 }
 
 let fetching: Promise<string> | undefined
 
 /** Whoever needs a token while one is on its way gets the same. */
 export async function getKvoToken(): Promise<string> {
-  if (isTokenValid()) return text(platform.storage.get(STORAGE_KEYS.TOKEN))
+  if (isTokenValid()) return toText(platform.storage.get(STORAGE_KEYS.TOKEN))
   fetching ??= fetchToken().finally(() => {
     fetching = undefined
   })
@@ -132,16 +132,16 @@ export async function kvoRequest<Data = unknown>(
     answer = await send(message)
   } catch (error) {
     if (error instanceof NotSentError) throw error
-    throw new UncertainError(errorText(error), { cause: error })
+    throw new UnansweredError(errorText(error), { cause: error })
   }
   const { status, data } = answer
   // What stands before the platform says 4xx by itself; with any other status nobody knows how far it got.
   if (status !== 200) {
     const isRefusal = status >= 400 && status < 500 && status !== 408
-    const failure = new (isRefusal ? Error : UncertainError)(`Request failed with status ${status}`)
+    const failure = new (isRefusal ? Error : UnansweredError)(`Request failed with status ${status}`)
     throw Object.assign(failure, { statusCode: status })
   }
-  if (!isRecord(data) || typeof data.status !== 'number') throw new UncertainError('平台的答复无法识别')
+  if (!isRecord(data) || typeof data.status !== 'number') throw new UnansweredError('平台的答复无法识别')
   if (REFUSES_TOKEN.includes(data.status) && !isRetry) {
     // Another request may have fetched a new one meanwhile.
     if (platform.storage.get(STORAGE_KEYS.TOKEN) === token) logoutKvo()

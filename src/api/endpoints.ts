@@ -57,7 +57,7 @@ export const downloadLastCheck = get('/download/check')
 export const downloadLastTcm = get('/download/tcm')
 
 /** The doctors' templates for the questionnaire on constitutions. Answers the whole reply: its message is all there is. */
-export const medicineTemplates = (method: 'GET' | 'POST', data?: readonly unknown[]) =>
+export const requestMedicineTemplates = (method: 'GET' | 'POST', data?: readonly unknown[]) =>
   request<ApiReply>(
     {
       url: '/korvel-pc/config/data/sync_medicine_template',

@@ -31,5 +31,5 @@ function recentList<Entry extends object>(storageKey: string, identity: keyof En
   }
 }
 
-export const accounts = recentList<KnownAccount>('accountList', 'account')
-export const addresses = recentList<KnownAddress>('posturlList', 'posturl')
+export const recentAccounts = recentList<KnownAccount>('accountList', 'account')
+export const recentAddresses = recentList<KnownAddress>('posturlList', 'posturl')

@@ -6,7 +6,7 @@ import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { type HttpReply, NotSentError, platform } from '@/platform'
-import { withHint } from './credentials'
+import { withPasswordHint } from './credentials'
 
 export interface ApiReply<Data = unknown> {
   /** 200 is success. */
@@ -21,10 +21,11 @@ export interface ApiReply<Data = unknown> {
  * request can't have left, or nobody knows whether it did what it was asked, because nothing came back or nothing that can
  * be understood.
  */
-export type Failure = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
+export type FailureReason = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
 
 /** Whether the server may have done it all the same. */
-export const mayBeDone = (failure: Failure): boolean => failure === 'no-answer' || failure === 'unclear'
+export const mayHaveArrived = (failure: FailureReason): boolean =>
+  failure === 'no-answer' || failure === 'unclear'
 
 export interface RequestOptions {
   /** Appended to the stored address. */
@@ -39,7 +40,7 @@ export interface RequestOptions {
   /** Shows nothing, and fails when there was no reply. */
   silent?: boolean
   /** Takes the text of a failure, which is a toast otherwise. */
-  tell?: (text: string, failure: Failure) => void
+  tell?: (text: string, failure: FailureReason) => void
   /** Whether a reply means success; 200 does when this is left out. */
   accepts?: (reply: Partial<ApiReply>) => boolean
   /** Resolves with the whole reply instead of its data. */
@@ -54,7 +55,7 @@ const WITHOUT_ADDRESS: Record<AddressKey, string> = {
   pcWebUrl: '请先在右上角菜单的“上传地址”中填写客户端的地址',
 }
 
-export function baseAddress(key: AddressKey): string {
+export function getBaseAddress(key: AddressKey): string {
   const address = platform.storage.get(key)
   if (!address) throw new Error(WITHOUT_ADDRESS[key])
   return key === 'sysWebUrl' ? `${address}/korvel-sys` : String(address)
@@ -68,7 +69,7 @@ function toQuery(data: RequestOptions['data'] = {}): string {
 /** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
 const SAY_NOTHING = ['200', '0', '408', '502', '504']
 
-function whyNot({ code }: Partial<ApiReply>, status: number): Failure {
+function whyNot({ code }: Partial<ApiReply>, status: number): FailureReason {
   if (code !== undefined) {
     if (['429', '503'].includes(String(code))) return 'busy'
     return SAY_NOTHING.includes(String(code)) ? 'unclear' : 'refused'
@@ -80,7 +81,7 @@ function whyNot({ code }: Partial<ApiReply>, status: number): Failure {
 
 function explain({ code, msg }: Partial<ApiReply>, status: number): string {
   // With a text for a code the words speak of a success that isn't understood.
-  if (msg && String(code) !== '200') return withHint(translateError(msg))
+  if (msg && String(code) !== '200') return withPasswordHint(translateError(msg))
   const statusCode = [Number(code), status].find((one) => one >= 400)
   return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
 }
@@ -99,7 +100,7 @@ export async function request<Result = unknown>(
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
   const accepts = options.accepts ?? (({ code }) => code === 200)
-  const address = `${baseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
+  const address = `${getBaseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
   const tell = options.tell ?? (silent ? () => {} : (text: string) => $toast(text))
   let answer: HttpReply
   try {

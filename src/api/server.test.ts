@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { toServerAddress } from './server'
+import { normalizeServerAddress } from './server'
 
 it.each([
   ['http://10.0.0.5:8088/', 'http://10.0.0.5:8088'],
@@ -9,5 +9,5 @@ it.each([
   ['http://', 'http://'],
   [' ', ''],
 ])('reads the typed address "%s" as "%s"', (typed, address) => {
-  expect(toServerAddress(typed)).toBe(address)
+  expect(normalizeServerAddress(typed)).toBe(address)
 })

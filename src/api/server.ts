@@ -2,7 +2,7 @@
 import { translateError } from '@/common/errors'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
-import { type Credentials, digestOf } from './credentials'
+import { type Credentials, getPasswordDigest } from './credentials'
 
 export const NO_ADDRESS = 'http://'
 
@@ -10,7 +10,7 @@ export const NO_ADDRESS = 'http://'
  * The address as it is meant: people leave out the beginning, keyboards add a blank at the end, and a Chinese one writes
  * its own signs.
  */
-export function toServerAddress(typed: string): string {
+export function normalizeServerAddress(typed: string): string {
   const address = typed
     .normalize('NFKC')
     .replace(/[\s\p{Cf}]/gu, '')
@@ -19,7 +19,7 @@ export function toServerAddress(typed: string): string {
   return (/^https?:\/\//i.test(address) ? address : `http://${address}`).replace(/[/.]+$/, '')
 }
 
-export interface ServerChoice extends Credentials {
+export interface ServerLogin extends Credentials {
   /** The server's address. */
   posturl: string
   /** 0 asks the system server, 1 the client server. */
@@ -31,7 +31,7 @@ export interface Server {
   /** Where its address is kept for later calls. */
   addressKey: 'sysWebUrl' | 'pcWebUrl'
   account: string
-  call(path: string, options?: CallOptions): Promise<Answer>
+  call(path: string, options?: CallOptions): Promise<ServerReply>
 }
 
 interface CallOptions {
@@ -39,7 +39,7 @@ interface CallOptions {
   timeout?: number
 }
 
-export interface Answer {
+export interface ServerReply {
   ok: boolean
   data: unknown
   /** The server’s own words. */
@@ -53,10 +53,10 @@ const servers = [
   { contextRoot: 'korvel-pc', addressKey: 'pcWebUrl' },
 ] as const
 
-export function toServer(form: ServerChoice): Server {
+export function toServer(form: ServerLogin): Server {
   const { posturl, account, tongbType } = form
   const { contextRoot, addressKey } = servers[tongbType === 1 ? 1 : 0]
-  const credentials = { account, password: digestOf(form) }
+  const credentials = { account, password: getPasswordDigest(form) }
   return {
     posturl,
     addressKey,
@@ -76,7 +76,7 @@ export function toServer(form: ServerChoice): Server {
 }
 
 /** Why the server didn't give what it was asked for. */
-export function explainRefusal({ msg, status }: Answer): string {
+export function explainRefusal({ msg, status }: ServerReply): string {
   if (msg) return translateError(msg)
   const answered = status === 200 ? '服务器的答复无法识别' : translateError({ statusCode: status })
   return `${answered}，请核对服务器地址`

@@ -2,8 +2,8 @@ import { expect, it, vi } from 'vitest'
 import { getLoginInfo } from '@/config/cache'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { restoreSyncForm } from '@/sync/sync-form'
-import { accounts } from './known-accounts'
+import { readSyncForm } from '@/sync/sync-form'
+import { recentAccounts } from './known-accounts'
 import { replaceStoredPasswords } from './stored-passwords'
 
 vi.mock('@/database/ready', () => ({ waitForSqliteReady: () => new Promise(() => {}) }))
@@ -18,8 +18,8 @@ it('replaces passwords that an earlier version stored by their digests', () => {
   replaceStoredPasswords()
 
   expect(getLoginInfo()).toEqual({ account: 'a', passwordMd5: digest })
-  expect(accounts.all().map(({ passwordMd5 }) => passwordMd5)).toEqual([digest, 'known'])
-  expect(restoreSyncForm()).toMatchObject({ account: 'a', passwordMd5: digest, password: '' })
+  expect(recentAccounts.all().map(({ passwordMd5 }) => passwordMd5)).toEqual([digest, 'known'])
+  expect(readSyncForm()).toMatchObject({ account: 'a', passwordMd5: digest, password: '' })
   const stored = platform.storage.keys().map((key) => JSON.stringify(platform.storage.get(key)))
   expect(stored.join()).not.toContain('secret')
 })

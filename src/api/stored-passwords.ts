@@ -4,7 +4,7 @@ import { getLoginInfo, setCachedConfig } from '@/config/cache'
 import { waitForSqliteReady } from '@/database/ready'
 import { saveSystemConfig } from '@/database/system-config'
 import { platform } from '@/platform'
-import { withDigest } from './credentials'
+import { replacePasswordWithDigest } from './credentials'
 
 const hasPassword = (record: unknown): record is { password: unknown } =>
   isRecord(record) && 'password' in record
@@ -12,14 +12,14 @@ const hasPassword = (record: unknown): record is { password: unknown } =>
 /** Earlier versions kept the password itself. At the start, before anything reads the login, digests take its place. */
 export function replaceStoredPasswords(): void {
   const syncInfo = getStorageSyncFormat('syncInfo')
-  if (hasPassword(syncInfo)) platform.storage.set('syncInfo', withDigest(syncInfo))
+  if (hasPassword(syncInfo)) platform.storage.set('syncInfo', replacePasswordWithDigest(syncInfo))
 
   const accounts = getStorageSyncFormat('accountList')
   if (Array.isArray(accounts) && accounts.some(hasPassword)) {
-    platform.storage.set('accountList', accounts.filter(isRecord).map(withDigest))
+    platform.storage.set('accountList', accounts.filter(isRecord).map(replacePasswordWithDigest))
   }
 
   if (!hasPassword(getLoginInfo())) return
-  setCachedConfig('loginInfo', withDigest(getLoginInfo()))
+  setCachedConfig('loginInfo', replacePasswordWithDigest(getLoginInfo()))
   void waitForSqliteReady().then(() => saveSystemConfig('loginInfo', getLoginInfo()))
 }

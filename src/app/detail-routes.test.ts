@@ -4,7 +4,7 @@ import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { DETAIL_ROUTES } from './detail-routes'
-import { resolveInTime } from './header/resolve-in-time'
+import { resolveWithTimeout } from './header/resolve-in-time'
 
 const certNumId = '11010519491231002X'
 const residentName = '王桂兰'
@@ -17,7 +17,8 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-const open = (routeKey: string, certNum = certNumId) => resolveInTime(DETAIL_ROUTES.get(routeKey)!, certNum)
+const open = (routeKey: string, certNum = certNumId) =>
+  resolveWithTimeout(DETAIL_ROUTES.get(routeKey)!, certNum)
 
 type Rows = [table: string, ...rows: Record<string, unknown>[]][]
 
@@ -212,18 +213,18 @@ describe('the time limit of a look-up', () => {
     [2_999, target],
     [3_001, undefined],
   ])('after %i ms answers %o', async (ms, answer) => {
-    const found = resolveInTime(() => later(ms, target), certNumId)
+    const found = resolveWithTimeout(() => later(ms, target), certNumId)
     await vi.advanceTimersByTimeAsync(ms)
     expect(await found).toEqual(answer)
   })
 
   it('stands still while the doctor reads a question, and allows none once it is over', async () => {
-    const patient = resolveInTime(async ({ ask }) => ask(() => later(60_000, target)), certNumId)
+    const patient = resolveWithTimeout(async ({ ask }) => ask(() => later(60_000, target)), certNumId)
     await vi.advanceTimersByTimeAsync(60_000)
     expect(await patient).toEqual(target)
 
     const question = vi.fn(async () => target)
-    const late = resolveInTime(async ({ ask }) => {
+    const late = resolveWithTimeout(async ({ ask }) => {
       await later(5_000, undefined)
       return ask(question)
     }, certNumId)

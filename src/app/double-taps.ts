@@ -1,4 +1,4 @@
-import { DOUBLE_TAP_MS, news } from '@/widgets/drawn'
+import { contentChange, DOUBLE_TAP_MS } from '@/widgets/drawn'
 
 const SAME_PLACE_PX = 24
 
@@ -13,21 +13,21 @@ const isInHeader = ({ target }: Event) => target instanceof Element && !!target.
  * since then doesn't take the second half: it would delete without having asked, or close what has just opened. Nor does
  * anything take a tap that was made before it was drawn, of which a slow phone tells a second later.
  */
-export function ignoreLateHalves(): void {
+export function ignoreLateDoubleTaps(): void {
   let last = { layer: null as Element | null, x: 0, y: 0, time: Number.NEGATIVE_INFINITY }
   /** What took the first of several taps that the browser counts together. */
   let first: Element | null | undefined
 
   /** Until when a tap at the same place means what stood there before. */
   function endOfRest(layer: Element | null): number {
-    const end = news.drawnAt + news.restMs
-    const isUncovered = isPage(layer) && !isPage(last.layer) && news.drawnAt > last.time
+    const end = contentChange.drawnAt + contentChange.restMs
+    const isUncovered = isPage(layer) && !isPage(last.layer) && contentChange.drawnAt > last.time
     return isUncovered ? end : Math.max(end, last.time + DOUBLE_TAP_MS)
   }
 
   function isLate(event: MouseEvent, layer: Element | null): boolean {
     const { clientX: x, clientY: y, timeStamp: time, detail: count } = event
-    if (time < news.drawnAt && !isInHeader(event)) return true
+    if (time < contentChange.drawnAt && !isInHeader(event)) return true
     if (layer === last.layer) return false
     const isSamePlace = Math.hypot(x - last.x, y - last.y) < SAME_PLACE_PX
     return isSamePlace && (time < endOfRest(layer) || (count > 2 && layer !== first))

@@ -1,11 +1,11 @@
 /** Offers a doctor the records that were being written when the device closed the application. */
-import { forgetInterrupted, interruptedRecords } from '@/forms/interrupted'
-import { openRecord } from '@/navigation/open-record'
+import { deleteInterruptedForm, readInterruptedForms } from '@/forms/interrupted'
+import { getOpenRecord } from '@/navigation/open-record'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
-import { dropDraft, unsavedDrafts } from '@/visits/page/draft'
+import { deleteDraft, readUnsavedDrafts } from '@/visits/page/draft'
 
 interface Left {
   title: string
@@ -15,15 +15,15 @@ interface Left {
 
 /** Those on tabs beside an open visit wait by themselves. */
 const leftRecords = (): Left[] => [
-  ...interruptedRecords().map((interrupted) => {
+  ...readInterruptedForms().map((interrupted) => {
     const { title, route, certNumId, query } = interrupted
     return {
       title,
       goOn: () => $goLevel2(`/${route}`, certNumId, 'navigateTo', { ...query, interrupted }),
-      drop: () => forgetInterrupted(interrupted),
+      drop: () => deleteInterruptedForm(interrupted),
     }
   }),
-  ...unsavedDrafts().map(({ kind, title, residentName, certNumId }) => ({
+  ...readUnsavedDrafts().map(({ kind, title, residentName, certNumId }) => ({
     title,
     goOn: () =>
       $goLevel2(kind.page, String(certNumId ?? ''), 'navigateTo', {
@@ -31,13 +31,13 @@ const leftRecords = (): Left[] => [
         residentName,
         certNumId,
       }),
-    drop: () => dropDraft(kind, certNumId),
+    drop: () => deleteDraft(kind, certNumId),
   })),
 ]
 
 /** The home page has no module's menu, and whoever has saved the record may come to its list. */
 function openMenu(): void {
-  const module = navigationState.navMenuList.find(({ id }) => id === openRecord()?.moduleId)
+  const module = navigationState.navMenuList.find(({ id }) => id === getOpenRecord()?.moduleId)
   if (module) useAppStore().setActiveMenuList(module.pageList)
 }
 
@@ -45,7 +45,7 @@ function openMenu(): void {
 const postponed = new Set<string>()
 
 /** Once the doctor is at the home page: one after the other until they go on with one. */
-export async function offerInterrupted(): Promise<void> {
+export async function offerInterruptedForms(): Promise<void> {
   for (const { title, goOn, drop } of leftRecords().filter(({ title }) => !postponed.has(title))) {
     const answer = await platform.feedback.decide<'continue' | 'drop'>({
       title: '继续上次的填写？',

@@ -1,12 +1,12 @@
 /** What runs when the application comes to the front, goes to the back, or fails outside a page. */
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { resumeDevices } from '@/devices/start'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
-import { maintainOnHide } from './maintenance'
+import { runMaintenance } from './maintenance'
 
 function show(): void {
   setDictionaryMap()
@@ -20,7 +20,7 @@ function hide(): void {
   journal.drainPending()
   journal.pause()
   fileLogger.flushAll()
-  maintainOnHide()
+  runMaintenance()
 }
 
 export function watchVisibility(): void {
@@ -38,7 +38,7 @@ export function recordComponentError(
   console.error(error)
   fileLogger.error(
     'VUE-ERROR',
-    maskPersons(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
+    maskPersonalData(`${name} :: ${info} :: ${error instanceof Error ? error.stack : String(error)}`),
   )
   // Whoever tapped a button would otherwise see nothing happen.
   $toast('出错了，刚才的操作可能没有完成', 'warning')

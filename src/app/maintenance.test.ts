@@ -2,17 +2,17 @@ import { expect, it, vi } from 'vitest'
 import { vacuumDatabase } from '@/database/health/vacuum'
 import { installTestPlatform } from '@/platform/testing'
 import { syncProgress } from '@/sync/progress'
-import { maintainOnHide } from './maintenance'
+import { runMaintenance } from './maintenance'
 
 vi.mock('@/database/health/vacuum')
 
 it('leaves the database to a synchronisation that goes on behind another application', async () => {
   installTestPlatform()
   syncProgress.running = true
-  maintainOnHide()
+  runMaintenance()
   await new Promise((resolve) => setTimeout(resolve))
   expect(vacuumDatabase).not.toHaveBeenCalled()
   syncProgress.running = false
-  maintainOnHide()
+  runMaintenance()
   await vi.waitFor(() => expect(vacuumDatabase).toHaveBeenCalledOnce())
 })

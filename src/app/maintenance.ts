@@ -3,7 +3,7 @@
  * a tap. It therefore runs when the application is hidden; a run that never gets hidden does it after an hour.
  */
 import { getDbFileBytes, vacuumDatabase } from '@/database/health/vacuum'
-import { isAtWork } from '@/guards/at-work'
+import { isAppBusy } from '@/guards/at-work'
 import { fileLogger } from '@/logging/file-logger'
 
 export const VACUUM_FALLBACK_FIRST_MS = 10 * 60_000
@@ -19,7 +19,7 @@ export function scheduleVacuumFallback(delayMs: number): void {
 }
 
 function maybeRunVacuumFallback(): void {
-  if (Date.now() - vacuumLaunchAt >= VACUUM_FALLBACK_HARD_MS && !isAtWork()) {
+  if (Date.now() - vacuumLaunchAt >= VACUUM_FALLBACK_HARD_MS && !isAppBusy()) {
     void runVacuumWithEvidence('兜底·硬上限(前台执行)')
     return
   }
@@ -41,8 +41,8 @@ async function runVacuumWithEvidence(reason: string): Promise<void> {
 }
 
 /** From the first time the application is hidden, hiding it is the only occasion. */
-export function maintainOnHide(): void {
+export function runMaintenance(): void {
   clearTimeout(vacuumFallbackTimer)
   // A synchronisation goes on while the screen is dark, and would wait for the database until it fails.
-  if (!isAtWork()) void runVacuumWithEvidence('切后台')
+  if (!isAppBusy()) void runVacuumWithEvidence('切后台')
 }

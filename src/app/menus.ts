@@ -2,7 +2,7 @@
  * The modules of the home page with their menus. An entry is offered once its page is in the page table; what the
  * account may open is asked elsewhere.
  */
-import { isOn } from '@/config/settings'
+import { isSettingOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { findPage } from '@/navigation/registry'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
@@ -18,7 +18,7 @@ const menuOf = (module: MenuName, settings: SetOptions): MenuEntry[] =>
   kinds
     .flatMap(({ name: name1, list: url = '', page: url1, way, menus }) => {
       const line = menus?.[module]
-      if (!line || (line.ifSet && !isOn(settings[line.ifSet]))) return []
+      if (!line || (line.ifSet && !isSettingOn(settings[line.ifSet]))) return []
       return { name: line.name, name1, type: line.type, url, url1, routeKey: way?.key }
     })
     .filter(opens)
@@ -50,4 +50,4 @@ export function totalMenuList(settings: SetOptions): MenuModule[] {
 }
 
 /** What a resident's record page offers when no module has been opened. */
-export const defaultDetailMenu = (): readonly MenuEntry[] => menuOf('followUps', {})
+export const getDefaultDetailMenu = (): readonly MenuEntry[] => menuOf('followUps', {})

@@ -1,23 +1,23 @@
 /** Every page that can be opened. Titles, flags and modules are read from here by header, router and store. */
 import {
-  BLANK,
-  HOME,
-  LOGIN,
-  MISSING,
+  BLANK_PAGE,
+  HOME_PAGE,
+  LOGIN_PAGE,
+  NOT_FOUND_PAGE,
   type PageEntry,
-  SETTINGS,
-  SPIROMETER_TEST,
-  WEB_VIEW,
+  SETTINGS_PAGE,
+  SPIROMETER_TEST_PAGE,
+  WEB_VIEW_PAGE,
 } from '@/navigation/registry'
 import type { PageLoader } from '@/platform'
-import { type KindsLoading, recordKinds } from '@/records/kinds'
+import { type KindsWithLoader, recordKinds } from '@/records/kinds'
 import { MODULE_IDS } from '@/store/menu'
 
 interface WithPages {
   showPage: PageLoader
   showList: PageLoader
 }
-const kinds: KindsLoading<WithPages> = recordKinds
+const kinds: KindsWithLoader<WithPages> = recordKinds
 
 /** Shows one record, and can save it when the doctor moves on to another of the resident's. */
 const recordPages = Object.values(kinds).flatMap(
@@ -34,13 +34,13 @@ const recordLists = Object.values(kinds).flatMap(
 
 // biome-ignore format: a table reads best with a line for each page
 export const pages: PageEntry[] = [
-  { path: LOGIN, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
-  { path: HOME, title: '', entry: true, load: () => import('./home/HomePage.vue') },
-  { path: WEB_VIEW, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
-  { path: SETTINGS, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
-  { path: SPIROMETER_TEST, title: 'COPD蓝牙测试', keepsMenu: true, load: () => import('@/diagnostics/SpirometerTest.vue') },
-  { path: BLANK, title: '泄漏二分探针', header: false, entry: true, load: () => import('@/diagnostics/BlankPage.vue') },
-  { path: MISSING, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
+  { path: LOGIN_PAGE, title: '登录', header: false, entry: true, load: () => import('./login/LoginPage.vue') },
+  { path: HOME_PAGE, title: '', entry: true, load: () => import('./home/HomePage.vue') },
+  { path: WEB_VIEW_PAGE, title: '', header: false, load: () => import('./webview/WebViewPage.vue') },
+  { path: SETTINGS_PAGE, title: '设置', keepsMenu: true, load: () => import('@/modules/settings/page.vue') },
+  { path: SPIROMETER_TEST_PAGE, title: 'COPD蓝牙测试', keepsMenu: true, load: () => import('@/diagnostics/SpirometerTest.vue') },
+  { path: BLANK_PAGE, title: '泄漏二分探针', header: false, entry: true, load: () => import('@/diagnostics/BlankPage.vue') },
+  { path: NOT_FOUND_PAGE, title: 'Not Found', keepsMenu: true, load: () => import('./MissingPage.vue') },
   ...recordPages,
   ...recordLists,
 ]

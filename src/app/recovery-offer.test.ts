@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { journalDaysToCheck } from '@/database/health/file-check'
+import { getJournalDaysToCheck } from '@/database/health/file-check'
 import { findMissingSnapshotRecords, restoreFromLogs } from '@/database/recovery'
 import { installTestPlatform } from '@/platform/testing'
 import { offerLostRecords } from './recovery-offer'
@@ -18,7 +18,7 @@ it('looks as far back again at the next start when a recovery has failed', async
     feedback.answers.push(true)
     offerLostRecords()
     await vi.advanceTimersByTimeAsync(20_000)
-    return journalDaysToCheck()
+    return getJournalDaysToCheck()
   }
   expect([await daysAfterStart(), await daysAfterStart()]).toEqual([30, 3])
   vi.useRealTimers()

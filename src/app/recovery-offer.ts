@@ -1,4 +1,4 @@
-import { journalDaysToCheck, journalWasChecked } from '@/database/health/file-check'
+import { getJournalDaysToCheck, markJournalChecked } from '@/database/health/file-check'
 import { findMissingSnapshotRecords } from '@/database/recovery'
 import { describeCounts, recoverRecords } from '@/modules/settings/recover-records'
 import { platform } from '@/platform'
@@ -13,9 +13,9 @@ export function offerLostRecords(): void {
 }
 
 async function checkJournal(): Promise<void> {
-  const days = journalDaysToCheck()
+  const days = getJournalDaysToCheck()
   const missing = await findMissingSnapshotRecords(days)
-  if (!missing.length) return journalWasChecked()
+  if (!missing.length) return markJournalChecked()
   const counts = new Map<string, number>()
   for (const { table } of missing) counts.set(table, (counts.get(table) ?? 0) + 1)
   const confirmed = await platform.feedback.ask({
@@ -32,5 +32,5 @@ async function checkJournal(): Promise<void> {
     failed: () => '找回失败，可在设置-数据找回中重试',
   })
   // Otherwise the next start offers it again.
-  if (isDone) journalWasChecked()
+  if (isDone) markJournalChecked()
 }

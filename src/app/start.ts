@@ -1,12 +1,12 @@
 import { formatDate } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { getLeakProbeFlags } from '@/guards/leaks/flags'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
-import { BLANK, findPage, HOME, LOGIN, type PageEntry } from '@/navigation/registry'
+import { BLANK_PAGE, findPage, HOME_PAGE, LOGIN_PAGE, type PageEntry } from '@/navigation/registry'
 import { platform } from '@/platform'
-import { storeApplication } from '@/platform/browser/new-version'
+import { storeForOffline } from '@/platform/browser/new-version'
 import { useAppStore } from '@/store/app'
 import { useUserStore } from '@/store/user'
 
@@ -27,7 +27,7 @@ function switchLogs(on: boolean) {
 }
 
 /** In daily use only the journal is written; `__logSwitch(true)` in the developer console adds the other logs. */
-export function quietLogs(): void {
+export function reduceLogging(): void {
   switchLogs(false)
   fileLogger.setLevel('warn')
   exposeToConsole({ __logSwitch: switchLogs })
@@ -47,11 +47,11 @@ export function recordLaunch(now = Date.now()): void {
   platform.storage.set(TRAIL_KEY, [...trail, { at: now, likelyRestart }].slice(-TRAIL_LENGTH))
   exposeToConsole({ __jsRestartInfo: () => platform.storage.get(TRAIL_KEY) })
   if (!likelyRestart) return
-  fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', home: HOME, gapMs }))
+  fileLogger.writeRawLine('jsheap-', JSON.stringify({ kind: 'jsrestart-recovery', home: HOME_PAGE, gapMs }))
 }
 
 /** Whoever finds a tablet empty learns from the log that its browser may have cleared it. */
-export async function keepData(): Promise<void> {
+export async function requestPersistentStorage(): Promise<void> {
   if (await platform.storage.persist()) return
   fileLogger.keep('STORAGE', '浏览器没有承诺长期保存本机数据：请把本应用安装到设备上')
 }
@@ -59,8 +59,8 @@ export async function keepData(): Promise<void> {
 const CERTIFICATE_KEY = 'certificateQuestioned'
 
 /** Who taps the browser's warning away can do everything in the office, and in the village the application doesn't open. */
-export async function keepApplication(): Promise<void> {
-  if ((await storeApplication()) || platform.storage.get(CERTIFICATE_KEY)) return
+export async function storeForOfflineOrWarn(): Promise<void> {
+  if ((await storeForOffline()) || platform.storage.get(CERTIFICATE_KEY)) return
   await platform.feedback.ask({
     title: '没有网络时将无法打开应用',
     content:
@@ -75,12 +75,12 @@ export async function keepApplication(): Promise<void> {
  * A device whose battery was empty may stand at a day long past, and a visit takes the place of the one that was made on
  * its day. Before this version was made, it can't be today.
  */
-export function questionClock(): void {
+export function warnIfClockIsBehind(): void {
   if (isBeforeRelease(Date.now())) askForRightDate()
 }
 
 /** A clock that is ahead shows only beside another one. The host's may be the wrong one, too. */
-export function compareClocks(hostTime: number): void {
+export function warnIfClocksDiffer(hostTime: number): void {
   const now = Date.now()
   if (isBeforeRelease(now) || isBeforeRelease(hostTime)) return
   if (Math.abs(now - hostTime) > HOUR_MS && dateOf(now) !== dateOf(hostTime)) askForRightDate(hostTime)
@@ -102,9 +102,9 @@ function askForRightDate(hostTime?: number): void {
 }
 
 /** Where the doctor begins. */
-export function firstPage(): string {
-  if (getLeakProbeFlags().blankHome) return BLANK
-  return useUserStore().isTokenValid() ? HOME : LOGIN
+export function getFirstPage(): string {
+  if (getLeakProbeFlags().blankHome) return BLANK_PAGE
+  return useUserStore().isTokenValid() ? HOME_PAGE : LOGIN_PAGE
 }
 
 export async function readSystemInfo(): Promise<void> {
@@ -121,11 +121,11 @@ export async function readSystemInfo(): Promise<void> {
 /** Until a page's code is there, nobody taps once more, or types into the page that is about to go. */
 export function findPageToOpen(address: string): PageEntry | undefined {
   const page = findPage(address)
-  return page && { ...page, load: () => waitWhile('正在打开…', page.load) }
+  return page && { ...page, load: () => withLoadingMask('正在打开…', page.load) }
 }
 
 /** A page whose code is there opens at once. They are fetched one after the other, while the doctor does nothing. */
-export async function loadPagesAhead(pages: readonly PageEntry[]): Promise<void> {
+export async function preloadPages(pages: readonly PageEntry[]): Promise<void> {
   try {
     for (const { load } of pages) {
       await new Promise((resolve) => requestIdleCallback(resolve))

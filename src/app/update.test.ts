@@ -1,6 +1,6 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { guardPage } from '@/navigation/unsaved-changes'
+import { guardUnsavedChanges } from '@/navigation/unsaved-changes'
 import { type HttpReply, platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
 import { installTestPlatform } from '@/platform/testing'
@@ -68,7 +68,7 @@ it('asks about unsaved changes before the application loads anew', async () => {
   const feedback = startDevice(reply(106))
   await platform.navigation.open('/record')
   const [page] = platform.navigation.pages()
-  guardPage(page!, { hasUnsavedChanges: () => true, save: async () => true, dropChanges: () => {} })
+  guardUnsavedChanges(page!, { hasUnsavedChanges: () => true, save: async () => true, dropChanges: () => {} })
   feedback.answers.push(true, 'cancel')
   await checkVerAndUpdata()
   expect(putInUse).not.toHaveBeenCalled()

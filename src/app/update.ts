@@ -1,8 +1,8 @@
 /** Asks the host whether it serves a newer version of the application, and changes over to it. */
 
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
-import { isAtWork } from '@/guards/at-work'
+import { withLoadingMask } from '@/common/waiting'
+import { isAppBusy } from '@/guards/at-work'
 import { restartApp } from '@/guards/restart'
 import { platform } from '@/platform'
 import { fetchNewVersion } from '@/platform/browser/new-version'
@@ -33,7 +33,7 @@ async function getNewestVersion(): Promise<number> {
 export async function checkVerAndUpdata(showWaiting = false, allowCancel = false): Promise<void> {
   const tell = showWaiting ? $toast : () => {}
   const newest = await (showWaiting
-    ? waitWhile('正在检测版本更新', getNewestVersion)
+    ? withLoadingMask('正在检测版本更新', getNewestVersion)
     : getNewestVersion()
   ).catch((error) => console.warn('获得版本错误了，请检查网络', error))
 
@@ -50,11 +50,11 @@ export async function checkVerAndUpdata(showWaiting = false, allowCancel = false
 }
 
 async function downloadApp(): Promise<void> {
-  const putInUse = await waitWhile('准备下载更新', fetchNewVersion).catch((error) =>
+  const putInUse = await withLoadingMask('准备下载更新', fetchNewVersion).catch((error) =>
     console.warn('下载更新包失败', error),
   )
   if (!putInUse) return $toast('下载更新包失败')
   $toast('下载更新包完成')
   // Who stays with unsaved changes, or is synchronising, gets the new version at a later start.
-  if (!isAtWork()) await restartApp({ reason: 'update' }, putInUse)
+  if (!isAppBusy()) await restartApp({ reason: 'update' }, putInUse)
 }

@@ -22,7 +22,7 @@ export function explainFailedStart(): void {
 }
 
 /** Resolves once this page may use the stored data. Until then it says where the application is open. */
-export async function waitForTheDevice(): Promise<void> {
+export async function waitForOtherTabToClose(): Promise<void> {
   if (await claimDevice()) return
   const notice = showNotice('应用已在另一个窗口打开。请回到那个窗口继续使用；关闭它以后，这里会自动打开。')
   await whenDeviceIsFree()

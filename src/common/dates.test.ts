@@ -5,8 +5,8 @@ import {
   formatDate,
   formatTime,
   getQuarterRange,
-  readDay,
-  readTime,
+  parseDay,
+  parseTime,
   timeToDay,
 } from './dates'
 
@@ -68,9 +68,9 @@ it.each([
   [null, '', ''],
 ])('reads %j of a server', (written, day, time) => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
-  expect(readDay(written)).toBe(day)
+  expect(parseDay(written)).toBe(day)
   const moment = time && Date.parse(time.length < 8 ? `${day}T${time}` : time)
-  expect(readTime(written, 'utc')).toBe(moment || undefined)
+  expect(parseTime(written, 'utc')).toBe(moment || undefined)
   vi.unstubAllEnvs()
 })
 

@@ -39,7 +39,7 @@ export function formatDate(date: Date, pattern: string): string {
 export const timeSince = (moment: number): number => Math.abs(Date.now() - moment)
 
 /** "08:05:30" in local time. */
-export const timeOfDay = (time: number): string => formatDate(new Date(time), 'HH:MM:SS')
+export const formatTimeOfDay = (time: number): string => formatDate(new Date(time), 'HH:MM:SS')
 
 /** "YYYY-MM-DD HH:mm:ss" in local time, the empty text for what is no time. */
 export function formatTime(time: DateValue | null | undefined): string {
@@ -73,7 +73,7 @@ const DAY_MS = 86_400_000
  * Rows hold the moment at which a day begins in UTC. Any other moment was the time of a save, where the device is. The
  * empty text for a row without one.
  */
-export function dayOf(time: unknown): string {
+export function storedTimeToDay(time: unknown): string {
   const moment = Number(time ?? Number.NaN)
   return Number.isFinite(moment) ? timeToDay(moment, moment % DAY_MS ? 'local' : 'utc') : ''
 }
@@ -97,7 +97,7 @@ function readWritten(text: string): { day: string; clock?: string } | undefined 
  * The moment that a server means, whichever way it writes it: in milliseconds, or as a date. A day without a time
  * begins in the given zone. Undefined for what is no moment.
  */
-export function readTime(value: unknown, zone: Zone): number | undefined {
+export function parseTime(value: unknown, zone: Zone): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined
   const text = String(value ?? '').trim()
   const { day, clock } = readWritten(text) ?? {}
@@ -107,17 +107,17 @@ export function readTime(value: unknown, zone: Zone): number | undefined {
 }
 
 /** The day that a server means, as forms hold it; the empty text for what is none. */
-export function readDay(value: unknown): string {
+export function parseDay(value: unknown): string {
   const { day, clock = '' } = readWritten(String(value ?? '').trim()) ?? {}
   if (day && !OFFSET.test(clock)) return day
-  const time = readTime(value, 'local')
+  const time = parseTime(value, 'local')
   // Where no date was given, some records have a 0 or a -1. Other moments before 1970 are birthdays.
-  return time && time !== -1 ? dayOf(time) : ''
+  return time && time !== -1 ? storedTimeToDay(time) : ''
 }
 
 /** A time that follows the day is left aside. */
-export const dayToTime = (text: unknown, zone: Zone): number | undefined => readTime(readDay(text), zone)
+export const dayToTime = (text: unknown, zone: Zone): number | undefined => parseTime(parseDay(text), zone)
 
 /** The same day of a later month, or the last one of a month that is shorter. */
 export const addMonths = (day: string, months: number): string =>
-  readDay(day) && dayjs(readDay(day)).add(months, 'month').format('YYYY-MM-DD')
+  parseDay(day) && dayjs(parseDay(day)).add(months, 'month').format('YYYY-MM-DD')

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { closeGaps, getAnalysisIdCard, validIdCard } from './id-card'
+import { cleanTypedNumber, getAnalysisIdCard, validIdCard } from './id-card'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 4, 10, 12) }))
 afterEach(() => void vi.useRealTimers())
@@ -57,5 +57,5 @@ it.each([
   ['\u202d439921196403194804\u202c', '439921196403194804'],
   ['买买提 1', '买买提 1'],
 ])('takes %j, typed or pasted, for %j', (typed, meant) => {
-  expect(closeGaps(typed)).toBe(meant)
+  expect(cleanTypedNumber(typed)).toBe(meant)
 })

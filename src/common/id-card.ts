@@ -17,20 +17,20 @@ export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/
  * A number is dictated and copied with gaps, in wide digits, or with marks that nobody sees. A name, typed into the same
  * box, keeps its blanks.
  */
-export function closeGaps(typed: string): string {
+export function cleanTypedNumber(typed: string): string {
   const number = typed.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '')
   return /^\d+X?$/i.test(number) ? number : typed
 }
 
 /** By this residents are told apart: the letter at the end may be small or capital. Empty for nobody. */
-export const idNumberKey = (certNumId: unknown): string =>
+export const normalizeIdNumber = (certNumId: unknown): string =>
   String(certNumId ?? '')
     .trim()
     .toUpperCase()
 
 /** An empty number names nobody. */
 export const isSameIdNumber = (one: unknown, other: unknown): boolean =>
-  idNumberKey(one) !== '' && idNumberKey(one) === idNumberKey(other)
+  normalizeIdNumber(one) !== '' && normalizeIdNumber(one) === normalizeIdNumber(other)
 
 /** Whether no more than a digit or two were mistyped, left out or too many. */
 export function isMistyped(one: string, other: string, slips = 2): boolean {

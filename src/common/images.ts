@@ -1,6 +1,6 @@
 import { platform } from '@/platform'
 import { errorText } from './errors'
-import { waitWhile } from './waiting'
+import { withLoadingMask } from './waiting'
 
 interface PictureSize {
   /** How many times smaller each side becomes; 1 at the least. */
@@ -25,7 +25,7 @@ function pickImage(fromCamera: boolean): Promise<File | undefined> {
 }
 
 /** Puts a picture (its data or object address) among the device's downloads, where the gallery finds it. */
-export function savePicture(address: string, name: string): void {
+export function downloadPicture(address: string, name: string): void {
   const link = document.createElement('a')
   link.href = address
   link.download = name
@@ -34,7 +34,7 @@ export function savePicture(address: string, name: string): void {
 
 function saveUntouched(photo: File): void {
   const address = URL.createObjectURL(photo)
-  savePicture(address, photo.name)
+  downloadPicture(address, photo.name)
   setTimeout(() => URL.revokeObjectURL(address), 60_000)
 }
 
@@ -74,7 +74,7 @@ export async function getCamera(saveToAlbum = false, size = PHOTO): Promise<stri
     if (!picture) return undefined
     if (fromCamera && saveToAlbum) saveUntouched(picture)
     // A save meanwhile would be one without it.
-    return await waitWhile('正在处理照片…', () => compressImage(picture, size))
+    return await withLoadingMask('正在处理照片…', () => compressImage(picture, size))
   } catch (error) {
     console.error('获取照片失败', errorText(error))
     return undefined

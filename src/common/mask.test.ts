@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { maskPersons, maskSecrets } from './mask'
+import { maskPersonalData, maskSecrets } from './mask'
 
 const digest = '0123456789abcdef0123456789abcdef'
 const info = JSON.stringify({ account: 'li', passwordMd5: digest, remember: true })
@@ -79,8 +79,8 @@ it.each([
   ],
   ['no such column: residentName', 'no such column: residentName'],
 ])('names nobody in %s', (text, shown) => {
-  expect(maskPersons(text)).toBe(shown)
-  expect(maskPersons({ list: [{ headResidentName: '王秀英', phone: '1', page: text }] })).toEqual({
+  expect(maskPersonalData(text)).toBe(shown)
+  expect(maskPersonalData({ list: [{ headResidentName: '王秀英', phone: '1', page: text }] })).toEqual({
     list: [{ headResidentName: '***', phone: '***', page: shown }],
   })
 })

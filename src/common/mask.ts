@@ -78,4 +78,4 @@ function mask(value: unknown, hidden: Hidden, parents: readonly object[] = []): 
 export const maskSecrets = <T>(value: T): T => mask(value, secrets) as T
 
 /** Besides secrets it hides who a record is about: for what leaves the doctor's hands. */
-export const maskPersons = <T>(value: T): T => mask(value, secretsAndPersons) as T
+export const maskPersonalData = <T>(value: T): T => mask(value, secretsAndPersons) as T

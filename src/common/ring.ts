@@ -1,5 +1,5 @@
 /** The latest of many, so that what is kept for support never grows. */
-export function createRing<Entry>(capacity: number) {
+export function createRingBuffer<Entry>(capacity: number) {
   const entries: Entry[] = []
   return {
     add(entry: Entry) {

@@ -10,7 +10,7 @@ export function generateLocalRowId(): number {
 }
 
 /** The latest moment that this device knows of, though its clock may have gone back since. */
-export const latestMoment = (): number => Math.max(Date.now(), last)
+export const getLatestKnownTime = (): number => Math.max(Date.now(), last)
 
 /** For ids that were given by somebody else. */
 export function continueRowIdsAfter(id: number): void {

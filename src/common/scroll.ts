@@ -17,7 +17,7 @@ export async function scrollToError(
 }
 
 /** Brings an entry to the middle of a line that scrolls sideways. In full sight it stays where the finger has found it. */
-export function showInLine(line: Element | null | undefined, entry: Element | null | undefined): void {
+export function scrollToEntry(line: Element | null | undefined, entry: Element | null | undefined): void {
   if (!line || !entry) return
   const { left, right } = entry.getBoundingClientRect()
   const shown = line.getBoundingClientRect()

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { formatBytes, formatSize, plainName, safeParse } from './text'
+import { cleanTypedName, formatBytes, formatSize, safeParse } from './text'
 
 it.each([
   [undefined, '0 B', 'n/a'],
@@ -27,5 +27,5 @@ it.each([
   ['María Elena', 'María Elena'],
   ['阿依古丽。买买提。\u202c', '阿依古丽。买买提'],
 ])('takes %j for the name %j', (typed, name) => {
-  expect(plainName(typed)).toBe(name)
+  expect(cleanTypedName(typed)).toBe(name)
 })

@@ -23,7 +23,7 @@ export function formatBytes(bytes: number): string {
 }
 
 /** What a person typed, for SQL's LIKE, with nothing in it that would be read as a wildcard. */
-export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
+export const toLikePattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
 /** Each keyboard has another one for names such as 阿依古丽·买买提. */
 const DOTS = /[·•・‧．.。｡]/g
@@ -31,27 +31,28 @@ const DOTS = /[·•・‧．.。｡]/g
 /** A name that was dictated ends as a sentence does. */
 const withoutEnd = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
 
-export const nameAsPattern = (name: string): string => asPattern(withoutEnd(name)).replace(DOTS, '_')
+export const nameToLikePattern = (name: string): string => toLikePattern(withoutEnd(name)).replace(DOTS, '_')
 
 const plain = (name: string) => name.replace(DOTS, '·').toUpperCase()
 
 /** Finds in a text what SQL's LIKE would find with `nameAsPattern`. */
-export const hasName = (text: string, name: string): boolean => plain(text).includes(plain(withoutEnd(name)))
+export const includesName = (text: string, name: string): boolean =>
+  plain(text).includes(plain(withoutEnd(name)))
 
 /** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
-export const nameKey = (name: unknown): string => plain(String(name ?? '').trim())
+export const normalizeName = (name: unknown): string => plain(String(name ?? '').trim())
 
 /**
  * As a person writes a name: tables spread short ones (王　伟), copies bring blanks and marks along, and dictation the
  * end of a sentence.
  */
-export function plainName(typed: string): string {
+export function cleanTypedName(typed: string): string {
   const name = typed.replace(/^[\s\p{Cf}]+|[\s\p{Cf}。｡]+$/gu, '')
   return /^\p{Script=Han}(\s+\p{Script=Han})+$/u.test(name) ? name.replace(/\s/g, '') : name
 }
 
 /** "张三、李四 等 7 人": all of them could push the buttons off the screen. */
-export const nameSome = (names: readonly string[], most: number): string =>
+export const joinNames = (names: readonly string[], most: number): string =>
   names.slice(0, most).join('、') + (names.length > most ? ` 等 ${names.length} 人` : '')
 
 /** The record in a JSON text, or the record itself; the fallback when there is none. */

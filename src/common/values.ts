@@ -4,17 +4,17 @@
 export const isBlank = (value: unknown): boolean => value === undefined || value === null || value === ''
 
 /** The value as text, empty where there is none. */
-export const text = (value: unknown): string => String(value ?? '')
+export const toText = (value: unknown): string => String(value ?? '')
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Some servers send a record without any value where there is none. */
-export const saysSomething = (record: unknown): record is Record<string, unknown> =>
+export const hasAnyValue = (record: unknown): record is Record<string, unknown> =>
   isRecord(record) && !Object.values(record).every(isBlank)
 
 /** The first of each key. */
-export function onceEach<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
+export function uniqueBy<Item>(items: readonly Item[], keyOf: (item: Item) => unknown): Item[] {
   const seen = new Set<unknown>()
   return items.filter((item) => {
     const isNew = !seen.has(keyOf(item))
@@ -24,5 +24,5 @@ export function onceEach<Item>(items: readonly Item[], keyOf: (item: Item) => un
 }
 
 /** The records of a list, which may have gaps; none when there is no list. */
-export const recordsOf = <T = Record<string, unknown>>(list: unknown): T[] =>
+export const toRecords = <T = Record<string, unknown>>(list: unknown): T[] =>
   Array.isArray(list) ? (list.filter(isRecord) as T[]) : []

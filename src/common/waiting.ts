@@ -1,4 +1,4 @@
-import { platform, type WaitingBox } from '@/platform'
+import { type LoadingMask, platform } from '@/platform'
 
 /** Sooner than a waiting box is taken for one that was forgotten. */
 const RENEWAL_MS = 10_000
@@ -9,9 +9,9 @@ const RENEWALS_FOR_A_STEP = 60
  * Covers the screen for as long as the work takes, and no longer, however it ends. Work of many steps says each of them in
  * the title.
  */
-export async function waitWhile<Result>(
+export async function withLoadingMask<Result>(
   title: string,
-  work: (box: Pick<WaitingBox, 'title'>) => Promise<Result>,
+  work: (box: Pick<LoadingMask, 'title'>) => Promise<Result>,
 ): Promise<Result> {
   let shown = title
   let renewals = 0

@@ -12,5 +12,5 @@ export function switchDebugTools(on: boolean): void {
 }
 
 /** Answers the function that stops listening. */
-export const onDebugToolsChange = (listener: () => void): (() => void) =>
+export const subscribeToDebugTools = (listener: () => void): (() => void) =>
   platform.events.on(CHANGED, listener)

@@ -16,7 +16,7 @@ export const getHostSettings = (): HostSettings =>
   (platform.storage.get(KEY) as HostSettings | undefined) ?? {}
 
 /** What is deleted for its age goes by this: a device's own clock may be months ahead. */
-export const knownTime = (): number => Math.min(Date.now(), getHostSettings().time ?? Date.now())
+export const getTrustedTime = (): number => Math.min(Date.now(), getHostSettings().time ?? Date.now())
 
 /** Answers what the host has just told, if it did. */
 export async function refreshHostSettings(): Promise<HostSettings | undefined> {

@@ -1,8 +1,8 @@
-import { recordsOf } from '@/common/values'
+import { toRecords } from '@/common/values'
 import type { SettingName } from './settings'
 import type { SetOptions } from './types'
 
 /** The server's wording of a questionnaire, if it has one. Some servers send their option configuration as a list. */
-export function sentQuestionnaire(settings: SetOptions, name: SettingName): unknown {
-  return settings[name] || recordsOf(settings.appOptionConfig).find(({ key }) => key === name)?.value
+export function getServerQuestionnaire(settings: SetOptions, name: SettingName): unknown {
+  return settings[name] || toRecords(settings.appOptionConfig).find(({ key }) => key === name)?.value
 }

@@ -2,10 +2,10 @@
  * The settings, one line each. The type of the settings record, the names that forms may ask for and what the server
  * may impose follow from this table.
  */
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, toRecords } from '@/common/values'
 
 /** Servers write a switch as true, 1, "1" or "true"; anything else is off. The doctor's own are true or false. */
-export const isOn = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as boolean)
+export const isSettingOn = (value: unknown): boolean => [true, 1, '1', 'true'].includes(value as boolean)
 
 interface Setting {
   /** What it is without an answer; it also says what kind of value it has. */
@@ -97,7 +97,7 @@ type Widened<Value> = Value extends boolean ? boolean : Value extends string ? s
 export type SettingValues = { [Name in SettingName]?: Widened<(typeof SETTINGS)[Name]['default']> }
 
 /** Whoever is of this age is asked how they manage alone, and what their constitution is. */
-export const oldAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
+export const getElderlyAge = ({ oldMenTcm }: SettingValues): number => Number(oldMenTcm?.oldMenAge) || 65
 
 /** A setting, the switch of one with limits, or what the server's option configuration says of something. */
 export type SettingPath = SettingName | `${SettingName | `appOptionConfig.${string}`}.value`
@@ -121,14 +121,14 @@ const isEntry = (value: unknown): value is OptionEntry =>
  * The server's option configuration by the names of the settings. Some servers send a list instead, in which each entry
  * has its name as `key`, or names and entries as `key` and `value`.
  */
-export function optionEntries(config: unknown): Readonly<Record<string, OptionEntry | undefined>> {
+export function parseOptionConfig(config: unknown): Readonly<Record<string, OptionEntry | undefined>> {
   if (!Array.isArray(config)) return isRecord(config) ? (config as Record<string, OptionEntry>) : {}
   return Object.fromEntries(
-    recordsOf<OptionEntry>(config).map((entry) => [entry.key, isEntry(entry.value) ? entry.value : entry]),
+    toRecords<OptionEntry>(config).map((entry) => [entry.key, isEntry(entry.value) ? entry.value : entry]),
   )
 }
 
-export const settingOf = (name: SettingName): Setting => SETTINGS[name]
+export const getSettingDefinition = (name: SettingName): Setting => SETTINGS[name]
 
 const usual = Object.fromEntries(
   Object.entries<Setting>(SETTINGS).flatMap(([name, { default: value }]) =>
@@ -137,7 +137,7 @@ const usual = Object.fromEntries(
 ) as SettingValues
 
 /** What a setting is that nobody has answered. */
-export const usualValue = (name: string): unknown => (usual as Record<string, unknown>)[name]
+export const getDefaultValue = (name: string): unknown => (usual as Record<string, unknown>)[name]
 
 /** What nobody has answered is as usual. A doctor's own switches are on or off, and nothing between. */
 export function completeSettings<Options extends SettingValues>(options: Options): Options {

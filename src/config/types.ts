@@ -76,7 +76,7 @@ export interface LoginInfo {
 }
 
 /** One thing that an account may or may not do: a menu, a page or a button. */
-export interface MenuItem extends FromServer {
+export interface PermissionItem extends FromServer {
   id?: string | number
   /** The id of the item above, or its code. */
   parentId?: string | number
@@ -93,7 +93,7 @@ export interface MenuItem extends FromServer {
 export interface UserInfo extends FromServer {
   account?: string
   doctorInfo?: FromServer & { doctorNo?: string; name?: string }
-  menuList?: MenuItem[]
+  menuList?: PermissionItem[]
 }
 
 /** The doctor's settings, and rule sets that only the server sends. */

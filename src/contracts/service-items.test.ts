@@ -3,14 +3,14 @@ import { setCachedConfig } from '@/config/cache'
 import { partten } from '@/dictionary'
 import { installTestPlatform } from '@/platform/testing'
 import {
+  getOfferedServiceItems,
+  getPackagesForClasses,
   isWholeGroupChosen,
-  offeredItems,
-  packagesFor,
   resolveFamilySigningMemberPopClassAfterServiceConfirm,
   sanitizeFamilySigningSelectedServiceNumbers,
   toggleGroup,
 } from './service-items'
-import { contractDoctors, doctorsOfTeam, isDoctorGone, isTeamGone } from './teams'
+import { getContractDoctors, getDoctorsOfTeam, isDoctorGone, isTeamGone } from './teams'
 
 const services = (popClass: string, ...numbers: string[]) => ({
   popClass,
@@ -39,7 +39,7 @@ it.each([
   ['15', '1,2'],
   ['', ''],
 ])('offers people of class "%s" the items %s', (classes, items) => {
-  expect(numbers(offeredItems(classes))).toBe(items)
+  expect(numbers(getOfferedServiceItems(classes))).toBe(items)
 })
 
 it('widens the classes by what is chosen, never by what is for everybody alone', () => {
@@ -59,12 +59,12 @@ it('makes nobody ill by a service that other people are offered, too', () => {
 })
 
 it('groups the packages for somebody, and chooses a whole group with one tap', () => {
-  const groups = packagesFor('05', [])
+  const groups = getPackagesForClasses('05', [])
   expect(groups.map(({ name, items }) => [name, numbers(items)])).toEqual([
     ['通用服务包', '1,2'],
     ['高血压', '3,4'],
   ])
-  expect(packagesFor('', [])).toEqual([])
+  expect(getPackagesForClasses('', [])).toEqual([])
   const [, hypertension] = groups
   const chosen = toggleGroup(hypertension!, ['3', '9'])
   expect(chosen).toEqual(['3', '9', '4'])
@@ -91,15 +91,15 @@ it('lists each doctor once, those of the team first', () => {
     { doctorNo: '12', name: '医生12' },
     { doctorNo: '30', name: '医生30' },
   ])
-  const everybody = contractDoctors()
+  const everybody = getContractDoctors()
   expect(everybody.map(({ key, teamName }) => key + teamName)).toEqual([
     '7一队',
     '9一队',
     '12二队',
     '30未分组',
   ])
-  expect(doctorsOfTeam(everybody, 'B').map(({ key }) => key)).toEqual(['12'])
-  expect(doctorsOfTeam(everybody, 'C')).toHaveLength(4)
+  expect(getDoctorsOfTeam(everybody, 'B').map(({ key }) => key)).toEqual(['12'])
+  expect(getDoctorsOfTeam(everybody, 'C')).toHaveLength(4)
 })
 
 it('takes a team for gone only where the device knows any', () => {

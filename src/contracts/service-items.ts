@@ -2,7 +2,7 @@
  * The services that a contract promises. Packages are made for classes of the population, so the classes of a resident
  * say what is offered, and what is chosen widens the classes.
  */
-import { onceEach } from '@/common/values'
+import { uniqueBy } from '@/common/values'
 import { getServiceData } from '@/config/cache'
 import type { ServiceItem, ServicePackages } from '@/config/types'
 import { partten } from '@/dictionary'
@@ -28,7 +28,7 @@ const itemsOf = ({ hdoctorSerItemList = [] }: ServicePackages): ServiceItem[] =>
 
 const withoutDoubles = (items: readonly ServiceItem[]): ServiceItem[] => {
   const numberOf = ({ serNo }: ServiceItem) => serNo
-  return onceEach(items.filter(numberOf), numberOf)
+  return uniqueBy(items.filter(numberOf), numberOf)
 }
 
 /** The items that people of a class are offered; a package for everybody counts for nobody in particular. */
@@ -44,16 +44,16 @@ const classesWith = (number: string): string[][] =>
     .filter((one) => itemsOf(one).some(({ serNo }) => serNo === number))
     .map((one) => splitFamilySigningServiceNumbers(one.popClass))
 
-export const serviceNames = (): ReadonlyMap<string, string> =>
+export const getServiceNames = (): ReadonlyMap<string, string> =>
   new Map(packages().flatMap((one) => itemsOf(one).map(({ serNo, servItemName }) => [serNo, servItemName])))
 
 /** Of the chosen items those that a package has. */
-export function chosenNames(selection: unknown): string[] {
-  const names = serviceNames()
+export function getSelectedServiceNames(selection: unknown): string[] {
+  const names = getServiceNames()
   return splitFamilySigningServiceNumbers(selection).flatMap((number) => names.get(number) ?? [])
 }
 
-export const classNames = (codes: unknown): string[] =>
+export const getPopulationClassNames = (codes: unknown): string[] =>
   splitFamilySigningServiceNumbers(codes).map((code) => partten.spopClassMap[code] ?? '')
 
 /** All classes of both, without the general one; the first list as it is when nothing is left. */
@@ -83,19 +83,19 @@ export function resolveFamilySigningMemberPopClassAfterServiceConfirm(
 
 /** Numbers that no package has any more are dropped, unless no package is here at all. */
 export function sanitizeFamilySigningSelectedServiceNumbers(selection: unknown): string[] {
-  const known = serviceNames()
+  const known = getServiceNames()
   const numbers = splitFamilySigningServiceNumbers(selection)
   return known.size ? numbers.filter((number) => known.has(number)) : numbers
 }
 
 /** What a resident is offered: first what is for everybody, then what is for each of their classes. */
-export const offeredItems = (classes: unknown): ServiceItem[] => {
+export const getOfferedServiceItems = (classes: unknown): ServiceItem[] => {
   const codes = splitFamilySigningServiceNumbers(classes).filter((code) => code !== GENERAL)
   return classes ? withoutDoubles([GENERAL, ...codes].flatMap(itemsForClass)) : []
 }
 
 /** Every package by itself. */
-export const allPackages = (): ServiceGroup[] =>
+export const getAllPackages = (): ServiceGroup[] =>
   packages()
     .map((one) => ({
       name: partten.spopClassMap[one.popClass] || one.popClassName || '服务包',
@@ -104,7 +104,7 @@ export const allPackages = (): ServiceGroup[] =>
     .filter(({ items }) => items.length)
 
 /** One group for everybody and one for each class; empty for somebody without a class. */
-export function packagesFor(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
+export function getPackagesForClasses(classes: unknown, chosen: readonly string[]): ServiceGroup[] {
   const ofChosen = chosen.flatMap(classesWith).flat()
   const codes = [...new Set([...splitFamilySigningServiceNumbers(classes), ...ofChosen])]
   if (!codes.length) return []

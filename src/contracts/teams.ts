@@ -1,19 +1,19 @@
 /** The teams and doctors with whom contracts are made, as the server sent them last. */
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { getDoctorList, getServiceData, setCachedConfig } from '@/config/cache'
 import type { DoctorTeam } from '@/config/types'
 import type { OptionItem } from '@/dictionary'
 
 const doctorTeams = (): DoctorTeam[] => getServiceData().doctorTeamList ?? []
 
-export const teamWithNumber = (teamNo: unknown): DoctorTeam | undefined =>
+export const findDoctorTeam = (teamNo: unknown): DoctorTeam | undefined =>
   teamNo ? doctorTeams().find((team) => String(team.teamNo) === String(teamNo)) : undefined
 
 /** It was there once. Nobody signs anew with it. */
 export const isTeamGone = (teamNo: unknown): boolean =>
-  !!teamNo && doctorTeams().length > 0 && !teamWithNumber(teamNo)
+  !!teamNo && doctorTeams().length > 0 && !findDoctorTeam(teamNo)
 
-export const teamOptions = (): OptionItem[] =>
+export const getTeamOptions = (): OptionItem[] =>
   doctorTeams().map(({ teamNo, teamName }) => ({ value: String(teamNo), text: teamName }))
 
 export interface ContractDoctor {
@@ -28,7 +28,7 @@ export interface ContractDoctor {
 const NO_TEAM = '未分组'
 
 /** Each doctor once, under the first team that lists them; then those without a team. */
-export function contractDoctors(): ContractDoctor[] {
+export function getContractDoctors(): ContractDoctor[] {
   const listed = getDoctorList()
   const doctors = new Map<string, ContractDoctor>()
   for (const { teamNo, teamName = '', hds = [] } of doctorTeams()) {
@@ -50,14 +50,14 @@ export function contractDoctors(): ContractDoctor[] {
 
 /** No list has the doctor any more. Nobody signs anew with them, either. */
 export function isDoctorGone(id: unknown): boolean {
-  const doctors = contractDoctors()
+  const doctors = getContractDoctors()
   return (
-    !!id && doctors.length > 0 && !doctors.some(({ key, doctorNo }) => [key, doctorNo].includes(text(id)))
+    !!id && doctors.length > 0 && !doctors.some(({ key, doctorNo }) => [key, doctorNo].includes(toText(id)))
   )
 }
 
 /** The doctors of a team; everybody when it has none of its own. */
-export function doctorsOfTeam(
+export function getDoctorsOfTeam(
   doctors: readonly ContractDoctor[],
   teamNo: unknown,
 ): readonly ContractDoctor[] {
@@ -66,8 +66,8 @@ export function doctorsOfTeam(
 }
 
 /** A corrected telephone number holds until the server sends the teams anew. */
-export function keepTeamTelephone(teamNo: unknown, mobile: string): void {
-  if (!mobile || teamWithNumber(teamNo)?.mobile === mobile) return
+export function saveTeamPhone(teamNo: unknown, mobile: string): void {
+  if (!mobile || findDoctorTeam(teamNo)?.mobile === mobile) return
   const data = getServiceData()
   const isThis = (team: DoctorTeam) => String(team.teamNo) === String(teamNo)
   setCachedConfig('serviceData', {

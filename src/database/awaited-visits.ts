@@ -5,9 +5,9 @@
 import { IN_LIST } from './batches'
 import { businessTables } from './business-tables'
 import type { Tx } from './operations'
-import { ofResident } from './residents'
+import { buildResidentCondition } from './residents'
 import { notDeletedCondition } from './soft-delete'
-import { isAwaited } from './unsent'
+import { buildDueVisitCondition } from './unsent'
 
 const { followUp } = businessTables
 
@@ -18,7 +18,7 @@ const { followUp } = businessTables
 const isUntouched = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
   AND CAST(compeleteRate AS REAL) <= 10 AND iif(json_valid(data), data ->> '$.firstFollowUp', false)`
 
-export async function takeDayFromUntouched(tx: Tx): Promise<void> {
+export async function clearDayOfUntouchedVisits(tx: Tx): Promise<void> {
   await tx.execSql(`UPDATE followUp SET data = json_set(data, '$.followupDate', '') WHERE ${isUntouched}`)
   // By the journal, from which a recovery would bring the day back.
   await tx.editModel('followUp', isUntouched, { followupDate: null, uploadStatus: '未上传', reason: '' })
@@ -26,7 +26,7 @@ export async function takeDayFromUntouched(tx: Tx): Promise<void> {
 
 async function remove(tx: Tx, condition: string, values: readonly unknown[] = []): Promise<boolean> {
   const rows = await tx.sqlModel<{ id: number }>(
-    `SELECT id FROM followUp AS awaited WHERE ${isAwaited(followUp)} AND ${condition}`,
+    `SELECT id FROM followUp AS awaited WHERE ${buildDueVisitCondition(followUp)} AND ${condition}`,
     values,
   )
   if (rows.length) await tx.delModel('followUp', `id ${IN_LIST}`, [rows.map(({ id }) => id)])
@@ -34,16 +34,16 @@ async function remove(tx: Tx, condition: string, values: readonly unknown[] = []
 }
 
 /** Whichever visit comes first takes its place: one that was written, converted, generated or received. */
-export const removeMetVisits = (tx: Tx): Promise<boolean> =>
+export const deleteFulfilledDueVisits = (tx: Tx): Promise<boolean> =>
   remove(
     tx,
     `EXISTS (
       SELECT 1 FROM followUp AS made
-      WHERE ${ofResident('awaited.certNumId', 'made.certNumId')} AND made.type = awaited.type
+      WHERE ${buildResidentCondition('awaited.certNumId', 'made.certNumId')} AND made.type = awaited.type
         AND made.followupDate IS NOT NULL AND ${notDeletedCondition('made')}
     )`,
   )
 
 /** The resident doesn't have the disease after all. Answers whether a visit was due. */
-export const removeAwaitedVisit = (tx: Tx, type: number, certNumId: string): Promise<boolean> =>
-  remove(tx, `${ofResident()} AND type = ?2`, [certNumId, type])
+export const deleteDueVisit = (tx: Tx, type: number, certNumId: string): Promise<boolean> =>
+  remove(tx, `${buildResidentCondition()} AND type = ?2`, [certNumId, type])

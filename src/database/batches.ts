@@ -12,7 +12,7 @@ export async function* inBatches<T>(list: readonly T[], size: number, pauseMs = 
 }
 
 /** Repeats a step that deals with at most `size` rows until it finds fewer; gives the number of each round. */
-export async function* untilShort(size: number, step: () => Promise<number>): AsyncGenerator<number> {
+export async function* repeatUntilDone(size: number, step: () => Promise<number>): AsyncGenerator<number> {
   let count: number
   do {
     count = await step()

@@ -136,14 +136,14 @@ export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTabl
   )
 
 /** Whether a column says something, in SQL. Several things may stand where there is nothing. */
-export const isGiven = (column: string): string =>
+export const buildNotEmptyCondition = (column: string): string =>
   `ifnull(lower(trim(${column})), '') NOT IN ('', 'null', '0', '-1')`
 
 /** Whether a row is of this kind, in SQL. A table without the column `type` holds a single one. */
-export const ofType = (type?: number): string => (type === undefined ? 'true' : `type = ${type}`)
+export const buildTypeCondition = (type?: number): string => (type === undefined ? 'true' : `type = ${type}`)
 
 /** For `IN_LIST`: the letter at the end of an ID number may be small or capital. */
-export const anyCase = (value: unknown): unknown[] => [
+export const getCaseVariants = (value: unknown): unknown[] => [
   value,
   String(value).toUpperCase(),
   String(value).toLowerCase(),

@@ -3,23 +3,23 @@ import { fileLogger } from '@/logging/file-logger'
 import { installTestPlatform } from '@/platform/testing'
 import {
   addModel,
-  connect,
   delModel,
   editModel,
   findModel,
   initTable,
+  openDatabase,
   pageModel,
   sqlModel,
 } from './connection'
 import { journal } from './journal'
 import { toSqliteValueLiteral } from './literals'
-import type { Columns } from './schema'
-import { createTableSql } from './table-sql'
+import type { ColumnDefinitions } from './schema'
+import { buildCreateTableSql } from './table-sql'
 import { runQueuedSqliteWriteStatement } from './write-queue'
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('profile')
 })
 
@@ -95,7 +95,7 @@ it('refuses what it has no table for, and logs a write that failed', async () =>
   })
 })
 
-it.each<[string, Columns, string]>([
+it.each<[string, ColumnDefinitions, string]>([
   [
     'a key that counts by itself',
     { id: { type: 'number', primaryKey: true, autoIncrement: true }, name: 'text' },
@@ -112,5 +112,5 @@ it.each<[string, Columns, string]>([
     "'a' numeric DEFAULT 5 UNIQUE, 'b' numeric",
   ],
 ])('declares %s', (_, columns, declared) => {
-  expect(createTableSql('t', columns)).toBe(`CREATE TABLE 't' (${declared})`)
+  expect(buildCreateTableSql('t', columns)).toBe(`CREATE TABLE 't' (${declared})`)
 })

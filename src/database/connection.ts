@@ -3,20 +3,20 @@ import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
 import { escapeSqliteStringLiteral as quote } from './literals'
-import { connection, execSql, operations, requireTable } from './operations'
+import { createDatabaseOperations, currentDatabase, execSql, requireTable } from './operations'
 import { waitForPreparation } from './readiness'
-import { type Columns, columnsOf } from './schema'
-import { createIndexSql, createTableSql } from './table-sql'
+import { type ColumnDefinitions, columnsOf } from './schema'
+import { buildCreateIndexSql, buildCreateTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
 /** Pages may be opened before the database is. */
-export const { sqlModel, findModel, pageModel } = operations(async (work) => {
+export const { sqlModel, findModel, pageModel } = createDatabaseOperations(async (work) => {
   await waitForPreparation()
   return work()
 })
 /** For the preparation itself. */
-export const { sqlModel: readAtOnce } = operations((work) => work())
-export const { addModel, editRow, editModel, delModel } = operations(enqueueSqliteWriteTask)
+export const { sqlModel: queryWithoutWaiting } = createDatabaseOperations((work) => work())
+export const { addModel, editRow, editModel, delModel } = createDatabaseOperations(enqueueSqliteWriteTask)
 
 export const isExist = (table: string) =>
   sqlModel<{ isExist: number }>(
@@ -36,9 +36,9 @@ async function tableExists(table: string, failure: string): Promise<boolean> {
 }
 
 /** Leaves a table that exists as it is. */
-export const create = (table: string, columns: Columns): Promise<void> =>
+export const create = (table: string, columns: ColumnDefinitions): Promise<void> =>
   enqueueSqliteWriteTask(async () => {
-    if (!(await tableExists(table, '建表失败'))) await execSql(createTableSql(table, columns))
+    if (!(await tableExists(table, '建表失败'))) await execSql(buildCreateTableSql(table, columns))
   })
 
 export const dropModel = (table: string): Promise<void> =>
@@ -52,14 +52,14 @@ export async function initTable(table: string): Promise<void> {
 }
 
 export const createIndex = (table: string, name: string, columns: readonly string[]): Promise<number> =>
-  runQueuedSqliteWriteStatement(createIndexSql(table, name, columns))
+  runQueuedSqliteWriteStatement(buildCreateIndexSql(table, name, columns))
 
 export const dropIndex = (name: string): Promise<number> =>
   runQueuedSqliteWriteStatement(`DROP INDEX IF EXISTS ${quote(name)}`)
 
-export async function connect(to = connection): Promise<void> {
-  Object.assign(connection, to)
-  await platform.sqlite.open(connection.name, connection.path)
+export async function openDatabase(to = currentDatabase): Promise<void> {
+  Object.assign(currentDatabase, to)
+  await platform.sqlite.open(currentDatabase.name, currentDatabase.path)
 }
 
-export const close = (): Promise<void> => platform.sqlite.close(connection.name)
+export const closeDatabase = (): Promise<void> => platform.sqlite.close(currentDatabase.name)

@@ -3,19 +3,19 @@ import { errorText } from '@/common/errors'
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger } from '@/logging/file-logger'
-import { platform, type Row } from '@/platform'
+import { platform, type SqlRow } from '@/platform'
 import { findBusinessTable, keyOf } from './business-tables'
 import { logDataOp, shouldLogDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
-import type { TableRecord } from './schema'
-import { alongWithEdit } from './unsent'
+import type { RowValues } from './schema'
+import { getColumnsEditedWithData } from './unsent'
 
 /** Bound, in order, to the question marks of a statement or condition. */
-export type Values = readonly unknown[]
+export type SqlParameters = readonly unknown[]
 
 /** Decides when work runs: at once, in the write queue, or as a step of a transaction. */
-export type InTurn = <T>(work: () => Promise<T>) => Promise<T>
+export type Scheduler = <T>(work: () => Promise<T>) => Promise<T>
 
 export interface Page {
   column: string
@@ -27,20 +27,20 @@ export interface Page {
 
 const IDS_PER_LINE = 500
 
-export const connection = { name: 'korvel', path: '_doc/korvel.db' }
+export const currentDatabase = { name: 'korvel', path: '_doc/korvel.db' }
 
 export function requireTable(table: string): void {
   if (!table) throw new Error('The first parameter tableName is required')
 }
 
-async function query<T>(sql: string, values: Values = []): Promise<T[]> {
+async function query<T>(sql: string, values: SqlParameters = []): Promise<T[]> {
   if (typeof sql !== 'string') throw new Error('"The type of "sql" is wrong, it should be "String".')
-  return platform.sqlite.query<T>(connection.name, sql, values.map(toSqlValue))
+  return platform.sqlite.query<T>(currentDatabase.name, sql, values.map(toSqlValue))
 }
 
 /** Runs one statement past the write queue: only for work that the queue is running. */
-export const execSql = (sql: string, values: Values = []): Promise<number> =>
-  platform.sqlite.run(connection.name, sql, values.map(toSqlValue))
+export const execSql = (sql: string, values: SqlParameters = []): Promise<number> =>
+  platform.sqlite.run(currentDatabase.name, sql, values.map(toSqlValue))
 
 /** Keeps everything that the work writes or nothing of it, inside a transaction and outside. */
 async function atomically<T>(work: () => Promise<T>): Promise<T> {
@@ -56,9 +56,9 @@ async function atomically<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-const runMany = (sql: string, valueLists: readonly Values[]): Promise<number> =>
+const runMany = (sql: string, valueLists: readonly SqlParameters[]): Promise<number> =>
   platform.sqlite.runMany(
-    connection.name,
+    currentDatabase.name,
     sql,
     valueLists.map((values) => values.map(toSqlValue)),
   )
@@ -90,9 +90,11 @@ const insertList = (table: string, records: readonly DataRecord[]): Promise<numb
     return changed
   })
 
-function update(table: string, data: DataRecord, condition: string, values: Values): Promise<number> {
+function update(table: string, data: DataRecord, condition: string, values: SqlParameters): Promise<number> {
   const entry = 'data' in data ? findBusinessTable(table) : undefined
-  const along = Object.entries(entry ? alongWithEdit(entry) : {}).filter(([column]) => !(column in data))
+  const along = Object.entries(entry ? getColumnsEditedWithData(entry) : {}).filter(
+    ([column]) => !(column in data),
+  )
   const changes = [
     ...Object.keys(data).map((column) => `${quote(column)} = ?`),
     ...along.map(([column, value]) => `${column} = ${value}`),
@@ -113,10 +115,15 @@ function withId(table: string, record: unknown): unknown {
  * What the journal keeps of a change to all rows that meet a condition: with their ids, because it couldn't tell
  * otherwise whose they are. It shortens long lists, but never a list that is JSON already.
  */
-async function withRows(table: string, data: unknown, where = 'true', values?: Values): Promise<unknown[]> {
+async function withRows(
+  table: string,
+  data: unknown,
+  where = 'true',
+  values?: SqlParameters,
+): Promise<unknown[]> {
   if (!isRecord(data) || !shouldLogDataOp(table)) return [data]
   const key = keyOf(table)
-  const rows = await query<Row>(`SELECT ${key} AS id FROM ${quote(table)} WHERE ${where}`, values).catch(
+  const rows = await query<SqlRow>(`SELECT ${key} AS id FROM ${quote(table)} WHERE ${where}`, values).catch(
     () => [],
   )
   const ids = rows.map(({ id }) => id)
@@ -151,15 +158,16 @@ async function writeRecord({ action, table, journaled, write }: RecordWrite): Pr
 }
 
 /** The same operations for everybody; only the moment at which they run differs. */
-export function operations(inTurn: InTurn) {
+export function createDatabaseOperations(inTurn: Scheduler) {
   return {
-    sqlModel: <T = Row>(sql: string, values?: Values): Promise<T[]> => inTurn(() => query<T>(sql, values)),
+    sqlModel: <T = SqlRow>(sql: string, values?: SqlParameters): Promise<T[]> =>
+      inTurn(() => query<T>(sql, values)),
 
     /** All rows, or some columns of them, or those that meet a condition. */
-    findModel: <T = Row>(
+    findModel: <T = SqlRow>(
       table: string,
       options: string | readonly string[] = '',
-      values?: Values,
+      values?: SqlParameters,
     ): Promise<T[]> =>
       inTurn(async () => {
         requireTable(table)
@@ -168,7 +176,7 @@ export function operations(inTurn: InTurn) {
         return query<T>(`SELECT * FROM ${quote(table)}${options && ` WHERE ${options}`}`, values)
       }),
 
-    pageModel: <T = Row>(table: string, page: Page, values: Values = []): Promise<T[]> =>
+    pageModel: <T = SqlRow>(table: string, page: Page, values: SqlParameters = []): Promise<T[]> =>
       inTurn(async () => {
         if (!isRecord(page)) throw new Error('The first parameter of Model.limit should be "Object".')
         const { column, where, count, number } = page
@@ -181,10 +189,7 @@ export function operations(inTurn: InTurn) {
       }),
 
     /** A list is written as a whole or not at all. Answers the number of new rows. */
-    addModel: <T extends string>(
-      table: T,
-      data: TableRecord<T> | readonly TableRecord<T>[],
-    ): Promise<number> =>
+    addModel: <T extends string>(table: T, data: RowValues<T> | readonly RowValues<T>[]): Promise<number> =>
       inTurn(() => {
         const added: unknown = Array.isArray(data)
           ? data.map((one) => withId(table, one))
@@ -203,7 +208,7 @@ export function operations(inTurn: InTurn) {
       }),
 
     /** Changes one row. Answers 0 when there is none with this id. */
-    editRow: <T extends string>(table: T, id: number, data: TableRecord<T>): Promise<number> =>
+    editRow: <T extends string>(table: T, id: number, data: RowValues<T>): Promise<number> =>
       inTurn(() =>
         writeRecord({
           action: 'edit',
@@ -216,7 +221,7 @@ export function operations(inTurn: InTurn) {
     /** `(table, data)` changes every row, `(table, condition, data, values?)` those that meet the condition. */
     editModel: <T extends string>(
       table: T,
-      ...args: [data: TableRecord<T>] | [where: string, data: TableRecord<T>, values?: Values]
+      ...args: [data: RowValues<T>] | [where: string, data: RowValues<T>, values?: SqlParameters]
     ): Promise<number> => {
       const [where, data, values = []] = args.length === 1 ? [undefined, args[0]] : args
       return inTurn(async () =>
@@ -235,7 +240,7 @@ export function operations(inTurn: InTurn) {
     },
 
     /** Without a condition every row goes. */
-    delModel: (table: string, where?: string, values?: Values): Promise<number> =>
+    delModel: (table: string, where?: string, values?: SqlParameters): Promise<number> =>
       inTurn(async () =>
         writeRecord({
           action: 'delete',
@@ -250,13 +255,13 @@ export function operations(inTurn: InTurn) {
         }),
       ),
 
-    execSql: (sql: string, values?: Values): Promise<number> => inTurn(() => execSql(sql, values)),
+    execSql: (sql: string, values?: SqlParameters): Promise<number> => inTurn(() => execSql(sql, values)),
 
     /** One statement for many lists of values, of which all are written or none. */
-    runMany: (sql: string, valueLists: readonly Values[]): Promise<number> =>
+    runMany: (sql: string, valueLists: readonly SqlParameters[]): Promise<number> =>
       inTurn(() => atomically(() => runMany(sql, valueLists))),
   }
 }
 
 /** What the body of a transaction works with. */
-export type Tx = ReturnType<typeof operations>
+export type Tx = ReturnType<typeof createDatabaseOperations>

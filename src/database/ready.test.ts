@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { DOUBTS } from '@/sync/doubts'
-import { addModel, connect, findModel, initTable, sqlModel } from './connection'
+import { DOUBT_REASONS } from '@/sync/doubts'
+import { addModel, findModel, initTable, openDatabase, sqlModel } from './connection'
 import { migrations } from './migrations/list'
 import { compareVersions, getMigrationVersion } from './migrations/versions'
 import { prepareDatabase, waitForSqliteReady } from './ready'
-import { model, type TableRecord } from './schema'
+import { model, type RowValues } from './schema'
 import { runQueuedSqliteWriteStatement } from './write-queue'
 
 let feedback: TestFeedback
@@ -22,7 +22,7 @@ afterEach(() => {
 const ledger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY rowid')
 
 async function oldDatabase(version: string, ...statements: string[]) {
-  await connect()
+  await openDatabase()
   await runQueuedSqliteWriteStatement('CREATE TABLE schema_version (id INTEGER PRIMARY KEY, version TEXT)')
   await runQueuedSqliteWriteStatement('INSERT INTO schema_version VALUES (1, ?)', [version])
   for (const sql of statements) await runQueuedSqliteWriteStatement(sql)
@@ -101,7 +101,7 @@ it('stops at a migration that fails, and goes on there at the next start', async
 /** Starts a database of the version before the clean-up, and answers what is left of the rows. */
 async function cleanUp<T extends 'profile' | 'followUp' | 'familyFile' | 'personSign'>(
   table: T,
-  rows: TableRecord<T>[],
+  rows: RowValues<T>[],
 ) {
   await oldDatabase('1.1.2')
   await initTable(table)
@@ -266,7 +266,9 @@ it('prepares what the version before has left to be uploaded', async () => {
     { id: '', signingStatus: '', ...end('') },
     personal[1],
   ])
-  expect(await findModel('profile')).toMatchObject([{ ...unsent, reason: DOUBTS.unnumbered, [mark]: null }])
+  expect(await findModel('profile')).toMatchObject([
+    { ...unsent, reason: DOUBT_REASONS.unnumbered, [mark]: null },
+  ])
 })
 
 it('takes the day from first visits that nobody has filled in', async () => {

@@ -1,9 +1,9 @@
 /** Opens the database and makes it fit for this version. */
-import { connect, createIndex } from './connection'
+import { createIndex, openDatabase } from './connection'
 import { checkDatabaseFile } from './health/file-check'
-import { keepStructure } from './health/kept-structure'
+import { backUpDatabaseStructure } from './health/kept-structure'
 import { migrate } from './migrations/runner'
-import { reportFailure } from './migrations/structure'
+import { logDatabaseError } from './migrations/structure'
 import { announcePreparation } from './readiness'
 import { reserveRowIds } from './row-ids'
 
@@ -11,9 +11,9 @@ export { waitForSqliteReady } from './readiness'
 
 async function prepare(): Promise<void> {
   await checkDatabaseFile()
-  await connect()
+  await openDatabase()
   // The doctor can work with an older structure, too, and the next start tries again.
-  await migrate().catch((error) => reportFailure('数据库结构更新失败', error))
+  await migrate().catch((error) => logDatabaseError('数据库结构更新失败', error))
   await reserveRowIds()
 }
 
@@ -25,5 +25,5 @@ export async function prepareDatabase(): Promise<void> {
   announcePreparation(preparation)
   await preparation
   await ensureRequestLogIndex()
-  await keepStructure()
+  await backUpDatabaseStructure()
 }

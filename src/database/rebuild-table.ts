@@ -1,9 +1,9 @@
 import { bumpDataVersion } from './data-version'
-import { keepStructure } from './health/kept-structure'
+import { backUpDatabaseStructure } from './health/kept-structure'
 import { escapeSqliteStringLiteral as quote } from './literals'
 import { clearResumeCursor } from './resume-cursor'
 import { columnsOf } from './schema'
-import { createTableSql } from './table-sql'
+import { buildCreateTableSql } from './table-sql'
 import { runInTransaction } from './write-queue'
 
 /**
@@ -19,10 +19,10 @@ export async function rebuildTable(table: string): Promise<void> {
       [table],
     )
     await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
-    await tx.execSql(createTableSql(table, columns))
+    await tx.execSql(buildCreateTableSql(table, columns))
     for (const { sql } of belongings) await tx.execSql(sql)
   })
   clearResumeCursor(table)
-  await keepStructure()
+  await backUpDatabaseStructure()
   bumpDataVersion()
 }

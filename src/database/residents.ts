@@ -5,11 +5,11 @@
 const spellings = (number: string) => [number, `upper(${number})`, `lower(${number})`]
 
 /** Whether a column names this resident, who is bound to the placeholder or stands in a column of another row. */
-export const ofResident = (resident = '?1', column = 'certNumId'): string =>
+export const buildResidentCondition = (resident = '?1', column = 'certNumId'): string =>
   `(${column} != '' AND ${column} IN (${spellings(resident).join()}))`
 
 /** Whether it names one of these, a list that is bound to the placeholder. */
-export const ofResidents = (residents = '?1', column = 'certNumId'): string => {
+export const buildResidentsCondition = (residents = '?1', column = 'certNumId'): string => {
   const all = spellings('value').map((number) => `SELECT ${number} FROM json_each(${residents})`)
   return `(${column} != '' AND ${column} IN (${all.join(' UNION ALL ')}))`
 }

@@ -1,7 +1,7 @@
 import { continueRowIdsAfter } from '@/common/row-id'
 import { IN_LIST } from './batches'
 import { businessTables } from './business-tables'
-import { readAtOnce as sqlModel } from './connection'
+import { queryWithoutWaiting as sqlModel } from './connection'
 import type { Tx } from './operations'
 
 /**

@@ -15,7 +15,7 @@ export interface ColumnRules {
 }
 
 export type Column = ColumnType | ColumnRules
-export type Columns = Readonly<Record<string, Column>>
+export type ColumnDefinitions = Readonly<Record<string, Column>>
 
 export const columnsOfType =
   <T extends string>(type: T) =>
@@ -218,11 +218,11 @@ export const model = {
     id: nullableKey,
     ...text('error_type', 'error_message', 'stack_trace', 'page_route', 'device_info', 'create_time'),
   },
-} satisfies Record<string, Columns>
+} satisfies Record<string, ColumnDefinitions>
 
 /** Of a table whose name is known only at run time. */
-export function columnsOf(table: string): Columns {
-  const columns = Object.entries<Columns>(model).find(([name]) => name === table)?.[1]
+export function columnsOf(table: string): ColumnDefinitions {
+  const columns = Object.entries<ColumnDefinitions>(model).find(([name]) => name === table)?.[1]
   if (!columns) throw new Error('请定义model')
   return columns
 }
@@ -242,6 +242,6 @@ type Stored<C> = C extends { autoIncrement: true }
 export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: Stored<Model[Table][C]> }
 
 /** What may be written to a table: some of its columns; any record where the table is known only at run time. */
-export type TableRecord<Table extends string> = Table extends TableName
+export type RowValues<Table extends string> = Table extends TableName
   ? { [C in ColumnOf<Table>]?: unknown }
   : Record<string, unknown>

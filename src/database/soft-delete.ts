@@ -1,9 +1,9 @@
 /** Rows that a person deletes stay in their table, marked and hidden, until they are purged or brought back. */
-import { latestMoment } from '@/common/row-id'
+import { getLatestKnownTime } from '@/common/row-id'
 import { recordSoftDeleteAudit } from './audit/operations'
 import type { BusinessTableName } from './business-tables'
 import { editModel, sqlModel } from './connection'
-import type { Tx, Values } from './operations'
+import type { SqlParameters, Tx } from './operations'
 
 /** Why rows were deleted and whose they were; kept with them and in the audit log. */
 export interface DeletionNote {
@@ -28,10 +28,14 @@ export function softDeleteModel(
   table: BusinessTableName,
   where: string,
   note?: DeletionNote,
-  values: Values = [],
+  values: SqlParameters = [],
   writes: Pick<Tx, 'editModel'> = { editModel },
 ): Promise<number> {
-  const marks = { is_deleted: 1, delete_time: latestMoment(), log_data: note ? JSON.stringify(note) : '' }
+  const marks = {
+    is_deleted: 1,
+    delete_time: getLatestKnownTime(),
+    log_data: note ? JSON.stringify(note) : '',
+  }
   void recordSoftDeleteAudit(table, where, values, marks, note)
   return writes.editModel(table, where, marks, values)
 }

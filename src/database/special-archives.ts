@@ -3,8 +3,8 @@
  * value that can't be read as a list is never written over, because that would lose every archive in it. What waits
  * here is journaled like the records in tables, so that it outlives a damaged storage, too.
  */
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
-import { isBlank, onceEach } from '@/common/values'
+import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
+import { isBlank, uniqueBy } from '@/common/values'
 import { platform } from '@/platform'
 import { logDataOp } from './journal'
 
@@ -44,7 +44,7 @@ const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
 
 /** One a resident: of several the newest counts. */
 export const readSpecialArchives = (key: SpecialArchiveKey): SpecialArchiveEntry[] =>
-  onceEach(rowsOf(key), (entry) => idNumberKey(entry.certNumId) || entry)
+  uniqueBy(rowsOf(key), (entry) => normalizeIdNumber(entry.certNumId) || entry)
 
 /** Changes the list as it is now. Whoever answers nothing takes an archive out, for good. */
 export function changeSpecialArchives(
@@ -66,13 +66,15 @@ const sentArchives = (key: SpecialArchiveKey): string[] =>
 
 /** The server has taken the resident's archive, which has left the list since. */
 export const wasSpecialArchiveSent = (key: SpecialArchiveKey, certNumId: string | number): boolean =>
-  sentArchives(key).includes(idNumberKey(certNumId))
+  sentArchives(key).includes(normalizeIdNumber(certNumId))
 
 /** What the doctor is told of another one then: the device has only what was written since. */
 export const REPLACES_SENT_ARCHIVE = '平台上已有这份专档，上传后会被现在填写的整份代替'
 
-export const noteSentSpecialArchives = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
-  platform.storage.set(sentKey(key), [...new Set([...sentArchives(key), ...certNumIds.map(idNumberKey)])])
+export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
+  platform.storage.set(sentKey(key), [
+    ...new Set([...sentArchives(key), ...certNumIds.map(normalizeIdNumber)]),
+  ])
 
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
   const isSame = isOf(certNumId)

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { connect, initTable, sqlModel } from '@/database/connection'
+import { initTable, openDatabase, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
@@ -10,7 +10,7 @@ const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
 beforeEach(async () => {
   installTestPlatform()
   errors.mockClear()
-  await connect()
+  await openDatabase()
   await initTable('system_config')
 })
 

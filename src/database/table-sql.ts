@@ -1,6 +1,6 @@
 /** How a table of the schema is declared to SQLite. */
 import { escapeSqliteStringLiteral as quote } from './literals'
-import type { Column, ColumnRules, Columns } from './schema'
+import type { Column, ColumnDefinitions, ColumnRules } from './schema'
 
 const SQL_TYPES = { number: 'numeric', date: 'timestamp', text: 'varchar' }
 
@@ -20,7 +20,7 @@ function declare(column: Column, isOnlyKey: boolean): string {
     .join(' ')
 }
 
-export function createTableSql(table: string, columns: Columns): string {
+export function buildCreateTableSql(table: string, columns: ColumnDefinitions): string {
   const keys = Object.keys(columns).filter((name) => rulesOf(columns[name]!).primaryKey)
   const parts = Object.entries(columns).map(
     ([name, column]) => `${quote(name)} ${declare(column, keys.length === 1)}`,
@@ -29,7 +29,7 @@ export function createTableSql(table: string, columns: Columns): string {
   return `CREATE TABLE ${quote(table)} (${parts.join(', ')})`
 }
 
-export const createIndexSql = (table: string, name: string, columns: readonly string[]): string =>
+export const buildCreateIndexSql = (table: string, name: string, columns: readonly string[]): string =>
   `CREATE INDEX IF NOT EXISTS ${quote(name)} ON ${quote(table)} (${columns.join()})`
 
 /** A column that comes later can't be unique. It can't be the key either: SQLite refuses that. */

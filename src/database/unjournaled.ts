@@ -1,5 +1,5 @@
 import type { Tx } from './operations'
-import type { TableRecord } from './schema'
+import type { RowValues } from './schema'
 import { runInTransaction } from './write-queue'
 
 /**
@@ -9,13 +9,13 @@ import { runInTransaction } from './write-queue'
  * All rows name the same columns. Answers how many were found. Inside a transaction it works with the operations of
  * that transaction.
  */
-export async function updateUnjournaled<Table extends string>(
+export async function updateRowsWithoutJournal<Table extends string>(
   table: Table,
-  rows: readonly (TableRecord<Table> & { id: number })[],
+  rows: readonly (RowValues<Table> & { id: number })[],
   tx?: Tx,
 ): Promise<number> {
   if (!rows[0]) return 0
-  if (!tx) return runInTransaction((own) => updateUnjournaled(table, rows, own))
+  if (!tx) return runInTransaction((own) => updateRowsWithoutJournal(table, rows, own))
   const columns = Object.keys(rows[0]).filter((column) => column !== 'id')
   return tx.runMany(
     `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`).join()} WHERE id = ?`,

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
 import { businessTables } from './business-tables'
-import { addModel, connect, editRow, findModel, initTable } from './connection'
-import { isUnsent } from './unsent'
+import { addModel, editRow, findModel, initTable, openDatabase } from './connection'
+import { buildUnsentCondition } from './unsent'
 
 it('keeps what the server has beside an edit, and knows that something waits whatever the status says', async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('familyFile')
   await addModel('familyFile', [
     { id: 1, uploadStatus: '已上传', data: 'as received' },
@@ -17,7 +17,9 @@ it('keeps what the server has beside an edit, and knows that something waits wha
   for (const data of ['edited', 'edited again']) {
     for (const id of [1, 2]) await editRow('familyFile', id, { data })
   }
-  expect(await findModel('familyFile', `${isUnsent(businessTables.familyFile)} ORDER BY id`)).toMatchObject([
+  expect(
+    await findModel('familyFile', `${buildUnsentCondition(businessTables.familyFile)} ORDER BY id`),
+  ).toMatchObject([
     { id: 1, uploadStatus: '已上传', data: 'edited again', serverData: 'as received' },
     { id: 2, data: 'edited again', serverData: null },
   ])

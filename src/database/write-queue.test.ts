@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { addModel, connect, sqlModel } from './connection'
+import { addModel, openDatabase, sqlModel } from './connection'
 import { runInTransaction, runQueuedSqliteWriteStatement } from './write-queue'
 
 const names = async () => (await sqlModel('SELECT name FROM visit ORDER BY id')).map(({ name }) => name)
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await runQueuedSqliteWriteStatement('CREATE TABLE visit (id INTEGER PRIMARY KEY, name TEXT NOT NULL)')
 })
 
@@ -104,7 +104,7 @@ it('ends a transaction whose beginning was carried out after its time had run ou
 it('leaves nothing of a transaction that was cut off', async () => {
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
-    await connect()
+    await openDatabase()
   })
   await expect(transaction).rejects.toThrow('no transaction')
   expect(await names()).toEqual([])

@@ -4,7 +4,7 @@
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
-import { execSql, type InTurn, operations, type Tx, type Values } from './operations'
+import { createDatabaseOperations, execSql, type Scheduler, type SqlParameters, type Tx } from './operations'
 import { waitForPreparation } from './readiness'
 
 const MAX_RETRY = 2
@@ -62,7 +62,7 @@ async function retryWhenLocked<T>(attempt: () => Promise<T>, retries: number, no
 }
 
 /** A write that isn't journaled; answers the number of changed rows. */
-export async function runQueuedSqliteWriteStatement(sql: string, values?: Values): Promise<number> {
+export async function runQueuedSqliteWriteStatement(sql: string, values?: SqlParameters): Promise<number> {
   try {
     return await retryWhenLocked(
       () => enqueueSqliteWriteTask(() => execSql(sql, values)),
@@ -118,12 +118,12 @@ async function isTransactionLost(): Promise<boolean> {
 }
 
 /** Only the preparation of the database calls it past the queue: everybody else waits for that. */
-export async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
+export async function runTransactionPastQueue<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   const watch = watchForStall()
   // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
   const steps = createQueue()
   let isOpen = true
-  const step: InTurn = async (work) => {
+  const step: Scheduler = async (work) => {
     if (!isOpen) throw new Error(OVER)
     return watch.during(() =>
       steps.enqueue(async () => {
@@ -143,7 +143,7 @@ export async function transact<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
   }
   try {
     await step(() => execSql('BEGIN IMMEDIATE'))
-    const result = await Promise.race([body(operations(step)), watch.stalled])
+    const result = await Promise.race([body(createDatabaseOperations(step)), watch.stalled])
     await end('COMMIT')
     return result
   } catch (error) {
@@ -164,7 +164,7 @@ export const runInTransaction = <T>(
   { retry = true }: { retry?: boolean } = {},
 ): Promise<T> =>
   retryWhenLocked(
-    () => enqueueSqliteWriteTask(() => transact(body)),
+    () => enqueueSqliteWriteTask(() => runTransactionPastQueue(body)),
     retry ? MAX_RETRY : 0,
     '事务遇锁，重试中',
   )

@@ -1,6 +1,6 @@
 /** The bound devices: one place for each kind, kept under "bindList". */
 import { onScopeDispose, type Ref, shallowRef } from 'vue'
-import { recordsOf } from '@/common/values'
+import { toRecords } from '@/common/values'
 import { type BluetoothPeripheral, platform } from '@/platform'
 import './events'
 import type { BindListRow, DeviceType } from './types'
@@ -45,11 +45,11 @@ function withNewerKinds(stored: readonly BindListRow[]): BindListRow[] {
 }
 
 export function readBindList(): BindListRow[] {
-  const stored = recordsOf<BindListRow>(platform.storage.get(KEY))
+  const stored = toRecords<BindListRow>(platform.storage.get(KEY))
   return stored.length ? withNewerKinds(stored) : defaultBindList()
 }
 
-export const findBoundRow = (devType: DeviceType): BindListRow | undefined =>
+export const findBoundDevice = (devType: DeviceType): BindListRow | undefined =>
   readBindList().find((row) => row.devType === devType && row.bleMac)
 
 /**

@@ -1,11 +1,11 @@
 /** Which devices are the doctor's: found in the browser's own window, bound, and let go. */
 import { platform } from '@/platform'
-import { findBoundRow, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
-import { ALL_SERVICES, kinds } from './kinds'
+import { findBoundDevice, getTypeTitle, readBindList, renameBoundDevice, setBoundDevice } from './bind-list'
+import { ALL_SERVICES, devicesByType } from './kinds'
 import { chooseDevice } from './link/scan'
 import type { ConnectableType, DeviceType, FoundDeviceRow } from './types'
 
-export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in kinds
+export const isConnectable = (devType: DeviceType): devType is ConnectableType => devType in devicesByType
 
 /** In the browser's window these look alike, and only their names tell them apart. */
 const ALIKE: readonly (readonly ConnectableType[])[] = [
@@ -18,8 +18,8 @@ function typeByName(devType: ConnectableType, name: string): ConnectableType {
   // The browser may not have heard it yet.
   if (!name.trim()) return devType
   const alike = ALIKE.find((types) => types.includes(devType)) ?? []
-  const ofBrand = alike.find((type) => kinds[type].brand?.test(name))
-  return ofBrand ?? alike.find((type) => !kinds[type].brand) ?? devType
+  const ofBrand = alike.find((type) => devicesByType[type].brand?.test(name))
+  return ofBrand ?? alike.find((type) => !devicesByType[type].brand) ?? devType
 }
 
 /**
@@ -32,7 +32,7 @@ export async function findDevice(
 ): Promise<FoundDeviceRow | undefined> {
   if ((await platform.bluetooth.state()) === 'off')
     throw new Error('您的蓝牙未开启，请先开启蓝牙后再搜索设备。')
-  const device = await chooseDevice({ ...(!all && kinds[devType].signs), use: ALL_SERVICES })
+  const device = await chooseDevice({ ...(!all && devicesByType[devType].signs), use: ALL_SERVICES })
   if (!device) return undefined
   const type = typeByName(devType, device.name)
   return { bleMac: device.id, devType: type, title: getTypeTitle(type), broadcastName: device.name.trim() }
@@ -40,7 +40,7 @@ export async function findDevice(
 
 /** Takes the place of the device that was bound before, and is connected at once. */
 export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): void {
-  const { driver, reconnect } = kinds[devType]
+  const { driver, reconnect } = devicesByType[devType]
   reconnect.stopForcedRetry()
   if (driver.getState().deviceId !== bleMac) driver.disconnect()
   setBoundDevice(devType, { id: bleMac, name: broadcastName })
@@ -48,13 +48,13 @@ export function bindDevice({ devType, bleMac, broadcastName }: FoundDeviceRow): 
 }
 
 export function disconnectDevice(devType: ConnectableType): void {
-  kinds[devType].driver.disconnect()
-  kinds[devType].reconnect.stopForcedRetry('未连接')
+  devicesByType[devType].driver.disconnect()
+  devicesByType[devType].reconnect.stopForcedRetry('未连接')
 }
 
 /** It may be a colleague's. Unless it has another place, the browser forgets it, or it would stand in for the next one. */
 export function unbindDevice(devType: DeviceType): void {
-  const id = findBoundRow(devType)?.bleMac
+  const id = findBoundDevice(devType)?.bleMac
   if (isConnectable(devType)) disconnectDevice(devType)
   setBoundDevice(devType)
   if (id && !readBindList().some(({ bleMac }) => bleMac === id)) void platform.bluetooth.forget(id)
@@ -62,9 +62,10 @@ export function unbindDevice(devType: DeviceType): void {
 
 /** Call it right in a tap: a device that the browser has forgotten must be chosen again. */
 export async function reconnectDevice(devType: ConnectableType): Promise<void> {
-  const bound = findBoundRow(devType)
+  const bound = findBoundDevice(devType)
   const chosen = await platform.bluetooth.chosen()
-  if (chosen.some(({ id }) => id === bound?.bleMac)) return kinds[devType].reconnect.onReconnectRequest()
+  if (chosen.some(({ id }) => id === bound?.bleMac))
+    return devicesByType[devType].reconnect.onReconnectRequest()
   const found = await findDevice(devType)
   if (!found) return
   found.broadcastName ||= bound?.name ?? ''

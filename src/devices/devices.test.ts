@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import type { ScriptedCentral, ScriptedDevice } from '@/platform/testing-bluetooth'
-import { STORED_RECORDS, uuid } from './gatt'
+import { RECORD_ACCESS_CONTROL_POINT, toFullUuid } from './gatt'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, DeviceType } from './types'
 
-const PRESSURE = uuid(0x2a35)
+const PRESSURE = toFullUuid(0x2a35)
 const monitorServices = {
-  [uuid(0x1810)]: {
+  [toFullUuid(0x1810)]: {
     [PRESSURE]: { notify: true },
-    [STORED_RECORDS.characteristic]: { write: true, notify: true },
+    [RECORD_ACCESS_CONTROL_POINT.characteristic]: { write: true, notify: true },
   },
-  [uuid(0x180f)]: { [uuid(0x2a19)]: { read: [88] } },
-  [uuid(0xfe60)]: {
+  [toFullUuid(0x180f)]: { [toFullUuid(0x2a19)]: { read: [88] } },
+  [toFullUuid(0xfe60)]: {
     '02feff01-6000-1000-8000-000000000000': { write: true },
     '02feff02-6000-1000-8000-000000000000': { notify: true },
   },
@@ -30,7 +30,7 @@ async function open() {
     { platform },
     bindings,
     bindList,
-    { kinds },
+    { devicesByType: kinds },
     { useLungTests, useReadings },
     { stackedPageKey },
     { startDevices },
@@ -126,7 +126,7 @@ it('prefers the bound device to another of its brand, and takes that one when it
   second.switchOff()
   await pass(20)
   expect(app.kinds['YUWELL-BPM'].driver.getState()).toMatchObject({ deviceId: 'a', subscribed: true })
-  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
+  expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({ bleMac: 'a', title: '鱼跃血压计' })
 })
 
 it('takes no device in place of the bound one that the doctor has let go', async () => {
@@ -141,7 +141,7 @@ it('takes no device in place of the bound one that the doctor has let go', async
   own.switchOff()
   await pass(60)
   expect(central.connects.filter((id) => id === 'a')).toHaveLength(1)
-  expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('b')
+  expect(app.findBoundDevice('YUWELL-BPM')?.bleMac).toBe('b')
 })
 
 it('gives a device that was found its place, and lets the one before go', async () => {
@@ -189,7 +189,7 @@ const [STREAM, STREAM_REQUESTS, STREAM_VALUES] = [1, 2, 3].map(
 it.each([
   [
     'Bioland-BPM',
-    { [uuid(0x1810)]: { [PRESSURE]: notify } },
+    { [toFullUuid(0x1810)]: { [PRESSURE]: notify } },
     PRESSURE,
     MEASUREMENT,
     { highPressure: 132 },
@@ -197,13 +197,20 @@ it.each([
   ],
   [
     'Bioland-IT',
-    { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } },
-    uuid(0x2a1c),
+    { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } },
+    toFullUuid(0x2a1c),
     [0, 109, 1, 0, 255],
     { value: 36.5 },
     [],
   ],
-  ['SH', { [uuid(0x181d)]: { [uuid(0x2a9d)]: notify } }, uuid(0x2a9d), [0, 16, 54], { weight: 69.2 }, []],
+  [
+    'SH',
+    { [toFullUuid(0x181d)]: { [toFullUuid(0x2a9d)]: notify } },
+    toFullUuid(0x2a9d),
+    [0, 16, 54],
+    { weight: 69.2 },
+    [],
+  ],
   [
     'PULSE-OXIMETER',
     { [STREAM!]: { [STREAM_REQUESTS!]: write, [STREAM_VALUES!]: notify } },
@@ -227,8 +234,8 @@ it.each([
 )
 
 it('drops no value of a thermometer whose clock was never set, also when the next resident has the same', async () => {
-  const device = central.add('d', 'device', { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } })
-  const tell = () => device.send(uuid(0x2a1c), [2, 109, 1, 0, 255, 0xd0, 0x07, 1, 1, 0, 0, 0])
+  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } })
+  const tell = () => device.send(toFullUuid(0x2a1c), [2, 109, 1, 0, 255, 0xd0, 0x07, 1, 1, 0, 0, 0])
   bind('Bioland-IT', device)
   app.startDevices()
   const closePage = await app.openPage(['Bioland-IT'])
@@ -242,9 +249,9 @@ it('drops no value of a thermometer whose clock was never set, also when the nex
 })
 
 it('leaves to the doctor what may be the next resident’s equal value, where the clock tells no seconds', async () => {
-  const device = central.add('d', 'device', { [uuid(0x1809)]: { [uuid(0x2a1c)]: notify } })
+  const device = central.add('d', 'device', { [toFullUuid(0x1809)]: { [toFullUuid(0x2a1c)]: notify } })
   const tell = (value: number, minute: number) =>
-    device.send(uuid(0x2a1c), [2, value, 1, 0, 255, 0xea, 0x07, 5, 1, 9, minute, 0])
+    device.send(toFullUuid(0x2a1c), [2, value, 1, 0, 255, 0xea, 0x07, 5, 1, 9, minute, 0])
   bind('Bioland-IT', device)
   app.startDevices()
   const closePage = await app.openPage(['Bioland-IT'])
@@ -266,9 +273,12 @@ it('leaves to the doctor what may be the next resident’s equal value, where th
 })
 
 it('asks a glucose meter that stays connected, and takes what it measures meanwhile', async () => {
-  const GLUCOSE = uuid(0x2a18)
-  const services = { [GLUCOSE]: notify, [STORED_RECORDS.characteristic]: { ...notify, ...write } }
-  const meter = central.add('d', 'meter', { [uuid(0x1808)]: services })
+  const GLUCOSE = toFullUuid(0x2a18)
+  const services = {
+    [GLUCOSE]: notify,
+    [RECORD_ACCESS_CONTROL_POINT.characteristic]: { ...notify, ...write },
+  }
+  const meter = central.add('d', 'meter', { [toFullUuid(0x1808)]: services })
   /** Its clock is half an hour slow. */
   const tell = (number: number, minute: number, value: number) =>
     meter.send(GLUCOSE, [2, number, 0, 0xea, 0x07, 5, 1, 8, minute, 5, value, 0xb0, 0x11])
@@ -283,12 +293,14 @@ it('asks a glucose meter that stays connected, and takes what it measures meanwh
   await pass(10)
   tell(8, 30, 100)
   expect([app.doubtful.length, app.readings]).toMatchObject([1, [{ value: 5.6 }]])
-  expect(meter.written.map(({ bytes }) => bytes)).toEqual(Array(3).fill(STORED_RECORDS.last))
+  expect(meter.written.map(({ bytes }) => bytes)).toEqual(Array(3).fill(RECORD_ACCESS_CONTROL_POINT.last))
 })
 
 it('answers the spirometer, puts its lines together and knows a new test', async () => {
-  const [values, answers] = [uuid(0xfff4), uuid(0xfff3)]
-  const device = central.add('d', 'A123456789', { [uuid(0xfff0)]: { [values]: notify, [answers]: write } })
+  const [values, answers] = [toFullUuid(0xfff4), toFullUuid(0xfff3)]
+  const device = central.add('d', 'A123456789', {
+    [toFullUuid(0xfff0)]: { [values]: notify, [answers]: write },
+  })
   const { copd } = await import('./spirometer/driver')
   const heard: CopdLungFunctionRecord[] = []
   app.platform.events.on('copdRecord', (record) => heard.push(record))
@@ -327,7 +339,7 @@ it('answers the spirometer, puts its lines together and knows a new test', async
 
 it('tells how a measurement is going that was started from here', async () => {
   const { bp } = await import('./blood-pressure/driver')
-  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   await expect(bp.startMeasure()).rejects.toThrow('设备未连接')
   void bp.connect(monitor.id)
   await pass(5)
@@ -393,7 +405,7 @@ it('leaves to the doctor what may have been measured before the page was opened'
 
 /** The monitor tells that its cuff is being filled. */
 async function beginMeasurement(): Promise<void> {
-  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   bind('YUWELL-BPM', monitor)
   app.startDevices()
   await app.openPage(['YUWELL-BPM'])
@@ -412,7 +424,7 @@ it('asks a monitor that was gone while it measured for the result, once it must 
   await pass(30)
   expect(monitor.written).toEqual([])
   await pass(12)
-  expect(monitor.written).toMatchObject([{ bytes: STORED_RECORDS.last }])
+  expect(monitor.written).toMatchObject([{ bytes: RECORD_ACCESS_CONTROL_POINT.last }])
   monitor.send(PRESSURE, STORED)
   expect(app.doubtful).toMatchObject([{ highPressure: 132 }])
   await leave()
@@ -443,7 +455,7 @@ it.each([
   ['another resident', '510100195001011234', 1],
   ['the same resident', '51010019500101123x', 2],
 ])('knows on a page for %s whether a measurement was begun with them', async (_, certNumId, taken) => {
-  const notices = Object.keys(monitorServices[uuid(0xfe60)]!)[1]!
+  const notices = Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!
   bind('YUWELL-BPM', monitor)
   app.startDevices()
   const closePage = await app.openPage(['YUWELL-BPM'], '51010019500101123X')
@@ -492,13 +504,13 @@ it('takes what was begun between two pages for the second, and leaves to the doc
 })
 
 it('takes from an oximeter nothing of the finger before, and nothing that it had stored', async () => {
-  const spotCheck = uuid(0x2a5e)
-  const services = { [uuid(0x1822)]: { [spotCheck]: notify, [uuid(0x2a5f)]: notify } }
+  const spotCheck = toFullUuid(0x2a5e)
+  const services = { [toFullUuid(0x1822)]: { [spotCheck]: notify, [toFullUuid(0x2a5f)]: notify } }
   const oximeter = central.add('o', 'PC-60F', services)
   bind('PULSE-OXIMETER', oximeter)
   const report = async (oxygen: number, seconds: number) => {
     for (let second = 0; second < seconds; second++) {
-      oximeter.send(uuid(0x2a5f), [0, oxygen, 0, 72, 0])
+      oximeter.send(toFullUuid(0x2a5f), [0, oxygen, 0, 72, 0])
       await pass(1)
     }
   }
@@ -524,7 +536,7 @@ it('takes from an oximeter nothing of the finger before, and nothing that it had
 })
 
 it('leaves to the doctor whose finger was in the oximeter when the link came up', async () => {
-  const services = { [uuid(0x1822)]: { [uuid(0x2a5f)]: notify } }
+  const services = { [toFullUuid(0x1822)]: { [toFullUuid(0x2a5f)]: notify } }
   const oximeter = central.add('o', 'PC-60F', services)
   bind('PULSE-OXIMETER', oximeter)
   const closePage = await app.openPage(['PULSE-OXIMETER'], 'A')
@@ -534,7 +546,7 @@ it('leaves to the doctor whose finger was in the oximeter when the link came up'
   app.startDevices()
   for (let second = 0; second < 10; second++) {
     await pass(1)
-    oximeter.send(uuid(0x2a5f), [0, 98, 0, 72, 0])
+    oximeter.send(toFullUuid(0x2a5f), [0, 98, 0, 72, 0])
   }
   expect(app.readings).toEqual([])
   expect(app.doubtful).not.toEqual([])
@@ -572,10 +584,13 @@ it('waits for a device that answers late, and asks then for what it measured mea
   expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'connecting', text: '已连接，准备中…' })
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
-  expect(monitor.written.map(({ bytes }) => bytes)).toEqual([[...STORED_RECORDS.last], [1, 1, 0]])
+  expect(monitor.written.map(({ bytes }) => bytes)).toEqual([
+    [...RECORD_ACCESS_CONTROL_POINT.last],
+    [1, 1, 0],
+  ])
 })
 
-const startByKey = () => monitor.send(Object.keys(monitorServices[uuid(0xfe60)]!)[1]!, [5])
+const startByKey = () => monitor.send(Object.keys(monitorServices[toFullUuid(0xfe60)]!)[1]!, [5])
 const leaveAndReturn = () => {
   monitor.switchOff()
   monitor.isOn = true
@@ -670,14 +685,18 @@ it.each(['YE666', ''])('keeps the place of a device that the browser has forgott
   expect(app.ui('YUWELL-BPM')).toMatchObject({ state: 'disconnected', text: '请点“重连”，再选择一次设备' })
   central.choice = new Error('蓝牙权限未授予，请在设置中开启')
   await expect(app.reconnectDevice('YUWELL-BPM')).rejects.toThrow('蓝牙权限未授予')
-  expect(app.findBoundRow('YUWELL-BPM')?.bleMac).toBe('a')
+  expect(app.findBoundDevice('YUWELL-BPM')?.bleMac).toBe('a')
   app.renameBoundDevice('YUWELL-BPM', '二组血压计')
   // Chosen anew, it has another identifier.
   central.choice = central.add('a2', name, monitorServices)
   await app.reconnectDevice('YUWELL-BPM')
   await pass(10)
   expect(app.ui('YUWELL-BPM').state).toBe('connected')
-  expect(app.findBoundRow('YUWELL-BPM')).toMatchObject({ bleMac: 'a2', name: 'YE666', title: '二组血压计' })
+  expect(app.findBoundDevice('YUWELL-BPM')).toMatchObject({
+    bleMac: 'a2',
+    name: 'YE666',
+    title: '二组血压计',
+  })
 })
 
 it('searches three minutes without a pause for a doctor who wants the device', async () => {
@@ -709,7 +728,7 @@ it.each([true, false])('stops when the doctor says so (hearing: %s)', async (can
 })
 
 it('says that a bound device measures something else, and leaves it alone', async () => {
-  const spirometer = central.add('s', 'B123456789', { [uuid(0xfff0)]: {} })
+  const spirometer = central.add('s', 'B123456789', { [toFullUuid(0xfff0)]: {} })
   bind('YUWELL-BPM', spirometer)
   app.startDevices()
   await pass(600)

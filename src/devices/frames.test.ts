@@ -1,9 +1,9 @@
 import { describe, expect, it, vi } from 'vitest'
-import { readNotice, readPressure, toPressureValues } from './blood-pressure/frames'
+import { parseMonitorNotice, parsePressureFrame, toPressureValues } from './blood-pressure/frames'
 import { readFloat, readShortFloat } from './gatt'
-import { createFrameReader, readStandardRecord, readValues } from './oximeter/frames'
-import { answerTo, readRecord } from './spirometer/frames'
-import { readGlucose, readTemperature, readWeight } from './standard/frames'
+import { createFrameReader, parseOximeterValues, parseStandardRecord } from './oximeter/frames'
+import { buildReplyTo, parseSpirometerFrame } from './spirometer/frames'
+import { parseGlucose, parseTemperature, parseWeight } from './standard/frames'
 
 const bytes = (hex: string) => Uint8Array.from(hex.split(' ').map((byte) => Number.parseInt(byte, 16)))
 const letters = (text: string) => new TextEncoder().encode(text)
@@ -41,24 +41,24 @@ describe('a blood-pressure monitor', () => {
     ],
     ['cut off in its time', '06 78 00 50 00 5d 00 e8 07', { systolic: 120, clock: 0, pulse: undefined }],
   ])('measures %s', (_, hex, values) => {
-    expect(readPressure(bytes(hex))).toMatchObject(values)
+    expect(parsePressureFrame(bytes(hex))).toMatchObject(values)
   })
 
   it.each([
     ['2045 mmHg', '00 fd 07 50 00 5d 00'],
     ['pressures the wrong way round', '00 50 00 78 00 5d 00'],
   ])('has no result when it reports %s', (_, hex) => {
-    expect(toPressureValues(readPressure(bytes(hex))!)).toBeUndefined()
+    expect(toPressureValues(parsePressureFrame(bytes(hex))!)).toBeUndefined()
   })
 
   it('says why it failed', () => {
-    expect(readNotice(bytes('01 00 00 05'))).toEqual({
+    expect(parseMonitorNotice(bytes('01 00 00 05'))).toEqual({
       message: '测量异常：袖带绑法不对或漏气',
       fix: '重新佩戴或更换袖带后重测',
       tag: 'error-5',
     })
-    expect(readNotice(bytes('01'))).toMatchObject({ message: '测量异常', tag: '' })
-    expect(readNotice(bytes('05'))).toBe('started')
+    expect(parseMonitorNotice(bytes('01'))).toMatchObject({ message: '测量异常', tag: '' })
+    expect(parseMonitorNotice(bytes('05'))).toBe('started')
   })
 })
 
@@ -70,7 +70,7 @@ describe('an oximeter', () => {
     ['after others', ['12 34 aa 55 01 00 aa 55 01 06 01 62 48 00 0d 00']],
   ])('sends a frame %s', (_, pieces) => {
     const read = createFrameReader()
-    const readings = pieces.flatMap((piece) => read(bytes(piece))).map(readValues)
+    const readings = pieces.flatMap((piece) => read(bytes(piece))).map(parseOximeterValues)
     expect(readings).toEqual([{ spo2: 98, pr: 72, pi: 1.3 }])
   })
 
@@ -81,7 +81,7 @@ describe('an oximeter', () => {
     ['01 61 4b', { spo2: 97, pr: 75, pi: null }],
     ['01 61 ff ff', { spo2: 97, pr: null, pi: null }],
   ])('has the reading that %s stands for', (hex, reading) => {
-    expect(readValues(bytes(hex))).toEqual(reading)
+    expect(parseOximeterValues(bytes(hex))).toEqual(reading)
   })
 
   it.each([
@@ -89,7 +89,7 @@ describe('an oximeter', () => {
     ['00 ff 07 ff 07', undefined],
     ['00 d4 f3', { spo2: 98, pr: null, pi: null }],
   ])('sends the standard record %s', (hex, reading) => {
-    expect(readStandardRecord(bytes(hex))).toEqual(reading)
+    expect(parseStandardRecord(bytes(hex))).toEqual(reading)
   })
 })
 
@@ -99,7 +99,7 @@ describe('a spirometer', () => {
 
   it('sends a test of the lungs', () => {
     const line = test({ 2: '412', 3: '3.02', 4: '3.00', 10: '75', 14: '365', 16: '88', 17: '72', 18: '97' })
-    expect(readRecord(line)).toMatchObject({
+    expect(parseSpirometerFrame(line)).toMatchObject({
       protocol: 'db_ax_fvc',
       pef: 412,
       fev1: 3.02,
@@ -118,67 +118,72 @@ describe('a spirometer', () => {
     ['75', 0.75],
     ['0.8', 0.8],
   ])('tells the ratio %s itself when it has no volume', (own, ratio) => {
-    expect(readRecord(test({ 3: '2', 4: '0', 10: own }))?.fev1Fvc).toBe(ratio)
+    expect(parseSpirometerFrame(test({ 3: '2', 4: '0', 10: own }))?.fev1Fvc).toBe(ratio)
   })
 
   it.each([
     ['00 48 62 10 01 6d', { heartRate: 72, spO2: 98, respiratoryFrequency: 16, temperature: 36.5 }],
     ['00 00 00 48 45 10 01 6d', { heartRate: 72, spO2: null, respiratoryFrequency: 16 }],
   ])('sends the vital signs %s', (hex, signs) => {
-    expect(readRecord(bytes(hex))).toMatchObject(signs)
+    expect(parseSpirometerFrame(bytes(hex))).toMatchObject(signs)
   })
 
   it('has no result that no lungs can have', () => {
     const line = test({ 3: '302', 4: '-3', 14: '36.5', 17: '999' })
-    expect(readRecord(line)).toMatchObject({ fev1: null, fvc: null, temperature: null, heartRate: null })
+    expect(parseSpirometerFrame(line)).toMatchObject({
+      fev1: null,
+      fvc: null,
+      temperature: null,
+      heartRate: null,
+    })
   })
 
   it('measures nothing with the rest of a line', () => {
-    expect(readRecord(letters('0,12,97,,75,da\r\n'))).toBeUndefined()
+    expect(parseSpirometerFrame(letters('0,12,97,,75,da\r\n'))).toBeUndefined()
   })
 
   it('is answered when it introduces itself', () => {
     vi.useFakeTimers({ now: new Date(2026, 4, 1, 8, 30) })
-    const answer = answerTo(letters('#db_sk_b1_ip,1,da\r\n'), 'A123456789')
+    const answer = buildReplyTo(letters('#db_sk_b1_ip,1,da\r\n'), 'A123456789')
     vi.useRealTimers()
     expect(String.fromCharCode(...answer!)).toBe(
       '#db_sk_b1_ip,0b1,A123456789,B8.01,1,20,1,234,1.23,1.24,0.01,-0.01,0.01,0,25,175,70,0,2026-05-01 08:30:00,0,da',
     )
-    expect(answerTo(letters('#db_ax_fvc,1,da'), 'A')).toBeUndefined()
+    expect(buildReplyTo(letters('#db_ax_fvc,1,da'), 'A')).toBeUndefined()
   })
 })
 
 const MAY_FIRST = new Date(2026, 4, 1, 8, 30).getTime()
 
 it.each([
-  ['a thermometer', readTemperature, '00 6d 01 00 ff', { values: { value: 36.5 } }],
-  ['one in Fahrenheit', readTemperature, '01 da 03 00 ff', { values: { value: 37 } }],
-  ['one that lies in hot water', readTemperature, '00 84 03 00 ff', undefined],
-  ['one that failed', readTemperature, '00 ff ff 7f 00', undefined],
-  ['a scale', readWeight, '02 10 36 ea 07 05 01 08 1e 00', { clock: MAY_FIRST, values: { weight: 69.2 } }],
+  ['a thermometer', parseTemperature, '00 6d 01 00 ff', { values: { value: 36.5 } }],
+  ['one in Fahrenheit', parseTemperature, '01 da 03 00 ff', { values: { value: 37 } }],
+  ['one that lies in hot water', parseTemperature, '00 84 03 00 ff', undefined],
+  ['one that failed', parseTemperature, '00 ff ff 7f 00', undefined],
+  ['a scale', parseWeight, '02 10 36 ea 07 05 01 08 1e 00', { clock: MAY_FIRST, values: { weight: 69.2 } }],
   [
     'one that measures the height',
-    readWeight,
+    parseWeight,
     '08 10 36 e6 00 90 06',
     { values: { weight: 69.2, high: 168 } },
   ],
-  ['one that failed', readWeight, '00 ff ff', undefined],
-  ['one on which somebody else stands, too', readWeight, '00 fe ff', undefined],
+  ['one that failed', parseWeight, '00 ff ff', undefined],
+  ['one on which somebody else stands, too', parseWeight, '00 fe ff', undefined],
   [
     'a glucose meter',
-    readGlucose,
+    parseGlucose,
     '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 11',
     { clock: MAY_FIRST, values: { value: 5.6 } },
   ],
-  ['one that says 800', readGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
+  ['one that says 800', parseGlucose, '06 01 00 ea 07 05 01 08 1e 00 50 f0 11', undefined],
   [
     'one that is cut off before it says what was measured',
-    readGlucose,
+    parseGlucose,
     '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0',
     undefined,
   ],
-  ['one with a control solution', readGlucose, '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 1a', undefined],
-  ['one whose strip was wrong', readGlucose, '0a 01 00 ea 07 05 01 08 1e 00 64 b0 11 10 00', undefined],
+  ['one with a control solution', parseGlucose, '03 01 00 ea 07 05 01 08 1e 00 00 00 64 b0 1a', undefined],
+  ['one whose strip was wrong', parseGlucose, '0a 01 00 ea 07 05 01 08 1e 00 64 b0 11 10 00', undefined],
 ])('reads %s', (_, read, hex, measured) => {
   if (measured) expect(read(bytes(hex))).toMatchObject(measured)
   else expect(read(bytes(hex))).toBeUndefined()

@@ -2,7 +2,7 @@
 import type { GattCharacteristic, GattService } from '@/platform'
 
 /** The standards give short numbers to their services and characteristics. */
-export const uuid = (short: number): string =>
+export const toFullUuid = (short: number): string =>
   `0000${short.toString(16).padStart(4, '0')}-0000-1000-8000-00805f9b34fb`
 
 export const findCharacteristic = (
@@ -20,11 +20,11 @@ export function readUint16(bytes: Uint8Array, at: number): number | undefined {
 }
 
 /** Nothing for what no person can have: a device that is disturbed says so in many ways. */
-export const possible = (value: number | null | undefined, lowest: number, highest: number) =>
+export const keepInRange = (value: number | null | undefined, lowest: number, highest: number) =>
   typeof value === 'number' && value >= lowest && value <= highest ? value : undefined
 
 /** Beats a minute. */
-export const possiblePulse = (value: number | null | undefined) => possible(value, 20, 250)
+export const keepPossiblePulse = (value: number | null | undefined) => keepInRange(value, 20, 250)
 
 const scaled = (mantissa: number, exponent: number) =>
   exponent < 0 ? mantissa / 10 ** -exponent : mantissa * 10 ** exponent
@@ -54,7 +54,7 @@ export function readFloat(bytes: Uint8Array, at: number): number | undefined {
  * Seven bytes on the device's own clock, in ms. 0 when it was never set or the frame ends early: such a device may have
  * stored as much as any other, so that it isn't one without a clock.
  */
-export function readTime(bytes: Uint8Array, at: number): number {
+export function readDateTime(bytes: Uint8Array, at: number): number {
   const year = readUint16(bytes, at)
   const [month, day, hours, minutes, seconds] = bytes.slice(at + 2, at + 7)
   if (!year || !month || !day || seconds === undefined) return 0
@@ -64,9 +64,13 @@ export function readTime(bytes: Uint8Array, at: number): number {
 }
 
 /** Asks a device for what it has stored; the answers come like new measurements. */
-export const STORED_RECORDS = { characteristic: uuid(0x2a52), all: [1, 1], last: [1, 6] } as const
+export const RECORD_ACCESS_CONTROL_POINT = {
+  characteristic: toFullUuid(0x2a52),
+  all: [1, 1],
+  last: [1, 6],
+} as const
 
-const BATTERY = { service: uuid(0x180f), level: uuid(0x2a19) } as const
+const BATTERY = { service: toFullUuid(0x180f), level: toFullUuid(0x2a19) } as const
 
 export const BATTERY_SERVICE = BATTERY.service
 

@@ -1,18 +1,18 @@
 /** Every kind of device that can be connected: what speaks to it, how it is recognised and how it is looked for. */
 import type { BluetoothRequest } from '@/platform'
-import { bp, MONITOR_CHANNEL, PRESSURE } from './blood-pressure/driver'
+import { BLOOD_PRESSURE_UUIDS, bp, MONITOR_CHANNEL_UUIDS } from './blood-pressure/driver'
 import { BATTERY_SERVICE } from './gatt'
 import type { ManagedDriver } from './link/driver'
 import { createReconnect, type Reconnect, type ReconnectPolicy } from './link/reconnect'
 import { OXIMETER_SERVICES, oxi } from './oximeter/driver'
 import { copd, SPIROMETER_SERVICE } from './spirometer/driver'
 import {
-  GLUCOSE_METER,
+  GLUCOSE_METER_UUIDS,
   glucoseMeter,
   pressureMonitor,
-  SCALE,
+  SCALE_UUIDS,
   scale,
-  THERMOMETER,
+  THERMOMETER_UUIDS,
   thermometer,
 } from './standard/drivers'
 import type { ConnectableType } from './types'
@@ -43,7 +43,7 @@ const kind = (driver: ManagedDriver, policy: ReconnectPolicy, signs: Kind['signs
   signs,
 })
 
-export const kinds: Readonly<Record<ConnectableType, Kind>> = {
+export const devicesByType: Readonly<Record<ConnectableType, Kind>> = {
   'PULSE-OXIMETER': kind(
     oxi,
     { brand: OXIMETER_BRAND, pageScan: 20_000, pageMisses: 90 },
@@ -53,17 +53,17 @@ export const kinds: Readonly<Record<ConnectableType, Kind>> = {
     },
   ),
   'Bioland-BPM': kind(pressureMonitor, BRIEF, {
-    services: [PRESSURE.service],
+    services: [BLOOD_PRESSURE_UUIDS.service],
     names: ['Bioland', '血压', 'BP'],
   }),
   'YUWELL-BPM': kind(
     bp,
     { brand: MONITOR_BRAND, pageScan: 8_000, pageMisses: 3 },
-    { services: [PRESSURE.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
+    { services: [BLOOD_PRESSURE_UUIDS.service], names: ['鱼跃', 'YE666', 'YUWELL', 'Yuwell'] },
   ),
-  SH: kind(scale, BRIEF, { services: [SCALE.service] }),
-  'Bioland-BGM': kind(glucoseMeter, BRIEF, { services: [GLUCOSE_METER.service] }),
-  'Bioland-IT': kind(thermometer, BRIEF, { services: [THERMOMETER.service] }),
+  SH: kind(scale, BRIEF, { services: [SCALE_UUIDS.service] }),
+  'Bioland-BGM': kind(glucoseMeter, BRIEF, { services: [GLUCOSE_METER_UUIDS.service] }),
+  'Bioland-IT': kind(thermometer, BRIEF, { services: [THERMOMETER_UUIDS.service] }),
   'COPD-RESP': kind(
     copd,
     { brand: SPIROMETER_BRAND, pageScan: 12_000, pageMisses: 60, onDemand: true },
@@ -77,8 +77,8 @@ export const kinds: Readonly<Record<ConnectableType, Kind>> = {
 /** A browser shows only those services of a device that were named when it was chosen. */
 export const ALL_SERVICES: readonly string[] = [
   ...new Set([
-    ...Object.values(kinds).flatMap(({ signs }) => signs.services ?? []),
-    MONITOR_CHANNEL.service,
+    ...Object.values(devicesByType).flatMap(({ signs }) => signs.services ?? []),
+    MONITOR_CHANNEL_UUIDS.service,
     BATTERY_SERVICE,
   ]),
 ]

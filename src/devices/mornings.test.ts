@@ -3,10 +3,10 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { stackedPageKey } from '@/navigation/page'
 import { installTestPlatform } from '@/platform/testing'
-import { chance } from '../../sample/data/chance'
-import { MONITOR_CHANNEL } from './blood-pressure/driver'
-import { STORED_RECORDS, uuid } from './gatt'
-import { kinds } from './kinds'
+import { createRandom } from '../../sample/data/chance'
+import { MONITOR_CHANNEL_UUIDS } from './blood-pressure/driver'
+import { RECORD_ACCESS_CONTROL_POINT, toFullUuid } from './gatt'
+import { devicesByType } from './kinds'
 import type { ReadingType } from './types'
 import { useReadings } from './use-readings'
 
@@ -28,8 +28,8 @@ const clockBytes = (time: number) => {
 }
 
 const monitor = {
-  service: uuid(0x1810),
-  characteristic: uuid(0x2a35),
+  service: toFullUuid(0x1810),
+  characteristic: toFullUuid(0x2a35),
   takes: [20, 48],
   frame: (value: number, time: number[]) =>
     [time.length ? 6 : 4, 130 + value, 0, 80, 0, 100, 0].concat(time, 70, 0),
@@ -44,15 +44,15 @@ const DEVICES = [
   { devType: 'YUWELL-BPM', ...monitor },
   {
     devType: 'Bioland-IT',
-    service: uuid(0x1809),
-    characteristic: uuid(0x2a1c),
+    service: toFullUuid(0x1809),
+    characteristic: toFullUuid(0x2a1c),
     takes: [5, 8],
     frame: (value: number, time: number[]) => [time.length ? 2 : 0, 109 + low(value), 1, 0, 255, ...time],
   },
   {
     devType: 'Bioland-BGM',
-    service: uuid(0x1808),
-    characteristic: uuid(0x2a18),
+    service: toFullUuid(0x1808),
+    characteristic: toFullUuid(0x2a18),
     takes: [5, 8],
     frame: (value: number, time: number[], number: number) => [
       2,
@@ -78,19 +78,19 @@ const { central, navigation } = installTestPlatform()
 /** What is being told at this moment, and by whom it was measured. */
 let told: Measurement | undefined
 
-function createDevice(id: string, traits: Traits, { int, pick, happens }: ReturnType<typeof chance>) {
+function createDevice(id: string, traits: Traits, { int, pick, happens }: ReturnType<typeof createRandom>) {
   const isNumbered = traits.devType === 'Bioland-BGM'
   const isAsked = isNumbered || traits.devType === 'YUWELL-BPM'
   const device = central.add(id, id, {
     [traits.service]: {
       [traits.characteristic]: { notify: true },
-      ...(isAsked && { [STORED_RECORDS.characteristic]: { notify: true, write: true } }),
+      ...(isAsked && { [RECORD_ACCESS_CONTROL_POINT.characteristic]: { notify: true, write: true } }),
     },
     ...(traits.devType === 'YUWELL-BPM' && {
-      [MONITOR_CHANNEL.service]: { [MONITOR_CHANNEL.notices]: { notify: true } },
+      [MONITOR_CHANNEL_UUIDS.service]: { [MONITOR_CHANNEL_UUIDS.notices]: { notify: true } },
     }),
   })
-  const { driver } = kinds[traits.devType]
+  const { driver } = devicesByType[traits.devType]
   const kind = pick(['right', 'wrong', 'still', 'none'])
   const isClockless = kind === 'none' && !isNumbered
   const error = kind === 'wrong' ? pick([-1, 1]) * int(20, 10 ** int(2, 5)) * SECOND : int(-2, 2) * SECOND
@@ -152,7 +152,7 @@ function createDevice(id: string, traits: Traits, { int, pick, happens }: Return
       const [least, most] = traits.takes
       const seconds = int(least, most)
       freeAt = Date.now() + seconds * SECOND
-      const begin = () => device.send(MONITOR_CHANNEL.notices, [5])
+      const begin = () => device.send(MONITOR_CHANNEL_UUIDS.notices, [5])
       begin()
       if (happens(0.1)) setTimeout(begin, int(0, seconds) * SECOND)
       setTimeout(() => {
@@ -197,7 +197,7 @@ it(`gives nobody the value of another person or day, in ${MORNINGS} mornings`, a
   const wrong: string[] = []
   let taken = 0
   for (let week = 0; week * DAYS < MORNINGS; week++) {
-    const random = chance(`week ${week}`)
+    const random = createRandom(`week ${week}`)
     const { int, pick, happens } = random
     vi.useFakeTimers({ now: new Date(2026, 0, 7 * week, 8) })
     const devices = DEVICES.map((traits) => createDevice(`${week} ${traits.devType}`, traits, random))

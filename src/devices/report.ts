@@ -2,14 +2,14 @@
 import { platform } from '@/platform'
 import type { Session } from './link/driver'
 import './events'
-import type { Times } from './times'
+import type { MeasurementTimes } from './times'
 import type { DeviceReading, MeasuredValues, ReadingType } from './types'
 
-export function report<Type extends ReadingType>(
+export function emitReading<Type extends ReadingType>(
   devType: Type,
   { deviceId, name }: Session,
   values: MeasuredValues[Type],
-  times: Times,
+  times: MeasurementTimes,
 ): void {
   const data = { devType, deviceId, name, ...times, ...values }
   platform.events.emit('getBleValue', { data: data as DeviceReading })

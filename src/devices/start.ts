@@ -1,16 +1,16 @@
 /** Bound devices are looked for from the start of the application, whatever page is open. */
 import { platform } from '@/platform'
-import { findBoundRow } from './bind-list'
-import { kinds } from './kinds'
+import { findBoundDevice } from './bind-list'
+import { devicesByType } from './kinds'
 import type { ConnectableType } from './types'
 // It has to know when the application was opened, long before the first page that takes readings.
 import './use-readings'
 
-const entries = Object.entries(kinds) as [ConnectableType, (typeof kinds)[ConnectableType]][]
+const entries = Object.entries(devicesByType) as [ConnectableType, (typeof devicesByType)[ConnectableType]][]
 
 function tellWhatIsBound(): void {
   for (const [devType, { driver }] of entries)
-    driver.connection.update({ bound: Boolean(findBoundRow(devType)) })
+    driver.connection.update({ bound: Boolean(findBoundDevice(devType)) })
 }
 
 /** For when the application comes to the front. */

@@ -3,7 +3,7 @@
  * arrives in the same way as what it measures now, and many devices' clocks are wrong or were never set. So a clock
  * counts only once the device has shown how far it is out, and what remains uncertain is left to the doctor.
  */
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, toRecords } from '@/common/values'
 import { platform } from '@/platform'
 
 const CLOCKS = 'deviceClocks'
@@ -30,7 +30,7 @@ const MAX_DEVICES = 30
 const MAX_TOLD = 300
 
 /** Remembers what a device tells, also beyond the next start. Answers whether it was told before. */
-export function wasTold(message: string): boolean {
+export function saveAndDetectRepeat(message: string): boolean {
   const stored = platform.storage.get(TOLD)
   const told = Array.isArray(stored) ? stored : []
   const others = told.filter((other) => other !== message)
@@ -49,7 +49,7 @@ interface Evidence {
 
 function readEvidence(deviceId: string): Evidence[] {
   const stored = platform.storage.get(CLOCKS)
-  return isRecord(stored) ? recordsOf<Evidence>(stored[deviceId]) : []
+  return isRecord(stored) ? toRecords<Evidence>(stored[deviceId]) : []
 }
 
 function keepEvidence(deviceId: string, evidence: readonly Evidence[]): void {
@@ -71,7 +71,7 @@ function findError(evidence: readonly Evidence[], uncertainty: number): number |
   return shown >= ENOUGH ? error : undefined
 }
 
-export interface Circumstances {
+export interface ReadingContext {
   /** The bytes that it arrived as. */
   message: Uint8Array
   /** When it was measured by the device's own clock, in ms. */
@@ -86,7 +86,7 @@ export interface Circumstances {
   isNumbered?: boolean
 }
 
-export interface Times {
+export interface MeasurementTimes {
   /** In ms; 0 when nobody knows. Without a start it is only what the device says. */
   measuredAt: number
   /** It surely began no earlier; 0 when that is uncertain. */
@@ -104,10 +104,10 @@ function hear(what: string): number {
 }
 
 /** Nothing for what the device has told before. */
-export function findTimes(
+export function findMeasurementTimes(
   deviceId: string,
-  { message, clock, askedAt, takes, startedAt, isNumbered }: Circumstances,
-): Times | undefined {
+  { message, clock, askedAt, takes, startedAt, isNumbered }: ReadingContext,
+): MeasurementTimes | undefined {
   const now = Date.now()
   const justNow = { measuredAt: now, startedAt: startedAt ?? now - takes }
   const told = message.join()
@@ -120,7 +120,7 @@ export function findTimes(
   }
 
   const isQuiet = now - Math.max(askedAt, lastAt) > HANDING_OVER_MS
-  const isRepeated = wasTold(told)
+  const isRepeated = saveAndDetectRepeat(told)
   const delay = now - clock
   const tellsSeconds = clock % MINUTE !== 0
   const uncertainty = ON_ITS_WAY_MS + (tellsSeconds ? 0 : MINUTE)

@@ -70,7 +70,7 @@ export interface BleUiState {
 }
 
 /** What a view shows of one kind of device. Reactive. */
-export interface DeviceLink extends Readonly<BleUiState> {
+export interface DeviceConnection extends Readonly<BleUiState> {
   /** "血糖仪", or as the doctor has named the device. */
   readonly title: string
   readonly bound: boolean

@@ -2,11 +2,11 @@ import { computed, onScopeDispose, reactive, shallowRef } from 'vue'
 import { platform } from '@/platform'
 import { getTypeTitle, useBindList } from './bind-list'
 import { disconnectDevice, reconnectDevice } from './binding'
-import { kinds } from './kinds'
-import type { ConnectableType, DeviceLink } from './types'
+import { devicesByType } from './kinds'
+import type { ConnectableType, DeviceConnection } from './types'
 
-export function useDeviceLink(devType: ConnectableType): DeviceLink {
-  const { driver, reconnect } = kinds[devType]
+export function useDeviceConnection(devType: ConnectableType): DeviceConnection {
+  const { driver, reconnect } = devicesByType[devType]
   const read = () => ({ ...driver.connection.getUI(), battery: driver.getState().battery })
   const ui = shallowRef(read())
   onScopeDispose(

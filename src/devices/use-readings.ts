@@ -1,21 +1,21 @@
 /** How a page gets what the devices measure. */
 import { onScopeDispose } from 'vue'
 import { isSameIdNumber } from '@/common/id-card'
-import { isInFront, usePage } from '@/navigation/page'
+import { isTopPage, usePage } from '@/navigation/page'
 import { platform } from '@/platform'
-import { kinds } from './kinds'
+import { devicesByType } from './kinds'
 import { copd } from './spirometer/driver'
-import type { Times } from './times'
+import type { MeasurementTimes } from './times'
 import type { ConnectableType, CopdLungFunctionRecord, DeviceReading, ReadingType } from './types'
 
 /** While the page is in front, these devices are looked for without long pauses. */
 export function useDevicePage(devTypes: readonly ConnectableType[]): void {
   const setActive = (active: boolean) => {
-    for (const devType of devTypes) kinds[devType].reconnect.setPageActive(active)
+    for (const devType of devTypes) devicesByType[devType].reconnect.setPageActive(active)
   }
   const page = usePage({ show: () => setActive(true), hide: () => setActive(false) })
   // The page may be in front already when the part of it that needs devices appears.
-  if (isInFront(page)) setActive(true)
+  if (isTopPage(page)) setActive(true)
   onScopeDispose(() => setActive(false))
 }
 
@@ -64,7 +64,7 @@ function useTurn(about: About) {
   onScopeDispose(leave)
   return {
     page,
-    isOurs: ({ startedAt, measuredAt }: Times) =>
+    isOurs: ({ startedAt, measuredAt }: MeasurementTimes) =>
       startedAt > 0 && startedAt >= residentSince() && measuredAt >= shownAt,
   }
 }
@@ -82,7 +82,7 @@ export function useReadings<Type extends ReadingType>(
   const { page, isOurs } = useTurn(about)
   onScopeDispose(
     platform.events.on('getBleValue', ({ data }) => {
-      if (isInFront(page) && devTypes.some((wanted) => wanted === data.devType))
+      if (isTopPage(page) && devTypes.some((wanted) => wanted === data.devType))
         take(data as DeviceReading<Type>, isOurs(data))
     }),
   )
@@ -104,7 +104,7 @@ export function useLungTests(
   onScopeDispose(
     platform.events.on('copdRecord', (record) => {
       const { isNewTest, timestamp: measuredAt } = record
-      if (isNewTest && isInFront(page))
+      if (isNewTest && isTopPage(page))
         take(record, isOurs({ measuredAt, startedAt: measuredAt - LONGEST_TEST_MS }))
     }),
   )

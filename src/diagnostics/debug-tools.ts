@@ -1,11 +1,11 @@
 import { computed, onScopeDispose, ref } from 'vue'
-import { areDebugToolsOn, onDebugToolsChange, switchDebugTools } from '@/config/debug-tools'
+import { areDebugToolsOn, subscribeToDebugTools, switchDebugTools } from '@/config/debug-tools'
 
 /** Switched on, they show in every header. */
 export function useDebugTools() {
   const on = ref(areDebugToolsOn())
   onScopeDispose(
-    onDebugToolsChange(() => {
+    subscribeToDebugTools(() => {
       on.value = areDebugToolsOn()
     }),
   )

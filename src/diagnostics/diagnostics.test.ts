@@ -1,15 +1,15 @@
 import { beforeEach, expect, it } from 'vitest'
-import { addModel, connect, createIndex, dropIndex, initTable, sqlModel } from '@/database/connection'
+import { addModel, createIndex, dropIndex, initTable, openDatabase, sqlModel } from '@/database/connection'
 import { execSql } from '@/database/operations'
 import { rebuildTable } from '@/database/rebuild-table'
 import { installTestPlatform } from '@/platform/testing'
-import { readableText } from './readable'
-import { describeLoss, isReplaceable, readIndexes, readTables } from './schema-objects'
+import { formatWithoutSecrets } from './readable'
+import { canRebuild, describeTableLoss, readIndexes, readTables } from './schema-objects'
 import { readTableList, readTablePage } from './tables'
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('profile')
   await initTable('system_config')
 })
@@ -40,7 +40,7 @@ it.each([
   ['a key that is a secret itself', 'userToken', 'abc', '***'],
   ['a photograph', 'photo', `data:image/jpeg;base64,${'A'.repeat(100)}`, 'data:image/jpeg;base64,…'],
 ])('shows nothing secret or unreadable of %s', (_case, name, value, text) => {
-  expect(readableText(name, value)).toBe(text)
+  expect(formatWithoutSecrets(name, value)).toBe(text)
 })
 
 it('builds a table anew with its indexes, or leaves it as it was', async () => {
@@ -51,7 +51,7 @@ it('builds a table anew with its indexes, or leaves it as it was', async () => {
     { uploadStatus: '未上传' },
     { uploadStatus: '未上传', is_deleted: 1 },
   ])
-  expect(await describeLoss('profile')).toContain('3 条记录将从本机删除，不能恢复。其中 1 条还没有上传')
+  expect(await describeTableLoss('profile')).toContain('3 条记录将从本机删除，不能恢复。其中 1 条还没有上传')
 
   await execSql('ALTER TABLE profile ADD COLUMN unknown')
   await createIndex('profile', 'profile_unknown', ['unknown'])
@@ -63,7 +63,7 @@ it('builds a table anew with its indexes, or leaves it as it was', async () => {
   expect(await readTableList()).toContainEqual({ name: 'profile', count: 0 })
   expect(await readIndexes()).toMatchObject([{ name: 'profile_name', tbl_name: 'profile' }])
 
-  const replaceable = (await readTables()).filter(isReplaceable).map(({ name }) => name)
+  const replaceable = (await readTables()).filter(canRebuild).map(({ name }) => name)
   expect(replaceable.sort()).toEqual(['profile', 'system_config'])
   await expect(rebuildTable('audit_log')).rejects.toThrow('请定义model')
   expect(await sqlModel('SELECT * FROM audit_log')).toEqual([])

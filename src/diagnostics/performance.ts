@@ -1,6 +1,6 @@
 /** How the running application is doing, as a report for whoever isn't beside the device. */
 import dayjs from 'dayjs'
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { getConfigCacheStats } from '@/config/cache'
 import { getDatabaseHealth } from '@/database/health/report'
 import { getDiagnostics } from '@/guards/measuring/freezes'
@@ -64,7 +64,7 @@ const SECTIONS: Record<string, (snapshot: Snapshot) => string[]> = {
 export const describeSnapshot = (snapshot: Snapshot) =>
   Object.entries(SECTIONS).map(([title, describe]) => ({
     title,
-    text: maskPersons(describe(snapshot).join('\n')),
+    text: maskPersonalData(describe(snapshot).join('\n')),
   }))
 
 export function formatSnapshot(snapshot: Snapshot): string {

@@ -6,7 +6,7 @@ import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import { clearResumeCursor } from '@/database/resume-cursor'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 
 export interface SchemaObject {
   type: 'index' | 'table'
@@ -22,12 +22,12 @@ export const readTables = (): Promise<SchemaObject[]> =>
   sqlModel("SELECT * FROM sqlite_master WHERE type='table'")
 
 /** The migration ledger, the audit log and SQLite's own tables can't be created anew from here. */
-export const isReplaceable = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn(model, tbl_name)
+export const canRebuild = ({ tbl_name }: SchemaObject): boolean => Object.hasOwn(model, tbl_name)
 
 /** How many records go with a table, in words. */
-export async function describeLoss(table: string): Promise<string> {
+export async function describeTableLoss(table: string): Promise<string> {
   const entry = findBusinessTable(table)
-  const unsent = entry ? `${isUnsent(entry)} AND ${notDeletedCondition()}` : '0'
+  const unsent = entry ? `${buildUnsentCondition(entry)} AND ${notDeletedCondition()}` : '0'
   const [count] = await sqlModel<{ total: number; unsent: number }>(
     `SELECT COUNT(*) AS total, COUNT(CASE WHEN ${unsent} THEN 1 END) AS unsent FROM ${quote(table)}`,
   )
@@ -36,12 +36,12 @@ export async function describeLoss(table: string): Promise<string> {
   return count.unsent ? `${lost}。其中 ${count.unsent} 条还没有上传！` : `${lost}。`
 }
 
-export async function removeIndex(name: string): Promise<void> {
+export async function deleteIndex(name: string): Promise<void> {
   await dropIndex(name)
 }
 
 /** The next download fetches everything again instead of going on where the last one broke off. */
-export async function removeRows(table: string): Promise<void> {
+export async function deleteAllRows(table: string): Promise<void> {
   await delModel(table)
   clearResumeCursor(table)
   bumpDataVersion()

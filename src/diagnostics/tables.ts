@@ -1,7 +1,7 @@
 /** Reads any table of the local database, page by page. */
 import { pageModel, sqlModel } from '@/database/connection'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
-import type { Row } from '@/platform'
+import type { SqlRow } from '@/platform'
 
 export const PAGE_SIZE = 10
 const SEARCHED_COLUMNS = ['certNumId', 'residentName', 'data']
@@ -14,7 +14,7 @@ export interface TableEntry {
 
 export interface TablePage {
   columns: string[]
-  rows: Row[]
+  rows: SqlRow[]
   /** Rows that the search found, on all pages. */
   total: number
 }

@@ -6,29 +6,29 @@ import type { OptionItem } from './options/option'
 export { getDoctorList } from '@/config/cache'
 
 /** What the server's dictionary lists under a code; nothing until it was downloaded. */
-export const dictionaryEntries = (code: string): DictionaryItem[] =>
+export const getDictionaryEntries = (code: string): DictionaryItem[] =>
   getDictionaryMap().find((dictionary) => dictionary.code === code)?.children ?? []
 
 /** What the server's dictionary offers, or the usual choices until it was downloaded. */
-export const listedUnder = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
-  const entries = dictionaryEntries(code)
+export const createDictionaryOptions = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
+  const entries = getDictionaryEntries(code)
   return entries.length
     ? entries.map(({ dictKey, dictValue }) => ({ value: String(dictKey), text: dictValue }))
     : usual
 }
 
-export const doctorOptions = (): OptionItem[] =>
+export const getDoctorOptions = (): OptionItem[] =>
   getDoctorList().map(({ doctorNo, name }) => ({ value: String(doctorNo), text: name }))
 
-export const gridOptions = (): OptionItem[] =>
+export const getGridOptions = (): OptionItem[] =>
   getStoredVillages().map(({ villageCode, villageName }) => ({
     value: String(villageCode),
     text: villageName,
   }))
 
 /** Empty for a grid that the device doesn't know. */
-export const gridName = (code: unknown): string =>
-  gridOptions().find(({ value }) => value === String(code))?.text ?? ''
+export const getGridName = (code: unknown): string =>
+  getGridOptions().find(({ value }) => value === String(code))?.text ?? ''
 
 export type VillageChoice = Village & { key: string; text: string }
 

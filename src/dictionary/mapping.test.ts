@@ -4,7 +4,7 @@ import type { Dictionary, DictionaryItem } from '@/config/types'
 import { installTestPlatform } from '@/platform/testing'
 import { copyOptions, type OptionListName, partten } from './index'
 import { setDictionaryMap } from './mapping'
-import { populationTags } from './population-tags'
+import { getPopulationTags } from './population-tags'
 
 const item = (value: string, text: string, remark?: string): DictionaryItem => ({
   value,
@@ -59,7 +59,7 @@ it('names and badges the population classes, the chronic diseases always with th
   expect(partten.spopClassList).toEqual(children)
   expect(partten.spopClassMap).toEqual({ '02': '老年人', '05': '高血压患者', '09': '残疾人' })
   expect(partten.spopClassIcons).toEqual({ '05': '高', '06': '糖', '09': '残', '15': '阻' })
-  expect(populationTags('5, 06,015,7,')).toEqual(['高', '糖', '阻'])
+  expect(getPopulationTags('5, 06,015,7,')).toEqual(['高', '糖', '阻'])
 })
 
 it('leaves an open form with the choices it copied', () => {

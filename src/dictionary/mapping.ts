@@ -3,7 +3,7 @@ import type { Dictionary, DictionaryItem } from '@/config/types'
 import { type OptionListName, partten } from './index'
 
 /** Which server dictionary replaces which list. Where two replace the same one, the server's order decides. */
-export const TARGETS: [code: string, list: OptionListName, order?: 'reversed'][] = [
+export const DICTIONARY_TARGETS: [code: string, list: OptionListName, order?: 'reversed'][] = [
   ['household_cond', 'hujiList'],
   ['nation', 'nationList'],
   ['sex', 'sfSexList'],
@@ -122,7 +122,7 @@ function namePopulationClasses(classes: DictionaryItem[]): void {
 
 function apply({ code, children }: Dictionary): void {
   const items = children ?? []
-  for (const [target, list, order] of TARGETS) {
+  for (const [target, list, order] of DICTIONARY_TARGETS) {
     if (target === code) partten[list] = order ? [...items].reverse() : items
   }
   if (code === 'spec_pop_class') namePopulationClasses(items)

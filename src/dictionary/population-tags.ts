@@ -4,7 +4,7 @@ import { partten } from '.'
  * The characters that mark a resident's population classes, whose codes are joined by commas. "5" and "015" stand for "05"
  * and "15".
  */
-export const populationTags = (specPopClass: unknown): string[] =>
+export const getPopulationTags = (specPopClass: unknown): string[] =>
   String(specPopClass ?? '')
     .split(',')
     .flatMap((part) => {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { connect } from '@/database/connection'
+import { openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { getRegionPath, queryRegionData, updateBladeRegionDB } from './regions'
 
@@ -10,7 +10,7 @@ beforeEach(async () => {
   // A message that repeats the last one within two seconds isn't shown.
   vi.setSystemTime(Date.now() + 10_000)
   device = installTestPlatform()
-  await connect()
+  await openDatabase()
 })
 
 const province = { code: '43', name: "O'省", regionLevel: '1', sort: 2 }

@@ -1,10 +1,18 @@
 import { expect, it } from 'vitest'
-import { options } from '@/dictionary/options/option'
-import { checkForm, getMissingFields, messagesOf, numberWithin, oneOf, type Rules, required } from './checks'
-import type { FormRecord, FormTable } from './types'
+import { createOptions } from '@/dictionary/options/option'
+import {
+  getMissingFields,
+  messagesOf,
+  numberWithin,
+  oneOf,
+  required,
+  type ValidationRules,
+  validateForm,
+} from './checks'
+import type { FormDefinition, FormRecord } from './types'
 import { useForm } from './use-form'
 
-const table: FormTable = {
+const table: FormDefinition = {
   cards: [
     {
       title: '体征',
@@ -17,10 +25,10 @@ const table: FormTable = {
   ],
 }
 
-const rules: Rules = {
+const rules: ValidationRules = {
   unseen: required('看不见'),
   text: required('描述不能为空'),
-  reaction: [required('不良反应不能为空'), oneOf(options('y 有', 'n 无'), '不良反应不能为空')],
+  reaction: [required('不良反应不能为空'), oneOf(createOptions('y 有', 'n 无'), '不良反应不能为空')],
   upper: [required('血压不能为空'), numberWithin(50, 220, '收缩压要在50-220')],
   lower: required('血压不能为空'),
 }
@@ -35,15 +43,15 @@ it.each([
   [{ upper: '120', lower: '80', reaction: 'y' }, ['text 描述不能为空']],
   [{ text: '' }, ['upper 血压不能为空', 'lower 血压不能为空', 'reaction 不良反应不能为空']],
 ])('finds what is wrong with %j, in the order of the form', (record, wrong) => {
-  const failures = checkForm(open(record), rules)
+  const failures = validateForm(open(record), rules)
   expect(failures.map(({ key, message }) => `${key} ${message}`)).toEqual(wrong)
 })
 
 it('says the same thing once, and at each field that it is about', () => {
   const form = open({})
-  expect(messagesOf(checkForm(form, rules))).toEqual(['血压不能为空', '不良反应不能为空'])
+  expect(messagesOf(validateForm(form, rules))).toEqual(['血压不能为空', '不良反应不能为空'])
   expect(Object.keys(form.errors)).toEqual(['upper', 'lower', 'reaction'])
-  checkForm(form, rules, ['lower'])
+  validateForm(form, rules, ['lower'])
   expect(form.errors).toEqual({ lower: '血压不能为空' })
 })
 

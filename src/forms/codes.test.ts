@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { options } from '@/dictionary/options/option'
+import { createOptions } from '@/dictionary/options/option'
 import { getDicVal, translateCodes } from './codes'
 
-const hypertension = options('9 无症状', '1 头痛头晕', '4 呼吸困难', '10 其他')
-const general = options('1 无症状', '9 呼吸困难', '10 多饮', '25 其他')
+const hypertension = createOptions('9 无症状', '1 头痛头晕', '4 呼吸困难', '10 其他')
+const general = createOptions('1 无症状', '9 呼吸困难', '10 多饮', '25 其他')
 
 it.each([
   ['9', '1'],

@@ -1,6 +1,6 @@
 /** Between the codes that records hold and the texts that doctors read. */
 import type { OptionItem } from '@/dictionary'
-import { codesOf } from './conditions'
+import { toCodes } from './conditions'
 
 type Options = readonly OptionItem[]
 
@@ -12,7 +12,7 @@ export function getDicVal(options: Options, text: string): string {
 
 /** The same choices in the codes of another list; what that list doesn't offer is left out. */
 export const translateCodes = (value: unknown, from: Options, to: Options): string =>
-  codesOf(value)
+  toCodes(value)
     .map((code) => from.find((option) => option.value === code))
     .flatMap((option) => (option && getDicVal(to, option.text)) || [])
     .join(',')

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { archiveForm } from '@/modules/archive/form'
+import { createArchiveForm } from '@/modules/archive/form'
 import { checkupForm } from '@/modules/checkup/form'
 import { copdForm } from '@/modules/copd/form'
 import { copdActiveForm } from '@/modules/copd-active/form'
@@ -7,14 +7,14 @@ import { diabetesForm } from '@/modules/diabetes/form'
 import { generalForm } from '@/modules/general/form'
 import { BACKEND_SUPPORT } from '@/modules/general/server-fields'
 import { hypertensionForm } from '@/modules/hypertension/form'
-import { copdArchive } from '@/modules/special-archives/form'
+import { copdArchiveForm } from '@/modules/special-archives/form'
 import { getDicVal } from './codes'
-import { asAnswered } from './conditions'
-import { type Condition, type Form, type FormRecord, type FormTable, keysOf } from './types'
+import { omitInapplicableValues } from './conditions'
+import { type Form, type FormCondition, type FormDefinition, type FormRecord, keysOf } from './types'
 import { useForm } from './use-form'
 
 /** Answers with which the condition holds, or doesn't. */
-function answersFor(form: Form, condition: Condition, holds: boolean): FormRecord {
+function answersFor(form: Form, condition: FormCondition, holds: boolean): FormRecord {
   if ('not' in condition) return answersFor(form, condition.not, !holds)
   if ('all' in condition || 'any' in condition) {
     const parts = 'all' in condition ? condition.all : condition.any
@@ -28,14 +28,14 @@ function answersFor(form: Form, condition: Condition, holds: boolean): FormRecor
   return { [condition.key]: holds ? code() : 'another' }
 }
 
-it.each<[string, FormTable]>([
-  ['archive', archiveForm([], { chosen() {}, leftIdNumber() {} })],
+it.each<[string, FormDefinition]>([
+  ['archive', createArchiveForm([], { chosen() {}, leftIdNumber() {} })],
   ['hypertension visit', hypertensionForm],
   ['diabetes visit', diabetesForm],
   ['COPD visit', copdForm],
   ['active COPD visit', copdActiveForm],
   ['general visit', generalForm],
-  ['COPD archive', copdArchive.form],
+  ['COPD archive', copdArchiveForm.form],
   ['check-up', checkupForm],
 ])('stores nothing that the doctor has taken back in the form of a %s', (_, table) => {
   const everything = Object.fromEntries(Object.keys(BACKEND_SUPPORT).map((field) => [field, true]))
@@ -49,7 +49,7 @@ it.each<[string, FormTable]>([
       const texts = Object.fromEntries(keysOf(field).map((key) => [key, '夜间胸闷']))
       const before = { ...yes, ...texts }
       const now = { ...before, ...answersFor(form, condition, false) }
-      const said = asAnswered(form, before, now)
+      const said = omitInapplicableValues(form, before, now)
       return {
         label,
         asks: form.holds(condition, before),
@@ -72,5 +72,5 @@ it.each<
 ])('stores of %s only what holds', (_, before, now, stored) => {
   const record = ([adverseReactions, advDrugReacDescr]: unknown[]) => ({ adverseReactions, advDrugReacDescr })
   const form = useForm({ table: diabetesForm, record: record([...now]), settings: () => ({}) })
-  expect(asAnswered(form, record([...before]))).toEqual(record([now[0], stored]))
+  expect(omitInapplicableValues(form, record([...before]))).toEqual(record([now[0], stored]))
 })

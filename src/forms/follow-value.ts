@@ -15,7 +15,7 @@ interface Following {
  * back at what was there before, the choice comes back, too. A record that is being loaded, saved or only looked at
  * keeps its own value.
  */
-export function followValue(form: Form, key: string, { from, propose, within }: Following): void {
+export function autoUpdateValue(form: Form, key: string, { from, propose, within }: Following): void {
   const chosen = new Map<unknown, unknown>()
   const isHeld = () => form.state.locked === true || form.state.saving === true
   watch([from, isHeld, () => within?.()], ([now, held, place], [before, wasHeld, formerPlace]) => {

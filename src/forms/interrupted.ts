@@ -8,13 +8,13 @@ import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
 import { isRecord } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
-import { whileShown } from '@/guards/while-shown'
+import { repeatWhileVisible } from '@/guards/while-shown'
 import { type PageQuery, platform } from '@/platform'
-import type { Carried } from './natures'
+import type { CarriedOverValues } from './natures'
 import type { FormRecord } from './types'
 import type { OpenedRecord } from './use-open-record'
 
-export interface Unsaved {
+export interface UnsavedForm {
   /** Where it was written. */
   route: string
   query: PageQuery
@@ -23,13 +23,13 @@ export interface Unsaved {
   certNumId: string
   opened: OpenedRecord
   /** What was changed since. Photographs are large, and most were there before. */
-  changes: Carried
+  changes: CarriedOverValues
   tab: string
   /** What was written in open popups, by their names. */
   popups: Record<string, unknown>
 }
 
-export interface Interrupted extends Unsaved {
+export interface InterruptedForm extends UnsavedForm {
   /** In storage. */
   key: string
   account?: string
@@ -39,12 +39,12 @@ const PREFIX = 'interrupted:'
 const KEEP_MS = 20_000
 
 /** Keeps what `read` answers until it is stored, left or given up. */
-export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boolean) {
+export function startAutosave(read: () => UnsavedForm | undefined, isLocked: () => boolean) {
   const key = `${PREFIX}${generateLocalRowId()}`
   let isOpen = true
   let kept = ''
   /** What the doctor can change. A signature goes only so deep. */
-  const signatureOf = (unsaved?: Unsaved) =>
+  const signatureOf = (unsaved?: UnsavedForm) =>
     buildChangeSignature({ ...unsaved?.changes.record, ...unsaved?.popups, tab: unsaved?.tab })
 
   function forget(): void {
@@ -56,7 +56,7 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
     forget()
     if (!unsaved || !isOpen) return
     kept = signatureOf(unsaved)
-    platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies Interrupted)
+    platform.storage.set(key, { ...unsaved, key, account: getLoginInfo().account } satisfies InterruptedForm)
   }
 
   /** Photographs are slow to write, and mostly nothing has changed. */
@@ -68,7 +68,7 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
   }
 
   const ends = [
-    whileShown(KEEP_MS, keepChanges),
+    repeatWhileVisible(KEEP_MS, keepChanges),
     platform.runtime.onHide(() => {
       keep()
       // Not behind what is being written already: there may be no later moment.
@@ -89,13 +89,13 @@ export function keepUnsaved(read: () => Unsaved | undefined, isLocked: () => boo
 }
 
 /** The doctor has gone on with it, or doesn't want it any more. */
-export const forgetInterrupted = ({ key }: Interrupted): void => platform.storage.remove(key)
+export const deleteInterruptedForm = ({ key }: InterruptedForm): void => platform.storage.remove(key)
 
-const isInterrupted = (value: unknown): value is Interrupted =>
+const isInterrupted = (value: unknown): value is InterruptedForm =>
   isRecord(value) && isRecord(value.opened) && isRecord(value.changes)
 
 /** What the doctor who is logged in was writing, the page that was opened last first. */
-export const interruptedRecords = (): Interrupted[] =>
+export const readInterruptedForms = (): InterruptedForm[] =>
   platform.storage
     .keys()
     .filter((key) => key.startsWith(PREFIX))
@@ -109,13 +109,13 @@ export const interruptedRecords = (): Interrupted[] =>
  * The same record, begun before and never finished, would come back over the one that was written since, or beside it.
  * `isSame` is told what was begun, and on which day.
  */
-export function forgetBegun(
+export function deleteInterruptedFormsOf(
   page: string,
   certNumId: unknown,
   isSame: (begun: FormRecord, day?: string) => boolean,
 ): void {
-  interruptedRecords()
+  readInterruptedForms()
     .filter((begun) => `/${begun.route}` === page && isSameIdNumber(begun.certNumId, certNumId))
     .filter(({ opened, changes }) => isSame({ ...opened.record, ...changes.record }, opened.day))
-    .forEach(forgetInterrupted)
+    .forEach(deleteInterruptedForm)
 }

@@ -1,10 +1,10 @@
 import type { FormRecord } from './types'
 
 /** Gives the value under its new key; undefined leaves the key out. */
-export type Convert = (value: unknown, source: FormRecord) => unknown
+export type ValueConverter = (value: unknown, source: FormRecord) => unknown
 
 /** A key that both records have, or the old key and the new one. */
-export type MapRow = string | readonly [from: string, to: string, convert?: Convert]
+export type KeyMapping = string | readonly [from: string, to: string, convert?: ValueConverter]
 
 export interface MapOptions {
   /** Decides which values are not handed on. */
@@ -12,7 +12,11 @@ export interface MapOptions {
 }
 
 /** Takes what a record holds over into one that has other keys. A later row wins over an earlier one. */
-export function mapRecord(source: FormRecord, rows: readonly MapRow[], { isEmpty }: MapOptions): FormRecord {
+export function mapRecord(
+  source: FormRecord,
+  rows: readonly KeyMapping[],
+  { isEmpty }: MapOptions,
+): FormRecord {
   const result: FormRecord = {}
   for (const row of rows) {
     const [from, to, convert] = typeof row === 'string' ? [row, row] : row

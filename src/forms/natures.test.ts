@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { carryOver, fillFrom, natureOf } from './natures'
-import type { FormTable } from './types'
+import { carryOver, fillDerivedValues, getValueNature } from './natures'
+import type { FormDefinition } from './types'
 import { useForm } from './use-form'
 
-const table: FormTable = {
+const table: FormDefinition = {
   cards: [
     {
       title: '体征',
@@ -27,7 +27,7 @@ const table: FormTable = {
 
 it('knows what a field holds from itself, else from its card', () => {
   const keys = ['weight', 'aim', 'height', 'index', 'photo', 'drug', 'unknown']
-  expect(keys.map((key) => natureOf(table, key))).toEqual([
+  expect(keys.map((key) => getValueNature(table, key))).toEqual([
     ...['measured', 'usual', 'lasting', 'measured', 'own', 'lasting', 'lasting'],
   ])
 })
@@ -48,10 +48,10 @@ it('keeps what follows from an old value as old as that', () => {
   const { record, origins } = carryOver(table, { weight: '60', height: '170' }, '2025-01-20', '2025-03-05')
   const form = useForm({ table, record: {}, settings: () => ({}) })
   form.load(record, origins)
-  fillFrom(form, ['weight', 'height'], { index: '20.76' })
+  fillDerivedValues(form, ['weight', 'height'], { index: '20.76' })
   expect(form.origins.index).toEqual({ text: '1月20日', day: '2025-01-20' })
   form.set(table.cards[0]!.fields[0]!, 'weight', '61', 'input')
-  fillFrom(form, ['weight', 'height'], { index: '21.11' })
+  fillDerivedValues(form, ['weight', 'height'], { index: '21.11' })
   expect(form.origins).toEqual({ height: { text: '', day: '2025-01-20' } })
 })
 

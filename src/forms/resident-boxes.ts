@@ -1,8 +1,8 @@
 /** Whom a record is about, in a box for the name and one for the ID number, either of which finds the other. */
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
-import { residentsCalled } from '@/widgets/residents'
-import { checkedNumber } from '@/widgets/whose-number'
+import { toText } from '@/common/values'
+import { findResidentsExactly } from '@/widgets/residents'
+import { toCheckedIdNumber } from '@/widgets/whose-number'
 import type { Form, ResidentField } from './types'
 
 type Box = 'residentName' | 'certNumId'
@@ -25,7 +25,7 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
       form.fill({ residentName, certNumId })
       form.state.isChosen = true
     } else if (found) {
-      const written = key === 'certNumId' ? checkedNumber(found) : found.trim()
+      const written = key === 'certNumId' ? toCheckedIdNumber(found) : found.trim()
       if (written !== form.record[key]) form.fill({ [key]: written })
       // The number beside a name decides, and may still be on its way.
       if (key === 'residentName' && form.record.certNumId) return
@@ -34,16 +34,16 @@ const box = (label: string, key: Box, other: Box): ResidentField<Box> => ({
   },
 })
 
-export const residentBoxes: readonly ResidentField<Box>[] = [
+export const residentIdentityFields: readonly ResidentField<Box>[] = [
   box('居民姓名', 'residentName', 'certNumId'),
   box('身份证号码', 'certNumId', 'residentName'),
 ]
 
 /** Who was typed a moment ago lacks the other half. Answers false when several residents bear the name. */
 export async function completeResident({ record, fill }: Form): Promise<boolean> {
-  const [residentName, certNumId] = [text(record.residentName), text(record.certNumId)]
+  const [residentName, certNumId] = [toText(record.residentName), toText(record.certNumId)]
   if (!residentName === !certNumId) return true
-  const found = await residentsCalled(residentName || certNumId)
+  const found = await findResidentsExactly(residentName || certNumId)
   if (found.length > 1) $toast(`有${found.length}位居民叫“${residentName}”，请选择`)
   else if (found[0]) fill({ residentName: found[0].residentName, certNumId: found[0].certNumId })
   return found.length < 2

@@ -43,7 +43,7 @@ function limitDecimals(text: string, decimals: number, maximum: number): TypedNu
 }
 
 /** "139 1111-2222" is one number. Copies bring along marks that nobody sees, the country, and the end of the sentence. */
-export const ungrouped = (typed: string): string =>
+export const removeDigitGrouping = (typed: string): string =>
   typed
     .normalize('NFKC')
     .replace(/[\s\p{Dash}\p{Cf}]/gu, '')
@@ -53,7 +53,7 @@ export const ungrouped = (typed: string): string =>
 /** Two numbers never become one: "1-2" is no 12. */
 export function readTypedNumber(typed: string, before: string, limits: NumberLimits = {}): TypedNumber {
   const { whole, leastDigits = 1, grouped, parted, decimals, maximum = Number.POSITIVE_INFINITY } = limits
-  const text = withUsualSigns(grouped ? ungrouped(typed) : typed)
+  const text = withUsualSigns(grouped ? removeDigitGrouping(typed) : typed)
   const [, first = '', next] = text.match(/^(\d+)\W+(\d+)$/) ?? []
   const isSlip = first.length < leastDigits && /\W$/.test(before)
   if (next && isSlip) return readTypedNumber(first + next, before, limits)

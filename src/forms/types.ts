@@ -12,7 +12,7 @@ import type { NumberLimits } from './typed-number'
 /** The record that a form fills: texts as they were typed, codes, lists. */
 export type FormRecord = Record<string, unknown>
 
-export type Condition<K extends string = string> =
+export type FormCondition<K extends string = string> =
   | { key: K; is: string | readonly string[] }
   /** The value, one code or several joined by commas, holds this code. */
   | { key: K; has: string }
@@ -24,16 +24,16 @@ export type Condition<K extends string = string> =
   | { state: string }
   /** What takes several answers and settings to tell. */
   | { tells: (record: FormRecord, settings: SetOptions) => boolean }
-  | { not: Condition<K> }
-  | { all: readonly Condition<K>[] }
-  | { any: readonly Condition<K>[] }
+  | { not: FormCondition<K> }
+  | { all: readonly FormCondition<K>[] }
+  | { any: readonly FormCondition<K>[] }
 
 /**
  * What follows from something the doctor did in a field. Loading a record runs no rules. `before` has what stood in the
  * field until then, by key; nothing when the value was measured, or nobody has changed it. A rule inside `withWayBack` is
  * handed the whole former record.
  */
-export type Rule = (form: Form, value: unknown, before?: FormRecord) => void
+export type FieldHandler = (form: Form, value: unknown, before?: FormRecord) => void
 
 /** The record as it was before a rule replaced something in it, from which values, and what the rule has written. */
 export interface Replaced {
@@ -49,30 +49,30 @@ export interface Replaced {
  * on, like a symptom, but is as old as well; something `lasting` about the resident; the `usual` answer, which most
  * residents give; or something that only this record has of its `own`, like its date and its pictures.
  */
-export type Nature = 'measured' | 'event' | 'passing' | 'lasting' | 'usual' | 'own'
+export type ValueNature = 'measured' | 'event' | 'passing' | 'lasting' | 'usual' | 'own'
 
 interface FieldBase<K extends string> {
   label: string
   /** That of its card when left out. */
-  nature?: Nature
+  nature?: ValueNature
   /** Has to be measured or asked at every visit: a copy of an earlier one begins without it. */
   anew?: true
   /** The red mark. What a save demands stands in the form's checks. */
-  marked?: boolean | Condition<K>
-  show?: Condition<K>
-  enable?: Condition<K>
+  marked?: boolean | FormCondition<K>
+  show?: FormCondition<K>
+  enable?: FormCondition<K>
   /** The form's hidden-field setting can hide this field. */
   hideable?: true
   placeholder?: string
   /** Said under the field; nothing while the text is empty. */
   note?: (form: Form) => string
   /** A way on beside the label. */
-  link?: { label: string; run: (form: Form) => void; show?: Condition<K> }
+  link?: { label: string; run: (form: Form) => void; show?: FormCondition<K> }
   /** Takes the whole width on a tablet. */
   wide?: true
   /** Two of them share a line on a phone. */
   short?: true
-  on?: { input?: Rule; change?: Rule; blur?: Rule }
+  on?: { input?: FieldHandler; change?: FieldHandler; blur?: FieldHandler }
 }
 
 export interface TextField<K extends string = string> extends FieldBase<K> {
@@ -101,7 +101,7 @@ export interface PairField<K extends string = string> extends FieldBase<K> {
   placeholders: readonly [string, string]
   units?: readonly [string, string]
   /** Where the two differ, as a weight from the weight that is aimed at. */
-  natures?: readonly [Nature, Nature]
+  natures?: readonly [ValueNature, ValueNature]
   words?: true
   /** Takes digits alone. */
   whole?: true
@@ -119,7 +119,7 @@ export interface DateField<K extends string = string> extends FieldBase<K> {
   /** What that value says when nothing was found: this is as true on any other day. */
   nothing?: string
   /** A button beside the date. */
-  action?: { label: string; run: Rule; show?: Condition<K> }
+  action?: { label: string; run: FieldHandler; show?: FormCondition<K> }
 }
 
 export type OptionSource = OptionListName | ((form: Form) => readonly OptionItem[])
@@ -137,14 +137,14 @@ export interface SelectField<K extends string = string> extends FieldBase<K> {
 export interface Remark<K extends string = string> {
   key: K
   /** There is room for it only then, or while it says something. */
-  room?: Condition<K>
+  room?: FormCondition<K>
   /** Otherwise it is locked, and there is room for it only while it says something. */
-  enable?: Condition<K>
+  enable?: FormCondition<K>
   placeholder?: string
 }
 
 /** One of a few, as buttons: one tap instead of three. */
-export interface ChoiceField<K extends string = string> extends FieldBase<K> {
+export interface SingleChoiceField<K extends string = string> extends FieldBase<K> {
   kind: 'choice'
   key: K
   options: OptionSource
@@ -156,7 +156,7 @@ export interface ChoiceField<K extends string = string> extends FieldBase<K> {
 }
 
 /** Several of a few. The record keeps the codes in one text, joined by commas, unless it has a list for them. */
-export interface ChoicesField<K extends string = string> extends FieldBase<K> {
+export interface MultipleChoiceField<K extends string = string> extends FieldBase<K> {
   kind: 'choices'
   key: K
   options: OptionSource
@@ -228,8 +228,8 @@ export type Field<K extends string = string> =
   | PairField<K>
   | DateField<K>
   | SelectField<K>
-  | ChoiceField<K>
-  | ChoicesField<K>
+  | SingleChoiceField<K>
+  | MultipleChoiceField<K>
   | ResidentField<K>
   | EventField<K>
   | DerivedField<K>
@@ -240,14 +240,14 @@ export type Field<K extends string = string> =
 export interface Card<K extends string = string> {
   title: string
   /** What its fields hold that don't say so themselves: something lasting when left out. */
-  nature?: Nature
+  nature?: ValueNature
   /** The tab that it stands on. Checks cover all tabs. */
   tab?: string
-  show?: Condition<K>
+  show?: FormCondition<K>
   fields: readonly Field<K>[]
 }
 
-export interface FormTable<K extends string = string> {
+export interface FormDefinition<K extends string = string> {
   /** The setting whose members hide fields of this form. */
   hiddenFields?: SettingName
   cards: readonly Card<K>[]
@@ -267,7 +267,7 @@ export interface Origin {
 export type Origins = Record<string, Origin>
 
 /** Values that may not be meant for this form, so that the doctor decides. */
-export interface Offer {
+export interface ReadingSuggestion {
   /** "18:52 血压计测得 132/84" */
   text: string
   take: () => void
@@ -303,7 +303,7 @@ export interface FormState {
 
 /** One open form: its record, what of it is shown, and what the last check found. */
 export interface Form {
-  table: FormTable
+  table: FormDefinition
   record: FormRecord
   state: FormState
   settings(): SetOptions
@@ -312,9 +312,9 @@ export interface Form {
   /** Of what wasn't typed, until it is typed or measured anew. */
   origins: Origins
   /** Key of a field to what stands beside it until it is taken over or the value changes. */
-  offers: Record<string, Offer>
+  offers: Record<string, ReadingSuggestion>
   /** What rules can bring back after a slip, until the record is saved or another one takes its place. */
-  replaced: Map<Rule, Replaced>
+  replaced: Map<FieldHandler, Replaced>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean
@@ -322,7 +322,7 @@ export interface Form {
   isEnabled(field: Field): boolean
   isMarked(field: Field): boolean
   /** For the open record, unless another one is given. */
-  holds(condition: Condition, record?: FormRecord): boolean
+  holds(condition: FormCondition, record?: FormRecord): boolean
   /** Puts another record in place of the open one. Runs no rules. */
   load(record: FormRecord, origins?: Origins): void
   /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
@@ -354,10 +354,10 @@ export function keysOf(field: Field): string[] {
 
 type Place = { card: Card; field: Field }
 
-const places = new WeakMap<FormTable, Map<string, Place>>()
+const places = new WeakMap<FormDefinition, Map<string, Place>>()
 
 /** Where a key stands in the form. Asked for each value of a record, so each table is read once. */
-export function fieldWith(table: FormTable, key: string): Place | undefined {
+export function findField(table: FormDefinition, key: string): Place | undefined {
   const known =
     places.get(table) ??
     new Map(

@@ -1,24 +1,24 @@
 import { reactive, shallowReactive } from 'vue'
 import { isBlank } from '@/common/values'
-import { isOn } from '@/config/settings'
+import { isSettingOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
 import { copyOptions, type OptionItem, type OptionListName } from '@/dictionary'
-import { holds, settingAt } from './conditions'
+import { getSettingByPath, isConditionMet } from './conditions'
 import {
   type Field,
   type Form,
+  type FormDefinition,
   type FormRecord,
   type FormState,
-  type FormTable,
-  fieldWith,
+  findField,
   keysOf,
-  type Offer,
   type OptionSource,
   type Origins,
+  type ReadingSuggestion,
 } from './types'
 
 export interface FormParts {
-  table: FormTable
+  table: FormDefinition
   record: FormRecord
   /** The settings as they are when asked. */
   settings: () => SetOptions
@@ -30,7 +30,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
-  const offers = shallowReactive<Record<string, Offer>>({})
+  const offers = shallowReactive<Record<string, ReadingSuggestion>>({})
   const replaced: Form['replaced'] = new Map()
   /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
   const beforeTyping: FormRecord = {}
@@ -47,7 +47,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
   const hiddenBySetting = (field: Field) =>
     field.hideable &&
     table.hiddenFields !== undefined &&
-    keysOf(field).some((key) => settingAt(settings(), `${table.hiddenFields}.${key}`) === true)
+    keysOf(field).some((key) => getSettingByPath(settings(), `${table.hiddenFields}.${key}`) === true)
 
   const form: Form = {
     table,
@@ -64,12 +64,12 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       lists.set(source, list)
       return list
     },
-    isCardShown: (card) => holds(card.show, context()),
-    isShown: (field) => !hiddenBySetting(field) && holds(field.show, context()),
-    isEnabled: (field) => pageState.locked !== true && holds(field.enable, context()),
+    isCardShown: (card) => isConditionMet(card.show, context()),
+    isShown: (field) => !hiddenBySetting(field) && isConditionMet(field.show, context()),
+    isEnabled: (field) => pageState.locked !== true && isConditionMet(field.enable, context()),
     isMarked: (field) =>
-      typeof field.marked === 'object' ? holds(field.marked, context()) : field.marked === true,
-    holds: (condition, about = record) => holds(condition, { ...context(), record: about }),
+      typeof field.marked === 'object' ? isConditionMet(field.marked, context()) : field.marked === true,
+    holds: (condition, about = record) => isConditionMet(condition, { ...context(), record: about }),
     load(next, from = {}) {
       // All of them, so that the record takes over the order of the keys, by which changes are told.
       for (const key of Object.keys(record)) delete record[key]
@@ -95,7 +95,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       for (const [rule, { from }] of replaced) if (from.some((key) => key in values)) replaced.delete(rule)
       const measured = keys.filter((key) => !isBlank(values[key]))
       form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
-      const fields = new Map(keys.map((key) => [fieldWith(table, key)?.field, key]))
+      const fields = new Map(keys.map((key) => [findField(table, key)?.field, key]))
       for (const [field, key] of fields) {
         const { input, change, blur } = field?.on ?? {}
         for (const rule of [input, change, blur]) rule?.(form, record[key])
@@ -135,8 +135,8 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
         .flatMap((card) => card.fields.filter(form.isShown))
         .flatMap(keysOf),
     droppedKeys() {
-      const hidden = table.hiddenFields ? settingAt(settings(), table.hiddenFields) : undefined
-      return Object.entries(hidden ?? {}).flatMap(([key, flag]) => (isOn(flag) ? [key] : []))
+      const hidden = table.hiddenFields ? getSettingByPath(settings(), table.hiddenFields) : undefined
+      return Object.entries(hidden ?? {}).flatMap(([key, flag]) => (isSettingOn(flag) ? [key] : []))
     },
   }
   return form

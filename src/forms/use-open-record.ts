@@ -3,22 +3,22 @@ import { computed, nextTick, ref, shallowRef } from 'vue'
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isRecord, text } from '@/common/values'
-import { isInFront, usePage } from '@/navigation/page'
+import { isRecord, toText } from '@/common/values'
+import { isTopPage, usePage } from '@/navigation/page'
 import { findPage } from '@/navigation/registry'
 import { $goBack } from '@/navigation/shortcuts'
 import { type PageQuery, platform } from '@/platform'
-import { Gone, Refusal } from '@/records/refusal'
-import { type Edit, isEdited, joinEdit, joinLists, type RecordId } from '@/records/store-record'
-import { changesOf } from '@/records/versions'
-import type { Interrupted } from './interrupted'
-import type { Carried } from './natures'
+import { RecordDeletedError, UserFacingError } from '@/records/refusal'
+import { isEdited, mergeEdit, mergeLists, type RecordEdit, type RecordId } from '@/records/store-record'
+import { getChanges } from '@/records/versions'
+import type { InterruptedForm } from './interrupted'
+import type { CarriedOverValues } from './natures'
 import type { Form, FormRecord, Origins } from './types'
 import {
-  type Person,
-  personIn,
+  getResidentIdentity,
+  notifyRecordFound,
   type ResidentChange,
-  tellFound,
+  type ResidentIdentity,
   useResidentChange,
 } from './use-resident-change'
 
@@ -30,7 +30,7 @@ export interface OpenedRecord {
   /** As the row holds it, where the record has more already. */
   read?: FormRecord
   /** What the doctor had begun to write over it. */
-  begun?: Carried
+  begun?: CarriedOverValues
   /** Values of another record lie over it. A save stores them, though nobody has typed anything. */
   isConverted?: true
   /** It begins with values of the resident's earlier records. */
@@ -44,11 +44,11 @@ export interface OpenedRecord {
 }
 
 /** What a page has open, from the moment when the doctor can change it. */
-export interface OpenEdit extends Omit<Edit, 'now'> {
+export interface OpenEdit extends Omit<RecordEdit, 'now'> {
   origins: Origins
 }
 
-export interface Opening<Opened extends OpenedRecord> {
+export interface OpeningOptions<Opened extends OpenedRecord> {
   form: Form
   /** What doctors call the record. */
   name: string
@@ -66,7 +66,7 @@ export interface Opening<Opened extends OpenedRecord> {
   /** The page that covered this one is gone, and what it has changed beneath this one was read. */
   shownAgain?: () => unknown
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
-  beginFor?: (person: Person) => Promise<Opened> | Opened
+  beginFor?: (person: ResidentIdentity) => Promise<Opened> | Opened
   whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne' | 'moved'>
   /** What follows from values that were entered before the resident had a name, in the record that they had already. */
   entered?: (values: FormRecord) => void
@@ -82,13 +82,13 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     beginFor,
     whose,
     ...on
-  }: Opening<Opened>,
+  }: OpeningOptions<Opened>,
   /** The page has nothing to save from then on. */
   captureSnapshot: () => void,
   /** Another record stands in the form, with all that was begun in it. */
   keepUnsaved: () => void,
   /** The record that was being written when the device closed the application is there again. */
-  goOn: (interrupted: Interrupted) => void,
+  goOn: (interrupted: InterruptedForm) => void,
 ) {
   const loading = ref(true)
   /** Nothing before the record is there. */
@@ -124,13 +124,13 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   /** What was entered in another record, which looked like `shown` then, counts as if it were entered in this one. */
   function enter(typed: FormRecord, shown: FormRecord): void {
     const lists = Object.keys(typed).filter((key) => Array.isArray(typed[key]))
-    form.measure({ ...typed, ...joinLists(lists, { now: typed, shown }, form.record) }, '')
+    form.measure({ ...typed, ...mergeLists(lists, { now: typed, shown }, form.record) }, '')
     on.entered?.(typed)
     keepUnsaved()
   }
 
   /** After the form was filled from a row, or stored there. */
-  function goOnWith(next: Omit<Edit, 'now'>, { isCopied, isFound }: Partial<OpenedRecord> = {}): void {
+  function goOnWith(next: Omit<RecordEdit, 'now'>, { isCopied, isFound }: Partial<OpenedRecord> = {}): void {
     known.value = { ...next, origins: { ...form.origins } }
     // What is stored was meant.
     form.replaced.clear()
@@ -171,10 +171,10 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   const readStored = (id: RecordId, record: FormRecord) =>
-    open({ ...page.query, type: 'edit', id, certNumId: text(record[numberKey]) })
+    open({ ...page.query, type: 'edit', id, certNumId: toText(record[numberKey]) })
 
   /** The record with what became of it here, for whoever goes on after the device has closed the application. */
-  function asItStands({ record, origins }: Carried) {
+  function asItStands({ record, origins }: CarriedOverValues) {
     if (!latest || !known.value) return undefined
     const { id, shown, origins: before } = known.value
     const day = form.state.day || today()
@@ -183,15 +183,15 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       route: page.route,
       // Whole records that were handed over are in the form by now.
       query: Object.fromEntries(Object.entries(page.query).filter(([, value]) => !isRecord(value))),
-      title: [text(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
-      certNumId: text(record[numberKey]),
+      title: [toText(record[nameKey]), findPage(page.route)?.detailTitle ?? name].filter(Boolean).join('的'),
+      certNumId: toText(record[numberKey]),
       opened: { ...opened, read: undefined, begun: undefined, isConverted: undefined, isFound: undefined },
-      changes: { record: changesOf(shown, record), origins },
+      changes: { record: getChanges(shown, record), origins },
     }
   }
 
   /** Lays what was written over the record as it is stored by now. */
-  async function openAgain({ opened, changes }: Interrupted): Promise<Opened> {
+  async function openAgain({ opened, changes }: InterruptedForm): Promise<Opened> {
     const { id, record: shown } = opened
     const now = { ...shown, ...changes.record }
     const lay = (found: Opened, record: FormRecord) => ({
@@ -201,9 +201,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     })
     try {
       const found = id === undefined ? undefined : await readStored(id, now)
-      if (found?.id !== undefined) return lay(found, joinEdit({ read: shown, shown, now }, found.record))
+      if (found?.id !== undefined) return lay(found, mergeEdit({ read: shown, shown, now }, found.record))
     } catch (error) {
-      if (!(error instanceof Gone)) throw error
+      if (!(error instanceof RecordDeletedError)) throw error
       $toast(`原来的${name}已被删除，保存后会新建一份`)
     }
     // An update of the application may have added fields.
@@ -212,17 +212,17 @@ export function useOpenRecord<Opened extends OpenedRecord>(
   }
 
   async function load(query: PageQuery): Promise<void> {
-    const interrupted = query.interrupted as Interrupted | undefined
+    const interrupted = query.interrupted as InterruptedForm | undefined
     try {
       const found = await (interrupted ? openAgain(interrupted) : open(query))
       await begin(found)
-      if (found.isFound) tellFound(name, personIn(found.record))
+      if (found.isFound) notifyRecordFound(name, getResidentIdentity(found.record))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
-      $toast(error instanceof Refusal ? error.message : `${name}加载失败，请重新进入`)
+      $toast(error instanceof UserFacingError ? error.message : `${name}加载失败，请重新进入`)
       loading.value = false
       // On a slow device the doctor may have left before.
-      if (!isInFront(page)) return
+      if (!isTopPage(page)) return
       return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
     }
     await nextTick()
@@ -244,8 +244,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     if (found?.id !== undefined && isOpen) {
       const { read = found.record } = found
       const edit = { ...before, now: { ...form.record } }
-      form.fill(changesOf(edit.now, joinEdit(edit, read)))
-      known.value = { ...before, read, shown: joinEdit({ ...before, now: before.shown }, read) }
+      form.fill(getChanges(edit.now, mergeEdit(edit, read)))
+      known.value = { ...before, read, shown: mergeEdit({ ...before, now: before.shown }, read) }
       if (!isEdited(edit)) captureSnapshot()
     }
     await on.shownAgain?.()
@@ -264,7 +264,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     /** As the row holds it. */
     stored: computed(() => (isStored.value && known.value?.read) || {}),
     resident: () => ({
-      certNumId: text(form.record[numberKey]),
+      certNumId: toText(form.record[numberKey]),
       type: isStored.value ? ('edit' as const) : ('create' as const),
     }),
     begin,

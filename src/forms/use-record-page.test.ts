@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { createApp, reactive } from 'vue'
-import { openRecord } from '@/navigation/open-record'
+import { getOpenRecord } from '@/navigation/open-record'
 import { stackedPageKey } from '@/navigation/page'
-import { guardOf } from '@/navigation/unsaved-changes'
+import { findPageGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
@@ -28,16 +28,16 @@ async function openPage(save = async () => true) {
 
 it('says whose record it is, again when that changes', async () => {
   const { record } = await openPage()
-  await vi.waitFor(() => expect(openRecord()?.certNum).toBe('A'))
+  await vi.waitFor(() => expect(getOpenRecord()?.certNum).toBe('A'))
   record.certNumId = 'B'
-  await vi.waitFor(() => expect(openRecord()?.certNum).toBe('B'))
+  await vi.waitFor(() => expect(getOpenRecord()?.certNum).toBe('B'))
 })
 
 it('guards its changes as long as it is open, whatever is opened above it', async () => {
   const below = await openPage()
   below.record.weight = '71'
   const above = await openPage()
-  const changed = () => [below, above].map(({ page }) => guardOf(page)?.hasUnsavedChanges())
+  const changed = () => [below, above].map(({ page }) => findPageGuard(page)?.hasUnsavedChanges())
   expect(changed()).toEqual([true, false])
   for (const hooks of above.page.hooks) hooks.unload?.()
   expect(changed()).toEqual([true, undefined])

@@ -5,26 +5,26 @@
  */
 import { ref, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { detailBackPressHadle } from '@/navigation/detail-back'
-import { showsResident } from '@/navigation/open-record'
-import { isInFront, usePage } from '@/navigation/page'
-import { guardPage, mayLeave, type PageGuard } from '@/navigation/unsaved-changes'
+import { setShownResident } from '@/navigation/open-record'
+import { isTopPage, usePage } from '@/navigation/page'
+import { confirmLeaving, guardUnsavedChanges, type UnsavedChangesGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
-import { provideUnsettled } from '@/widgets/unsettled'
+import { providePendingInputs } from '@/widgets/unsettled'
 import type { FormState } from './types'
 
 interface RecordPage {
   /** What the doctor can change. */
   record: () => unknown
   /** Whose record it is by now. Asked once the record is there, and followed from then on. */
-  resident?: () => Parameters<typeof showsResident>[1]
+  resident?: () => Parameters<typeof setShownResident>[1]
   /** Answers true once the record is stored; otherwise it has told the doctor what keeps it from that. */
   save: () => Promise<boolean>
   /** Of the form, where something in it depends on whether it is saved. */
   state?: FormState
   /** What was begun on tabs beside this page, and is left together with it. */
-  beside?: PageGuard
+  beside?: UnsavedChangesGuard
   unload?: () => void
 }
 
@@ -32,7 +32,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
-  const settled = provideUnsettled()
+  const settled = providePendingInputs()
   let latestSave = Promise.resolve(false)
 
   async function store(): Promise<boolean> {
@@ -55,14 +55,14 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   /** Answers whether the record is stored. Nobody leaves the page meanwhile: what follows a save would find another one. */
   async function saveFormData(): Promise<boolean> {
     if (saving.value) return false
-    latestSave = waitWhile('正在保存…', store)
+    latestSave = withLoadingMask('正在保存…', store)
     return latestSave
   }
 
   /** For whoever waits to leave: a save that is under way counts. */
   const saveBeforeLeaving = () => (saving.value ? latestSave : saveFormData())
 
-  const own: PageGuard = {
+  const own: UnsavedChangesGuard = {
     hasUnsavedChanges: snapshot.hasUnsavedChanges,
     save: saveBeforeLeaving,
     dropChanges: snapshot.captureSnapshot,
@@ -73,7 +73,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
 
   /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
-    if (!isInFront(page) && !snapshot.hasUnsavedChanges()) return
+    if (!isTopPage(page) && !snapshot.hasUnsavedChanges()) return
     const answer = { page: page.key, saved: false }
     try {
       answer.saved = await guard().save()
@@ -84,7 +84,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
 
   /** Goes to a page that takes the place of this one. */
   async function leave(exit: () => void): Promise<void> {
-    if (await mayLeave(1)) exit()
+    if (await confirmLeaving(1)) exit()
   }
 
   const page = usePage({
@@ -96,7 +96,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
     },
   })
   const stopListening = platform.events.on('app:saveCurrentForm', () => void saveForSwitch())
-  const stopGuarding = guardPage(page, {
+  const stopGuarding = guardUnsavedChanges(page, {
     subject: () => guard().subject?.(),
     hasUnsavedChanges: () => guard().hasUnsavedChanges(),
     save: () => guard().save(),
@@ -104,7 +104,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   })
   watch(
     () => (isLoaded.value ? resident?.() : undefined),
-    (shown) => shown && showsResident(page, shown),
+    (shown) => shown && setShownResident(page, shown),
   )
 
   return {

@@ -2,14 +2,14 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { addMonths } from '@/common/dates'
 import { installTestPlatform } from '@/platform/testing'
-import type { FormRecord, FormTable, Rule } from './types'
+import type { FieldHandler, FormDefinition, FormRecord } from './types'
 import { useForm } from './use-form'
-import { type Origin, type Person, useResidentChange } from './use-resident-change'
+import { type ResidentIdentity, useResidentChange, type ValueSource } from './use-resident-change'
 
 const LI = { residentName: '李秀英', certNumId: '11010519491231002X', infoNum: 'L1' }
 const WANG = { residentName: '王伟', certNumId: '110119197003150158', infoNum: 'W1' }
 
-it.each<[what: string, origin: Origin, height: string, answer: string, settled: boolean, left: object]>([
+it.each<[what: string, origin: ValueSource, height: string, answer: string, settled: boolean, left: object]>([
   ['what was typed can be about the other one', 'typed', '170', 'same', true, { ...WANG, height: '170' }],
   ['or goes', 'typed', '170', 'new', false, { ...WANG, height: '' }],
   ['or the doctor thinks better of it', 'typed', '170', 'cancel', false, { ...LI, height: '170' }],
@@ -28,7 +28,7 @@ it.each<[what: string, origin: Origin, height: string, answer: string, settled: 
   const { feedback } = installTestPlatform()
   feedback.answers = answer ? [answer] : []
   const form = useForm({ table: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
-  const beginFor = async (person: Person) => form.load({ ...WANG, ...person, height: '' })
+  const beginFor = async (person: ResidentIdentity) => form.load({ ...WANG, ...person, height: '' })
   const change = effectScope().run(() =>
     useResidentChange(form, { name: '随访', about: ['infoNum'], beginFor }),
   )!
@@ -136,7 +136,9 @@ it('gives a resident nothing of the one who was named just before and is still b
   expect([await settled, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
 })
 
-it.each<[what: string, origin: Origin, before: object, chosen: object, answers: string[], dates: string[]]>([
+it.each<
+  [what: string, origin: ValueSource, before: object, chosen: object, answers: string[], dates: string[]]
+>([
   ['that nobody was named in is dated today', 'typed', {}, {}, [], ['2027-01-02', '2027-04-02']],
   [
     'keeps the day that the doctor has chosen',
@@ -159,8 +161,8 @@ it.each<[what: string, origin: Origin, before: object, chosen: object, answers: 
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 11, 31, 17) })
   onTestFinished(() => void vi.useRealTimers())
   installTestPlatform().feedback.answers = answers
-  const next: Rule = (form, day) => form.fill({ nextDay: addMonths(String(day), 3) })
-  const table: FormTable = {
+  const next: FieldHandler = (form, day) => form.fill({ nextDay: addMonths(String(day), 3) })
+  const table: FormDefinition = {
     cards: [{ title: '', fields: [{ kind: 'date', label: '', key: 'visitDay', on: { change: next } }] }],
   }
   const record = {

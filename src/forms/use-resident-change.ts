@@ -6,17 +6,17 @@ import { watch } from 'vue'
 import { today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
-import { idNumberKey, isMistyped, isSameIdNumber } from '@/common/id-card'
+import { isMistyped, isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
-import { isBlank, text } from '@/common/values'
+import { isBlank, toText } from '@/common/values'
 import { platform } from '@/platform'
 import { findArchive } from '@/records/archive'
-import { changesOf } from '@/records/versions'
-import { doubtAbout } from '@/widgets/whose-number'
-import { fromArchive } from './natures'
-import { type Form, type FormRecord, fieldWith } from './types'
+import { getChanges } from '@/records/versions'
+import { getIdNumberWarning } from '@/widgets/whose-number'
+import { carryOverFromArchive } from './natures'
+import { type Form, type FormRecord, findField } from './types'
 
-export type Person = {
+export type ResidentIdentity = {
   residentName: string
   certNumId: string
 }
@@ -25,7 +25,7 @@ export type Person = {
  * How the values came into the form. What was copied from one resident's records can't be another's. A stored record that
  * was found by naming its resident stays theirs, whoever is named next.
  */
-export type Origin = 'typed' | 'copied' | 'stored' | 'found'
+export type ValueSource = 'typed' | 'copied' | 'stored' | 'found'
 
 export interface ResidentChange {
   /** What doctors call the record. */
@@ -39,20 +39,20 @@ export interface ResidentChange {
   /** Whether the resident has such a record already, and can have no second one: the doctor goes on with it. */
   hasOne?: (certNumId: string) => Promise<boolean> | boolean
   /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
-  beginFor: (person: Person, typed?: FormRecord) => Promise<void>
+  beginFor: (person: ResidentIdentity, typed?: FormRecord) => Promise<void>
   /** The record turns out to be about somebody else, who is named in the form by now. */
-  moved?: (former: Person) => Promise<void>
+  moved?: (former: ResidentIdentity) => Promise<void>
   /** The device has put this into the form. It is no change of the doctor's. */
   learned?: (values: FormRecord) => void
 }
 
-export const personIn = ({ residentName, certNumId }: FormRecord): Person => ({
-  residentName: text(residentName).trim(),
-  certNumId: text(certNumId).trim(),
+export const getResidentIdentity = ({ residentName, certNumId }: FormRecord): ResidentIdentity => ({
+  residentName: toText(residentName).trim(),
+  certNumId: toText(certNumId).trim(),
 })
 
 /** The form may still have the former name beside a number that was typed a moment ago. */
-async function identified(named: Person): Promise<Person> {
+async function identified(named: ResidentIdentity): Promise<ResidentIdentity> {
   const archive = await findArchive(named.certNumId).catch(() => undefined)
   return {
     residentName: archive?.residentName || named.residentName,
@@ -61,23 +61,28 @@ async function identified(named: Person): Promise<Person> {
 }
 
 /** Somebody without a number is known by the name. */
-export function isSomebodyElse(one: Person, other: Person): boolean {
+export function isOtherResident(one: ResidentIdentity, other: ResidentIdentity): boolean {
   if (one.certNumId && other.certNumId) return !isSameIdNumber(one.certNumId, other.certNumId)
   return !!one.residentName && !!other.residentName && one.residentName !== other.residentName
 }
 
 /** Who keeps the name and gets another digit or two was meant all the time. */
-const isCorrected = (before: Person, now: Person) =>
+const isCorrected = (before: ResidentIdentity, now: ResidentIdentity) =>
   before.residentName === now.residentName &&
-  isMistyped(idNumberKey(before.certNumId), idNumberKey(now.certNumId))
+  isMistyped(normalizeIdNumber(before.certNumId), normalizeIdNumber(now.certNumId))
 
-const nameOf = ({ residentName, certNumId }: Person) =>
+const nameOf = ({ residentName, certNumId }: ResidentIdentity) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
 
-export const tellFound = (name: string, { residentName, certNumId }: Person): void =>
+export const notifyRecordFound = (name: string, { residentName, certNumId }: ResidentIdentity): void =>
   $toast(`${residentName || certNumId}已有${name}，请在原来的${name}上修改`)
 
-function askWhatBecomesOfIt(name: string, before: Person, now: Person, origin: Origin) {
+function askWhatBecomesOfIt(
+  name: string,
+  before: ResidentIdentity,
+  now: ResidentIdentity,
+  origin: ValueSource,
+) {
   const isStored = origin === 'stored'
   const begin = {
     answer: 'new',
@@ -114,23 +119,23 @@ export function useResidentChange(
   /** What was known of each of them, by ID number: who has named a wrong one names the right one again. */
   const owners = new Map<string, FormRecord>()
   let begun: FormRecord = {}
-  let origin: Origin = 'typed'
+  let origin: ValueSource = 'typed'
   let day = today()
 
   function own(): void {
     owner = person()
-    owners.set(idNumberKey(owner.certNumId), owner)
+    owners.set(normalizeIdNumber(owner.certNumId), owner)
   }
 
   /** Once a record was opened or saved. */
-  function remember(from: Origin): void {
+  function remember(from: ValueSource): void {
     own()
     begun = content()
     origin = from
     day = today()
   }
 
-  const edited = () => changesOf(begun, content())
+  const edited = () => getChanges(begun, content())
 
   /** A page can stand open for days before its resident comes. Then it is dated today, unless the doctor has chosen a day. */
   function dateToday(): void {
@@ -139,9 +144,9 @@ export function useResidentChange(
     for (const [key, value] of Object.entries(begun)) {
       if (value !== day || form.record[key] !== day) continue
       form.fill({ [key]: now })
-      fieldWith(form.table, key)?.field.on?.change?.(form, now, { [key]: day })
+      findField(form.table, key)?.field.on?.change?.(form, now, { [key]: day })
     }
-    const dated = changesOf(before, content())
+    const dated = getChanges(before, content())
     begun = { ...begun, ...dated }
     day = now
     learned?.(dated)
@@ -157,14 +162,14 @@ export function useResidentChange(
     const keys = Object.entries(edited())
       .filter(isEntered)
       .flatMap(([key]) => {
-        const { field } = fieldWith(form.table, key) ?? {}
+        const { field } = findField(form.table, key) ?? {}
         return field?.kind === 'pair' ? field.keys : [key]
       })
     return pick((key) => keys.includes(key))
   }
 
   /** Answers whether there was one. */
-  async function goOnWithOwn(named: Person): Promise<boolean> {
+  async function goOnWithOwn(named: ResidentIdentity): Promise<boolean> {
     if (origin === 'stored') return false
     const { certNumId } = form.record
     const has = await Promise.resolve(hasOne?.(named.certNumId) ?? false).catch((error) => {
@@ -176,15 +181,16 @@ export function useResidentChange(
     await beginFor(named, typed)
     // It was entered also where the stored record says the same. What followed from it was not.
     begun = Object.fromEntries(Object.entries(content()).filter(([key]) => !(key in typed)))
-    if (has) tellFound(name, named)
+    if (has) notifyRecordFound(name, named)
     return has
   }
 
   /** While the device looks, the doctor may have named another resident, who is settled next. */
-  const isStillNamed = ({ certNumId }: Person) => personIn(form.record).certNumId === certNumId
+  const isStillNamed = ({ certNumId }: ResidentIdentity) =>
+    getResidentIdentity(form.record).certNumId === certNumId
 
   /** What was written before the resident had a name stays. Answers false when it is somebody else's turn by now. */
-  async function describe(named: Person): Promise<boolean> {
+  async function describe(named: ResidentIdentity): Promise<boolean> {
     if (!named.certNumId) return true
     const known = await Promise.resolve(knownOf?.(named.certNumId) ?? {}).catch((error) => {
       console.warn('读取居民资料失败', errorText(error))
@@ -193,7 +199,7 @@ export function useResidentChange(
     if (!isStillNamed(named)) return false
     const written = edited()
     const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in written)))
-    form.fill(values, fromArchive(form.table, values).origins)
+    form.fill(values, carryOverFromArchive(form.table, values).origins)
     begun = { ...begun, ...values }
     learned?.({ ...person(), ...values })
     return true
@@ -201,21 +207,21 @@ export function useResidentChange(
 
   /** Of whoever is named again as much is known as before, also when only a box was touched. */
   function knowAgain(): void {
-    const known = owners.get(idNumberKey(form.record.certNumId)) ?? {}
+    const known = owners.get(normalizeIdNumber(form.record.certNumId)) ?? {}
     const lost = about.filter((key) => !isBlank(known[key]) && isBlank(form.record[key]))
     form.fill(Object.fromEntries(lost.map((key) => [key, known[key]])))
   }
 
   async function settle(): Promise<boolean> {
-    const [before, named] = [personIn(owner), personIn(form.record)]
+    const [before, named] = [getResidentIdentity(owner), getResidentIdentity(form.record)]
     if (needsNumber && !named.certNumId) return true
     if (!before.residentName && !before.certNumId) dateToday()
     // What was written about somebody who had a name alone is asked about below.
-    if (!before.certNumId && !isSomebodyElse(before, named)) {
+    if (!before.certNumId && !isOtherResident(before, named)) {
       if (await goOnWithOwn(named)) return false
       if (!(await describe(named))) return true
     }
-    if (isSomebodyElse(before, named)) {
+    if (isOtherResident(before, named)) {
       const now = await identified(named)
       if (!isStillNamed(named)) return true
       form.state.undecided = true
@@ -229,7 +235,10 @@ export function useResidentChange(
         dateToday()
         await beginFor(now)
         // It takes the place of what was said when the number was typed.
-        const told = [`已换成${now.residentName || now.certNumId}的${name}`, doubtAbout(now.certNumId)]
+        const told = [
+          `已换成${now.residentName || now.certNumId}的${name}`,
+          getIdNumberWarning(now.certNumId),
+        ]
         $toast(told.filter(Boolean).join('\n'))
       }
       if (answer !== 'same' || (await goOnWithOwn(now))) return false

@@ -1,20 +1,20 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
 import { stackedPageKey } from '@/navigation/page'
-import { guardOf } from '@/navigation/unsaved-changes'
+import { findPageGuard } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
-import { Gone } from '@/records/refusal'
-import { joinEdit } from '@/records/store-record'
+import { RecordDeletedError } from '@/records/refusal'
+import { mergeEdit } from '@/records/store-record'
 import { required } from './checks'
-import { interruptedRecords } from './interrupted'
-import { residentBoxes } from './resident-boxes'
-import type { Form, FormRecord, FormTable } from './types'
+import { readInterruptedForms } from './interrupted'
+import { residentIdentityFields } from './resident-boxes'
+import type { Form, FormDefinition, FormRecord } from './types'
 import { useForm } from './use-form'
 import { useResidentRecord } from './use-resident-record'
 
-const table: FormTable = {
+const table: FormDefinition = {
   cards: [
     { title: '居民', tab: '基本', fields: [{ kind: 'text', label: '姓名', key: 'name' }] },
     {
@@ -49,12 +49,12 @@ async function openPage(
   const row = { record: stored ?? {} }
   const read = async () => {
     await duringOpening(form)
-    if (!stored) throw new Gone('可能已被删除')
+    if (!stored) throw new RecordDeletedError('可能已被删除')
     return { record: { ...row.record }, ...(!isNew && { id: 7 }) }
   }
   const save = vi.fn(async (edit) => {
     duringSave(form.record)
-    row.record = joinEdit(edit, row.record)
+    row.record = mergeEdit(edit, row.record)
     return { id: 7, record: row.record, read: row.record }
   })
   const use = () =>
@@ -71,7 +71,7 @@ async function openPage(
   const record = app.runWithContext(() => effectScope().run(use)!)
   await vi.waitFor(() => expect(record.loading.value).toBe(false))
   const show = () => page.hooks.map((hooks) => hooks.show?.())
-  return { ...record, form, row, save, show, visibility, guard: guardOf(page)! }
+  return { ...record, form, row, save, show, visibility, guard: findPageGuard(page)! }
 }
 
 it('reads what another page has changed beneath it, and leaves what the doctor has begun', async () => {
@@ -133,7 +133,7 @@ it('stores no text that an answer hides, and keeps it in the form until then', a
   form.fill({ other: '支气管哮喘' })
   form.fill({ disease: '无' })
   visibility.emit('hide')
-  expect(interruptedRecords()[0]?.changes.record).toEqual({ disease: '无', other: '支气管哮喘' })
+  expect(readInterruptedForms()[0]?.changes.record).toEqual({ disease: '无', other: '支气管哮喘' })
   expect(form.record.other).toBe('支气管哮喘')
   await saveFormData()
   expect([row.record, form.record]).toEqual(Array(2).fill({ ...stored, disease: '无', other: '' }))
@@ -157,14 +157,14 @@ it.each([
 
 it('leaves nothing of the resident for whom it was begun beside another ID number', async () => {
   const { form } = await openPage({ residentName: '李秀英', certNumId: 'A' }, { isNew: true })
-  form.set(residentBoxes[1]!, 'certNumId', 'B', 'input')
+  form.set(residentIdentityFields[1]!, 'certNumId', 'B', 'input')
   expect(form.record).toEqual({ residentName: '', certNumId: 'B' })
 })
 
 it('says at once that an ID number can’t be right, and keeps it', async () => {
   const { form } = await openPage({ residentName: '李秀英' }, { isNew: true })
   const { feedback } = installTestPlatform()
-  residentBoxes[1]!.settle?.(form, '110105491231002 ')
+  residentIdentityFields[1]!.settle?.(form, '110105491231002 ')
   expect(form.record.certNumId).toBe('110105491231002')
   expect(feedback.toasts).toEqual(['无效身份证号码，请检查下'])
 })
@@ -184,13 +184,13 @@ it.each<[what: string, isNew: boolean, byThen: FormRecord | undefined, record: F
 ])('goes on with %s after the device has closed the application', async (_, isNew, byThen, record, id) => {
   const before = await openPage(LI, { isNew })
   before.visibility.emit('hide')
-  expect(interruptedRecords()).toEqual([])
+  expect(readInterruptedForms()).toEqual([])
   before.form.fill({ phone: '138' })
   before.form.state.begins = ['hypertension']
   before.visibility.emit('hide')
-  const [interrupted] = interruptedRecords()
+  const [interrupted] = readInterruptedForms()
   before.visibility.emit('show')
-  expect(interruptedRecords()).toEqual([interrupted])
+  expect(readInterruptedForms()).toEqual([interrupted])
 
   const { form, id: openId, guard } = await openPage(byThen, { isNew, query: { interrupted } })
   expect([form.record, openId.value, guard.hasUnsavedChanges()]).toEqual([record, id, true])
@@ -203,7 +203,7 @@ it('keeps what is being written also while it is looked at, until it is saved or
   const { form, saveFormData, guard } = await openPage(LI)
   const keptAfter = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms)
-    return interruptedRecords().map(({ changes }) => changes.record)
+    return readInterruptedForms().map(({ changes }) => changes.record)
   }
   form.fill({ phone: '138' })
   expect(await keptAfter(20_000)).toEqual([{ phone: '138' }])
@@ -233,12 +233,12 @@ it('leaves what was being written where it was for whoever goes back before it i
   const { form, visibility } = await openPage(LI)
   form.fill({ phone: '138' })
   visibility.emit('hide')
-  const interrupted = interruptedRecords()[0]!
+  const interrupted = readInterruptedForms()[0]!
   const duringOpening = async () => {
     platform.storage.set(interrupted.key, interrupted)
     await platform.navigation.back()
   }
   await openPage(LI, { query: { interrupted }, duringOpening })
   await new Promise((resolve) => setTimeout(resolve))
-  expect(interruptedRecords()).toContainEqual(interrupted)
+  expect(readInterruptedForms()).toContainEqual(interrupted)
 })

@@ -5,25 +5,25 @@
 import { ref } from 'vue'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { usePage } from '@/navigation/page'
-import { changedPopups, type PageGuard } from '@/navigation/unsaved-changes'
+import { findChangedPopups, type UnsavedChangesGuard } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
-import { Refusal } from '@/records/refusal'
-import type { Edit, StoredEdit } from '@/records/store-record'
-import { changesOf } from '@/records/versions'
+import { UserFacingError } from '@/records/refusal'
+import type { RecordEdit, SavedRecord } from '@/records/store-record'
+import { getChanges } from '@/records/versions'
 import { reopenPopups } from '@/widgets/writing'
-import { checkForm, type Failure, messagesOf, type Rules } from './checks'
-import { asAnswered } from './conditions'
-import { forgetInterrupted, type Interrupted, keepUnsaved, type Unsaved } from './interrupted'
-import type { Carried } from './natures'
+import { messagesOf, type ValidationFailure, type ValidationRules, validateForm } from './checks'
+import { omitInapplicableValues } from './conditions'
+import { deleteInterruptedForm, type InterruptedForm, startAutosave, type UnsavedForm } from './interrupted'
+import type { CarriedOverValues } from './natures'
 import { showFirstError } from './show-first-error'
-import { type Form, type FormRecord, fieldWith, type Origins } from './types'
-import { type OpenedRecord, type Opening, useOpenRecord } from './use-open-record'
+import { type Form, type FormRecord, findField, type Origins } from './types'
+import { type OpenedRecord, type OpeningOptions, useOpenRecord } from './use-open-record'
 import { useRecordPage } from './use-record-page'
 
 /** What the doctor has made of the open record. */
-export interface FormEdit extends Edit {
+export interface FormEdit extends RecordEdit {
   /** Where its values came from when it was opened. */
   origins: Origins
 }
@@ -31,20 +31,20 @@ export interface FormEdit extends Edit {
 interface Saving {
   /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
   settle?: () => Promise<boolean> | boolean
-  rules?: (form: Form) => Rules
+  rules?: (form: Form) => ValidationRules
   /** How the doctor hears what is missing; usually by the messages of the checks. */
-  tell?: (failures: readonly Failure[]) => Promise<void>
+  tell?: (failures: readonly ValidationFailure[]) => Promise<void>
   /** Asked once nothing is missing. Answers false when the doctor thinks better of it. */
   confirm?: () => Promise<boolean>
-  save: (edit: FormEdit) => Promise<StoredEdit> | StoredEdit
+  save: (edit: FormEdit) => Promise<SavedRecord> | SavedRecord
   /** What else a save brings about, each step in words for the doctor. Nothing that fails here takes the save back. */
   follow?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] } | undefined>
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
   /** What the page has to save, where its form may show something else. */
-  written?: () => Carried
+  written?: () => CarriedOverValues
   /** What was begun on pages beside this one, and is left together with it. */
-  beside?: PageGuard
+  beside?: UnsavedChangesGuard
   unload?: () => void
 }
 
@@ -68,7 +68,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   beside,
   unload,
   ...opening
-}: Opening<Opened> & Saving) {
+}: OpeningOptions<Opened> & Saving) {
   const { form, name } = opening
   /** The element that holds the form. */
   const root = ref<HTMLElement>()
@@ -86,38 +86,38 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   /** What a save stores of the form. A new record doesn't repeat what an answer hid in the one that it began with. */
   function said(): FormRecord {
     const { id, shown = {} } = open.opened.value ?? {}
-    return asAnswered(form, id === undefined ? {} : shown, written().record)
+    return omitInapplicableValues(form, id === undefined ? {} : shown, written().record)
   }
 
-  const inPopups = () => Object.fromEntries(changedPopups(own).map(({ name, read }) => [name, read()]))
+  const inPopups = () => Object.fromEntries(findChangedPopups(own).map(({ name, read }) => [name, read()]))
 
-  function unsaved(popups: Unsaved['popups'] = inPopups()): Unsaved | undefined {
+  function unsaved(popups: UnsavedForm['popups'] = inPopups()): UnsavedForm | undefined {
     const isWritten = page.hasUnsavedChanges() || Object.keys(popups).length > 0
     const record = isWritten ? open.asItStands(written()) : undefined
     return record && { ...record, tab: tab.value, popups }
   }
-  const interruption = keepUnsaved(unsaved, () => form.state.locked === true)
+  const interruption = startAutosave(unsaved, () => form.state.locked === true)
   const own = usePage({ unload: interruption.stop })
 
-  function goOn(interrupted: Interrupted): void {
+  function goOn(interrupted: InterruptedForm): void {
     tab.value = interrupted.tab
     reopenPopups(own, interrupted.popups)
     // They aren't drawn yet.
     interruption.keep(unsaved(interrupted.popups))
-    forgetInterrupted(interrupted)
+    deleteInterruptedForm(interrupted)
   }
 
   /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
   function isComplete(keys?: readonly string[]): boolean {
-    const failures = rules ? checkForm(form, rules(form), keys) : []
+    const failures = rules ? validateForm(form, rules(form), keys) : []
     if (!failures[0]) return true
-    const place = fieldWith(form.table, failures[0].key)?.card.tab
+    const place = findField(form.table, failures[0].key)?.card.tab
     if (place !== undefined && tabs.includes(place)) tab.value = place
     void showMissing(failures)
     return false
   }
 
-  async function showMissing(failures: readonly Failure[]): Promise<void> {
+  async function showMissing(failures: readonly ValidationFailure[]): Promise<void> {
     if (tell) await tell(failures)
     else $toast(messagesOf(failures).join('\n'))
     await showFirstError(root.value)
@@ -136,7 +136,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       const { id, record, read, told: more } = await save({ ...open.opened.value!, now })
       message = told ?? more ?? '保存成功'
       // What was typed meanwhile is still to be saved.
-      const typed = changesOf(now, said())
+      const typed = getChanges(now, said())
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
       open.goOnWith({ id, read, shown: { ...now, ...record } })
@@ -147,7 +147,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       }
     } catch (error) {
       console.error(`保存${name}失败`, errorText(error))
-      $toast(error instanceof Refusal ? error.message : `保存失败:${translateError(error)}`)
+      $toast(error instanceof UserFacingError ? error.message : `保存失败:${translateError(error)}`)
       return false
     }
     const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }
@@ -195,6 +195,6 @@ export function useResidentRecord<Opened extends OpenedRecord>({
     saveAndBegin,
     isComplete,
     /** Saves along the way; answers whether the record is stored. */
-    store: (way?: AlongTheWay) => waitWhile('正在保存…', () => store(way)),
+    store: (way?: AlongTheWay) => withLoadingMask('正在保存…', () => store(way)),
   }
 }

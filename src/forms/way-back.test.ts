@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import type { Form, FormTable } from './types'
+import type { Form, FormDefinition } from './types'
 import { useForm } from './use-form'
-import { emptyWhile, withWayBack } from './way-back'
+import { clearFieldsWhile, withUndo } from './way-back'
 
-const table: FormTable = {
+const table: FormDefinition = {
   cards: [
     {
       title: '',
@@ -13,7 +13,7 @@ const table: FormTable = {
           label: '血糖',
           key: 'glucose',
           on: {
-            input: withWayBack(
+            input: withUndo(
               ['verdict'],
               ['glucose'],
               (form) => form.record.glucose && form.fill({ verdict: '高' }),
@@ -26,14 +26,14 @@ const table: FormTable = {
           label: '吸烟',
           key: 'smokes',
           options: () => [],
-          on: { change: emptyWhile({ key: 'smokes', is: 'n' }, 'daily', 'since') },
+          on: { change: clearFieldsWhile({ key: 'smokes', is: 'n' }, 'daily', 'since') },
         },
         {
           kind: 'choice',
           label: '每日吸烟',
           key: 'everyDay',
           options: () => [],
-          on: { change: emptyWhile({ key: 'everyDay', is: 'n' }, 'daily') },
+          on: { change: clearFieldsWhile({ key: 'everyDay', is: 'n' }, 'daily') },
         },
       ],
     },

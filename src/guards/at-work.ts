@@ -3,13 +3,13 @@
  * have done it, and nobody here would know.
  */
 import { type HttpService, platform } from '@/platform'
-import { type Around, wrap } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { syncProgress } from '@/sync/progress'
-import { openOverlays } from './overlays'
+import { getOpenOverlays } from './overlays'
 
 let sending = 0
 
-const countSending: Around<HttpService['request']> = (send, request) => {
+const countSending: MethodWrapper<HttpService['request']> = (send, request) => {
   if ((request.method ?? 'GET') === 'GET') return send(request)
   sending++
   return send(request).finally(() => {
@@ -20,7 +20,7 @@ const countSending: Around<HttpService['request']> = (send, request) => {
 let longWorks = 0
 
 /** For work of minutes, whoever looks on: the screen stays on until it is done. */
-export async function finishLongWork<Result>(work: () => Promise<Result>): Promise<Result> {
+export async function runLongTask<Result>(work: () => Promise<Result>): Promise<Result> {
   const { runtime } = platform
   const stopAsking = runtime.askBeforeClosing(() => true)
   const letSleep = runtime.keepAwake()
@@ -34,12 +34,12 @@ export async function finishLongWork<Result>(work: () => Promise<Result>): Promi
   }
 }
 
-export const isAtWork = (): boolean =>
+export const isAppBusy = (): boolean =>
   sending > 0 ||
   longWorks > 0 ||
   syncProgress.running ||
-  openOverlays().some(({ kind }) => kind === 'waiting')
+  getOpenOverlays().some(({ kind }) => kind === 'waiting')
 
-export function watchSending(): void {
-  wrap(platform.http, 'request', countSending)
+export function trackWriteRequests(): void {
+  wrapMethod(platform.http, 'request', countSending)
 }

@@ -2,12 +2,12 @@
  * Every line in the developer console costs the page's thread some time. So only errors reach it, few of them at once and
  * none at length; whoever looks into a problem lets more through with `__logLevel('info')`.
  */
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { governor, type LogLevel } from '@/logging/governor'
 import { platform } from '@/platform'
-import { wrap } from '@/platform/wrap'
+import { wrapMethod } from '@/platform/wrap'
 
 const WINDOW_MS = 3_000
 const MAX_PER_WINDOW = 20
@@ -61,7 +61,7 @@ function shrink(value: unknown): unknown {
 }
 
 export function shrinkArgs(args: readonly unknown[]): unknown[] {
-  const shown = args.slice(0, MAX_ARGS).map((value) => maskPersons(shrink(value)))
+  const shown = args.slice(0, MAX_ARGS).map((value) => maskPersonalData(shrink(value)))
   return args.length > MAX_ARGS ? [...shown, `…(另有 ${args.length - MAX_ARGS} 个参数)`] : shown
 }
 
@@ -126,7 +126,7 @@ const levelName = () => Object.entries(LOG_LEVELS).find(([, value]) => value ===
 function ensureConsoleGuard(): boolean {
   const target: Record<Operation, Print> = console
   const natively = target.log
-  const placed = guards.filter(({ operation, around }) => wrap(target, operation, around))
+  const placed = guards.filter(({ operation, around }) => wrapMethod(target, operation, around))
   if (placed.some(({ operation }) => operation === 'log')) print = natively
   return placed.length > 0
 }

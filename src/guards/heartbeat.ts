@@ -1,11 +1,11 @@
 /** A sign of life every 20 seconds, so that the log tells afterwards when the application didn't react, and for how long. */
-import { timeOfDay } from '@/common/dates'
-import { createRing } from '@/common/ring'
+import { formatTimeOfDay } from '@/common/dates'
+import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getPageStack } from '@/navigation/page-stack'
-import { heapMB, runSec, takeCensus } from './readings'
-import { whileShown } from './while-shown'
+import { countPendingWork, heapMB, runSec } from './readings'
+import { repeatWhileVisible } from './while-shown'
 
 const TAG = 'UI-HEARTBEAT'
 const BEAT_INTERVAL_MS = 20_000
@@ -19,11 +19,11 @@ interface Snapshot {
   depth: number
   page: string
   heapMB?: number
-  census: ReturnType<typeof takeCensus>
+  census: ReturnType<typeof countPendingWork>
 }
 type HeartbeatRecord = Snapshot & ({ kind: 'beat'; lateMs: number } | { kind: 'gap'; gapMs: number })
 
-const records = createRing<HeartbeatRecord>(CAPACITY)
+const records = createRingBuffer<HeartbeatRecord>(CAPACITY)
 const state = { beats: 0, gaps: 0, worstGapMs: 0, lastBeatAt: 0 }
 
 function beat(lateMs: number): void {
@@ -35,7 +35,7 @@ function beat(lateMs: number): void {
     depth,
     page: paths.at(-1) ?? '',
     ...heapMB(),
-    census: takeCensus(),
+    census: countPendingWork(),
   }
   if (lateMs >= GAP_THRESHOLD_MS) {
     state.gaps++
@@ -60,7 +60,7 @@ export const getUiResponseHeartbeatState = () => ({
 })
 
 function lineOf(record: HeartbeatRecord): string {
-  const time = timeOfDay(record.at)
+  const time = formatTimeOfDay(record.at)
   const heap = `heap=${record.heapMB ?? '?'}MB`
   return record.kind === 'gap'
     ? `${time} 停顿 ${record.gapMs}ms ${record.page} ${heap}`
@@ -75,7 +75,7 @@ export function getUiResponseHeartbeatText(count = 20): string {
 }
 
 export function installUiResponseHeartbeat(): void {
-  whileShown(BEAT_INTERVAL_MS, beat)
+  repeatWhileVisible(BEAT_INTERVAL_MS, beat)
   exposeToConsole({
     __uiHeartbeat: getUiResponseHeartbeatState,
     __uiHeartbeatText: getUiResponseHeartbeatText,

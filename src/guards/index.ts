@@ -1,8 +1,8 @@
 /** What watches over the running application, and what stands between it and the device. */
 import { installSqliteGuard } from '@/database/health/guard'
 import { initInterceptor, installNavigateToHardCap, installRelaunchBack } from '@/navigation/stack-rules'
-import { guardMoves } from '@/navigation/unsaved-changes'
-import { watchSending } from './at-work'
+import { installNavigationGuards } from '@/navigation/unsaved-changes'
+import { trackWriteRequests } from './at-work'
 import { installConsoleGuard } from './console'
 import { installUiResponseHeartbeat } from './heartbeat'
 import { getLeakProbeFlags } from './leaks/flags'
@@ -16,12 +16,12 @@ const GUARDS = [
   installConsoleGuard,
   recordUncaughtErrors,
   installSqliteGuard,
-  guardMoves,
+  installNavigationGuards,
   installNavigateToHardCap,
   installRelaunchBack,
   initInterceptor,
   installOverlayGuard,
-  watchSending,
+  trackWriteRequests,
   installUiResponseHeartbeat,
   installAppMemoryPressureGuard,
   measureWithDebugTools,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { platform } from '@/platform'
-import { createFeedback, currentToast, dialogs, waitingBoxes } from '@/platform/browser/feedback'
+import { createFeedback, currentToast, dialogs, loadingMasks } from '@/platform/browser/feedback'
 import { installTestPlatform } from '@/platform/testing'
 import { forceCloseOverlays, getOverlayGuardState, installOverlayGuard } from './overlays'
 
@@ -28,11 +28,11 @@ it('takes away what nobody closes, and nothing that shows a sign of life', () =>
   void platform.feedback.ask({ title: '确定吗' })
   vi.advanceTimersByTime(29 * SECOND)
   lively.title('下载 2/9')
-  expect(waitingBoxes).toHaveLength(2)
+  expect(loadingMasks).toHaveLength(2)
   vi.advanceTimersByTime(6 * SECOND)
-  expect(waitingBoxes).toEqual([{ title: '下载 2/9' }])
+  expect(loadingMasks).toEqual([{ title: '下载 2/9' }])
   vi.advanceTimersByTime(30 * SECOND)
-  expect([waitingBoxes.length, dialogs.length]).toEqual([0, 1])
+  expect([loadingMasks.length, dialogs.length]).toEqual([0, 1])
   dialogs[0]?.kind === 'question' && dialogs[0].answer(true)
   // Its owner may still come back.
   lively.close()
@@ -40,21 +40,21 @@ it('takes away what nobody closes, and nothing that shows a sign of life', () =>
 
 it('never uncovers the page in the middle of work, whether the thread was busy or the application hidden', async () => {
   let finish = (_: string) => {}
-  const work = waitWhile('恢复中...', () => new Promise<string>((resolve) => (finish = resolve)))
+  const work = withLoadingMask('恢复中...', () => new Promise<string>((resolve) => (finish = resolve)))
   vi.advanceTimersByTime(9 * MINUTE)
   const now = performance.now.bind(performance)
   const passWithoutTimers = (ms: number) => vi.spyOn(performance, 'now').mockImplementation(() => now() + ms)
   passWithoutTimers(MINUTE)
   vi.advanceTimersByTime(5 * SECOND)
-  expect(waitingBoxes).toHaveLength(1)
+  expect(loadingMasks).toHaveLength(1)
   vi.advanceTimersByTime(6 * SECOND)
   device.visibility.emit('hide')
   passWithoutTimers(60 * MINUTE)
   device.visibility.emit('show')
   vi.advanceTimersByTime(MINUTE)
-  expect(waitingBoxes).toHaveLength(1)
+  expect(loadingMasks).toHaveLength(1)
   finish('done')
-  expect([await work, waitingBoxes.length]).toEqual(['done', 0])
+  expect([await work, loadingMasks.length]).toEqual(['done', 0])
 })
 
 it('closes at once for whoever asks, and names nobody', () => {
@@ -63,7 +63,7 @@ it('closes at once for whoever asks, and names nobody', () => {
   platform.feedback.toast({ text: '已保存', mask: true })
   vi.advanceTimersByTime(SECOND)
   expect(forceCloseOverlays()).toEqual({ closed: true, title: '档案 ***', heldMs: SECOND, toast: true })
-  expect([waitingBoxes.length, currentToast.value, getOverlayGuardState().active]).toEqual([
+  expect([loadingMasks.length, currentToast.value, getOverlayGuardState().active]).toEqual([
     0,
     undefined,
     false,

@@ -2,13 +2,13 @@
  * Knows what covers the screen, and takes away what nobody closes: the doctor would see a page that answers no tap.
  * Work that takes long renews its waiting box (`waitWhile` does), and a question waits for its answer.
  */
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
-import { type FeedbackService, platform, toastTime } from '@/platform'
-import { type Around, wrap } from '@/platform/wrap'
-import { whileShown } from './while-shown'
+import { type FeedbackService, getToastDuration, platform } from '@/platform'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
+import { repeatWhileVisible } from './while-shown'
 
 const TAG = 'OVERLAY-GUARD'
 const HARD_TIMEOUT_MS = 30_000
@@ -44,7 +44,7 @@ function add(kind: Kind, title: string, limitMs: number, close = () => {}): Over
   return overlay
 }
 
-const watchWaiting: Around<FeedbackService['wait']> = (wait, title) => {
+const watchWaiting: MethodWrapper<FeedbackService['wait']> = (wait, title) => {
   const box = wait(title)
   const overlay = add('waiting', title, HARD_TIMEOUT_MS, () => box.close())
   return {
@@ -69,23 +69,23 @@ function forgetToast(): void {
   for (const overlay of overlays) if (overlay.kind === 'toast') overlays.delete(overlay)
 }
 
-const watchToast: Around<FeedbackService['toast']> = (toast, options) => {
+const watchToast: MethodWrapper<FeedbackService['toast']> = (toast, options) => {
   // It takes the place of the one before.
   forgetToast()
   toast(options)
   if (!options.mask) return
-  add('toast', options.text, toastTime(options) + TOAST_GRACE_MS, () => platform.feedback.closeToast())
+  add('toast', options.text, getToastDuration(options) + TOAST_GRACE_MS, () => platform.feedback.closeToast())
 }
 
-const watchToastEnd: Around<FeedbackService['closeToast']> = (closeToast) => {
+const watchToastEnd: MethodWrapper<FeedbackService['closeToast']> = (closeToast) => {
   forgetToast()
   closeToast()
 }
 
-export const openOverlays = () =>
+export const getOpenOverlays = () =>
   [...overlays].map(({ kind, title, since }) => ({
     kind,
-    title: maskPersons(title),
+    title: maskPersonalData(title),
     heldMs: Math.round(performance.now() - since),
   }))
 
@@ -94,7 +94,7 @@ function closeByForce(overlay: Overlay, kind: Kind | 'manual' = overlay.kind): v
   overlay.close()
   closedCounts[overlay.kind]++
   const heldMs = Math.round(performance.now() - overlay.since)
-  const details = { kind, title: maskPersons(overlay.title), heldMs, page: getCurrentPagePath() }
+  const details = { kind, title: maskPersonalData(overlay.title), heldMs, page: getCurrentPagePath() }
   fileLogger.error(TAG, FORGOTTEN[overlay.kind], details)
 }
 
@@ -108,7 +108,7 @@ function check(lateMs: number): void {
 
 /** For whoever can't wait. Questions stay: only an answer ends them. */
 export function forceCloseOverlays() {
-  const open = openOverlays()
+  const open = getOpenOverlays()
   const waiting = open.findLast(({ kind }) => kind === 'waiting')
   for (const overlay of [...overlays]) if (overlay.kind !== 'modal') closeByForce(overlay, 'manual')
   return {
@@ -120,7 +120,7 @@ export function forceCloseOverlays() {
 }
 
 export function getOverlayGuardState() {
-  const open = openOverlays()
+  const open = getOpenOverlays()
   const top = open.findLast(({ kind }) => kind !== 'toast')
   const toast = open.find(({ kind }) => kind === 'toast')
   return {
@@ -142,13 +142,13 @@ export function getOverlayGuardState() {
 
 export function installOverlayGuard(): void {
   const { feedback, runtime } = platform
-  wrap(feedback, 'wait', watchWaiting)
-  wrap(feedback, 'ask', (ask, question) => untilAnswered(question.title, ask(question)))
-  wrap(feedback, 'choose', (choose, items, title = '') => untilAnswered(title, choose(items, title)))
-  wrap(feedback, 'decide', (decide, decision) => untilAnswered(decision.title, decide(decision)))
-  wrap(feedback, 'toast', watchToast)
-  wrap(feedback, 'closeToast', watchToastEnd)
-  whileShown(CHECK_INTERVAL_MS, check)
+  wrapMethod(feedback, 'wait', watchWaiting)
+  wrapMethod(feedback, 'ask', (ask, question) => untilAnswered(question.title, ask(question)))
+  wrapMethod(feedback, 'choose', (choose, items, title = '') => untilAnswered(title, choose(items, title)))
+  wrapMethod(feedback, 'decide', (decide, decision) => untilAnswered(decision.title, decide(decision)))
+  wrapMethod(feedback, 'toast', watchToast)
+  wrapMethod(feedback, 'closeToast', watchToastEnd)
+  repeatWhileVisible(CHECK_INTERVAL_MS, check)
   runtime.onShow(() => {
     for (const overlay of overlays) overlay.renewedAt = performance.now()
   })

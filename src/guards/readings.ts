@@ -28,7 +28,7 @@ const sum = (counts: Record<string, number>) =>
   Object.values(counts).reduce((total, count) => total + count, 0)
 
 /** What waits to be done. */
-export function takeCensus() {
+export function countPendingWork() {
   const log = fileLogger.getLoggerStats()
   const { pending, dropped } = getDataOpStats()
   return {

@@ -1,12 +1,12 @@
 import { $toast } from '@/common/toast'
 import { journal } from '@/database/journal'
 import { fileLogger } from '@/logging/file-logger'
-import { mayLeave } from '@/navigation/unsaved-changes'
+import { confirmLeaving } from '@/navigation/unsaved-changes'
 import { platform } from '@/platform'
 
 /** False when the doctor stays with what is unsaved, or the device hasn't kept everything. */
 export async function restartApp(reason: object = {}, prepare = async () => {}): Promise<boolean> {
-  if (!(await mayLeave())) return false
+  if (!(await confirmLeaving())) return false
   platform.events.emit('app:givenUp')
   fileLogger.warn('MEMORY-GUARD', '准备重启 App（先落盘待写数据）', reason)
   journal.drainPending()

@@ -1,6 +1,6 @@
 /** Keeps what nobody caught: in the log, and in a table for whoever looks for the reason later. */
 import { errorText } from '@/common/errors'
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { addModel } from '@/database/connection'
 import { waitForSqliteReady } from '@/database/readiness'
 import { fileLogger } from '@/logging/file-logger'
@@ -11,8 +11,8 @@ const MESSAGE_LENGTH = 5_000
 const STACK_LENGTH = 2_000
 
 export async function logError(type: 'app_error' | 'promise_reject', error: unknown): Promise<void> {
-  const message = maskPersons(errorText(error))
-  const stack = maskPersons((error instanceof Error && error.stack) || '')
+  const message = maskPersonalData(errorText(error))
+  const stack = maskPersonalData((error instanceof Error && error.stack) || '')
   const tag = type === 'app_error' ? 'APP-ERROR' : 'APP-PROMISE'
   fileLogger.error(tag, [message, stack].filter(Boolean).join('\n'))
   // What fails with every frame must not keep the doctor's records waiting.

@@ -4,7 +4,7 @@ import { platform } from '@/platform'
  * Runs the work every so often, and tells it how late it comes: for so long the page's thread was busy. Nothing runs
  * while the application is hidden, where the browser itself makes every timer late. Answers what ends it.
  */
-export function whileShown(everyMs: number, work: (lateMs: number) => void): () => void {
+export function repeatWhileVisible(everyMs: number, work: (lateMs: number) => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   let due = 0
   const pause = () => clearTimeout(timer)

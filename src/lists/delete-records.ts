@@ -1,6 +1,6 @@
 /** Deletes what a row of a list stands for, after a question. The records can be brought back. */
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import { type BusinessTable, type BusinessTableName, businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
@@ -8,7 +8,7 @@ import { type DeletionNote, softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import type { ListRow } from './types'
 
-export const deletionOf = ({ residentName, certNumId }: ListRow, what: string): string =>
+export const getDeletionQuestion = ({ residentName, certNumId }: ListRow, what: string): string =>
   `是否删除 ${residentName} ${certNumId} ${what}`
 
 /** Nothing tells the server of a deletion, so a synchronisation may bring the record back. */
@@ -20,11 +20,11 @@ async function staysOnServer(table: BusinessTableName, ids: readonly ListRow['id
 }
 
 /** Says what came of it. */
-export async function deleteRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
+export async function deleteListRows(ids: readonly ListRow['id'][], note: DeletionNote): Promise<void> {
   const { table } = note
   try {
     const condition = `${businessTables[table].key} ${IN_LIST}`
-    const deleted = await waitWhile('删除中...', () => softDeleteModel(table, condition, note, [ids]))
+    const deleted = await withLoadingMask('删除中...', () => softDeleteModel(table, condition, note, [ids]))
     $toast(deleted ? '删除成功' : '记录不存在或已删除')
     platform.events.emit('refresh', { refresh: true })
   } catch (error) {
@@ -42,7 +42,7 @@ interface Deletion {
   ids?: readonly ListRow['id'][]
 }
 
-export async function deleteRecords(deletion: Deletion): Promise<void> {
+export async function confirmAndDeleteRecords(deletion: Deletion): Promise<void> {
   const { table, row, question, title = '警告', ids = [row.id] } = deletion
   const more = (await staysOnServer(table, ids))
     ? '\n已上传的内容只从本机删除，平台上仍然保留，下次同步后可能再次出现'
@@ -51,5 +51,5 @@ export async function deleteRecords(deletion: Deletion): Promise<void> {
   if (!confirmed) return
   const { certNumId, residentName } = row
   const id = ids.length > 1 ? ids : ids[0]
-  await deleteRows(ids, { action: 'delete', table, id, certNumId, residentName })
+  await deleteListRows(ids, { action: 'delete', table, id, certNumId, residentName })
 }

@@ -4,9 +4,9 @@ import { addModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { installTestPlatform } from '@/platform/testing'
-import { examActions } from './exam-actions'
+import { createExaminationActions } from './exam-actions'
 
-const { batchDel, batchReset } = examActions({
+const { batchDel, batchReset } = createExaminationActions({
   table: 'pushDatas',
   day: 'examDate',
   old: { days: 2, name: '两' },

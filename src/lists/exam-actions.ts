@@ -1,12 +1,12 @@
 /** What the lists of examinations do with many at once. */
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { keyOf } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { deleteRows } from './delete-records'
+import { deleteListRows } from './delete-records'
 
 export interface Examinations {
   table: 'pushDatas' | 'chineseMedicine'
@@ -50,7 +50,7 @@ async function deleteOld({ table, day, old: { days, name } }: Examinations): Pro
       `SELECT ${keyOf(table)} AS id, statusName FROM ${table}
        WHERE date('now', 'localtime', '-${days} day') >= date(${day}) AND ${notDeletedCondition()}`,
     )
-  const old = await waitWhile('加载中...', find)
+  const old = await withLoadingMask('加载中...', find)
   const unsent = old.filter(({ statusName }) => statusName !== '已上传').length
   const confirmed = await platform.feedback.ask({
     title: '提示',
@@ -59,10 +59,10 @@ async function deleteOld({ table, day, old: { days, name } }: Examinations): Pro
   })
   if (!confirmed) return
   const ids = old.map(({ id }) => id)
-  await deleteRows(ids, { action: 'batch_delete', table })
+  await deleteListRows(ids, { action: 'batch_delete', table })
 }
 
-export const examActions = (examinations: Examinations) => ({
+export const createExaminationActions = (examinations: Examinations) => ({
   batchReset: (ticked: Parameters<typeof reset>[1]) => reset(examinations.table, ticked),
   batchDel: () => deleteOld(examinations),
 })

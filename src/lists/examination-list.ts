@@ -2,14 +2,21 @@
 import { keyOf } from '@/database/business-tables'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import ExamCell from './cells/ExamCell.vue'
 import ResidentCell from './cells/ResidentCell.vue'
-import { deleteRecords } from './delete-records'
-import { type Examinations, examActions } from './exam-actions'
-import { readPage } from './query/page-query'
+import { confirmAndDeleteRecords } from './delete-records'
+import { createExaminationActions, type Examinations } from './exam-actions'
+import { readListPage } from './query/page-query'
 import type { ListConfig, ListRow } from './types'
-import { ANY, allOf, hasUploadStatus, isNamed, isWithin, uploadStatusList } from './usual-filters'
+import {
+  combineFilters,
+  filterByDays,
+  filterByResident,
+  filterByUploadStatus,
+  NO_FILTER,
+  uploadStatusList,
+} from './usual-filters'
 
 interface ExaminationList extends Omit<Examinations, 'table'> {
   kind: 'checkup' | 'constitution'
@@ -29,9 +36,9 @@ interface ExaminationRow extends ListRow {
 }
 
 const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', uploadStatus: ANY, examDateTamp: NO_DAYS }
+const filters = { searchText: '', uploadStatus: NO_FILTER, examDateTamp: NO_DAYS }
 
-export function examinationList({
+export function createExaminationListConfig({
   kind,
   title,
   day,
@@ -41,7 +48,7 @@ export function examinationList({
 }: ExaminationList): ListConfig<ExaminationRow, typeof filters> {
   const { page, table } = recordKinds[kind]
   const key = keyOf(table)
-  const { batchReset, batchDel } = examActions({ table, day, old })
+  const { batchReset, batchDel } = createExaminationActions({ table, day, old })
   return {
     filters,
     controls: [
@@ -49,13 +56,13 @@ export function examinationList({
       { control: 'days', field: 'examDateTamp', label: '体检日期' },
     ],
     load: ({ searchText, uploadStatus, examDateTamp }, window) =>
-      readPage<ExaminationRow>(
+      readListPage<ExaminationRow>(
         {
           table,
-          conditions: allOf(
-            isNamed(searchText),
-            hasUploadStatus(table, uploadStatus),
-            isWithin('examDateTamp', examDateTamp),
+          conditions: combineFilters(
+            filterByResident(searchText),
+            filterByUploadStatus(table, uploadStatus),
+            filterByDays('examDateTamp', examDateTamp),
           ),
           columns: [
             `${key} AS id`,
@@ -78,10 +85,11 @@ export function examinationList({
     },
     actions: {
       handleEdit: ({ id, certNumId }) => $goLevel2(page, certNumId ?? '', 'navigateTo', { [key]: id }),
-      handleDel: (row) => deleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
+      handleDel: (row) =>
+        confirmAndDeleteRecords({ table, row, title: '提示', question: '确认删除该条信息吗？' }),
     },
     ticks: {},
-    upload: (rows, inputter) => uploadKind(kind, rows, { inputter }),
+    upload: (rows, inputter) => uploadRecords(kind, rows, { inputter }),
     emptyHint: `保存的${title}记录会显示在这里`,
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { keepPlaces } from './keep-places'
+import { keepRowPositions } from './keep-places'
 
 const rows = (text: string) =>
   [...text].map((id) => ({ id, residentName: '', certNumId: id.toLowerCase().replace('y', 'b') }))
@@ -13,6 +13,10 @@ it.each([
   ['nobody when nobody is left', 'abc', '', '', ''],
 ])('keeps %s', (_, shown, page, first, expected) => {
   const now = rows(page)
-  const places = keepPlaces({ shown: rows(shown), page: now, first: page === first ? now : rows(first) })
+  const places = keepRowPositions({
+    shown: rows(shown),
+    page: now,
+    first: page === first ? now : rows(first),
+  })
   expect(places.map(({ id }) => id).join('')).toBe(expected)
 })

@@ -13,7 +13,7 @@ interface Pages<Row> {
  * A saved record moves to the top of its list, but the doctor goes on where he was: whoever stood on the page keeps
  * his place there until the doctor asks for something else.
  */
-export function keepPlaces<Row extends ListRow>({ shown, page, first }: Pages<Row>): readonly Row[] {
+export function keepRowPositions<Row extends ListRow>({ shown, page, first }: Pages<Row>): readonly Row[] {
   const now = [...page, ...first]
   const sameRecord = (row: Row) => now.find(({ id }) => id === row.id)
   /** A new visit takes the place of the resident's last one. */

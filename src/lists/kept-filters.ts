@@ -1,9 +1,9 @@
 /** A list opens again with the filters of its last query. The grid is the same for all lists. */
 import { platform } from '@/platform'
-import type { ChoiceKey } from '@/store/choices'
+import type { ChoiceStorageKey } from '@/store/choices'
 import type { Filters } from './types'
 
-const GRID_KEY = 'divisionId' satisfies ChoiceKey
+const GRID_KEY = 'divisionId' satisfies ChoiceStorageKey
 
 const ownGrid = (filters: Filters): Filters =>
   GRID_KEY in filters ? { [GRID_KEY]: String(platform.storage.get(GRID_KEY) ?? '') } : {}

@@ -1,8 +1,8 @@
 /** What a list page is made of. Lists differ in these tables alone; `ListPage.vue` shows them all. */
 import type { Component } from 'vue'
 import type { TableName } from '@/database/schema'
-import type { HandedOver } from '@/navigation/shared-state'
-import type { ChoiceKey } from '@/store/choices'
+import type { HandedOverRecord } from '@/navigation/shared-state'
+import type { ChoiceStorageKey } from '@/store/choices'
 import type { Inputter, UploadOutcome } from '@/upload/upload'
 import type { Buttons } from './buttons/page-buttons'
 
@@ -55,13 +55,13 @@ export type FilterControl<Field extends string = string> =
   /** In the popup for what is seldom asked. */
   | { control: 'days'; field: Field; label: string }
 
-export interface PageWindow {
+export interface Pagination {
   /** Counts from 1. */
   number: number
   size: number
 }
 
-export interface ListPage<Row> {
+export interface PagedRows<Row> {
   rows: readonly Row[]
   /** What the filters find: residents with a record that meets them, be it the latest one or not. */
   total: number
@@ -103,7 +103,7 @@ export interface FurtherUpload<Row> {
 /** Where the row stands with which a new check-up begins, and what it is. */
 export interface CheckupSource {
   table: TableName
-  type: HandedOver['type']
+  type: HandedOverRecord['type']
 }
 
 export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
@@ -114,11 +114,11 @@ export interface ListConfig<Row extends ListRow, Chosen extends Filters> {
   /** With nothing chosen. */
   filters: Chosen
   /** Where they are kept for the next time. */
-  filterStorageKey?: ChoiceKey
+  filterStorageKey?: ChoiceStorageKey
   controls: readonly FilterControl<Exclude<keyof Chosen & string, AtTheTop>>[]
   /** The button that takes the filters away doesn't say how many there are. */
   plainReset?: true
-  load: (filters: Chosen, page: PageWindow) => Promise<ListPage<Row>>
+  load: (filters: Chosen, page: Pagination) => Promise<PagedRows<Row>>
   /** 20 when left out. */
   pageSize?: number
   /** Rows that may no longer be right don't stay when they can't be read anew. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import type { UploadOutcome } from '@/upload/upload'
-import type { ListConfig, ListPage, ListRow } from './types'
+import type { ListConfig, ListRow, PagedRows } from './types'
 import { useList } from './use-list'
 
 type Row = ListRow & { complete?: boolean }
@@ -40,7 +40,7 @@ beforeEach(() => {
 })
 
 it('drops an answer that a later question has overtaken', async () => {
-  let answerFirst = (_page: ListPage<Row>) => {}
+  let answerFirst = (_page: PagedRows<Row>) => {}
   load.mockReturnValueOnce(new Promise((resolve) => (answerFirst = resolve)))
   const list = useList(config)
   const first = list.getDataList()

@@ -5,16 +5,16 @@ import { $toast } from '@/common/toast'
 import { getSysWebUrl } from '@/config/cache'
 import { platform } from '@/platform'
 import type { Inputter } from '@/upload/upload'
-import { keepPlaces } from './keep-places'
+import { keepRowPositions } from './keep-places'
 import { loadCache, saveCache, saveGrid } from './kept-filters'
-import type { FilterControl, Filters, FurtherUpload, ListConfig, ListPage, ListRow } from './types'
+import type { FilterControl, Filters, FurtherUpload, ListConfig, ListRow, PagedRows } from './types'
 
 const USUAL_PAGE_SIZE = 20
 /** A second tap this soon after an upload must not cover what became of it. */
 const DOUBLE_TAP_MS = 1_000
 
 /** The field in which a control keeps what narrows the list. */
-export const narrowingField = (control: FilterControl) =>
+export const getFilterField = (control: FilterControl) =>
   control.control === 'quarter' ? `${control.field}Range` : control.field
 
 interface ListHost {
@@ -50,15 +50,15 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   const readPage = (number: number) => config.load(formData.value, { number, size: pageSize })
 
   /** Who has left the page for the first one keeps his place. */
-  async function readInPlace(shown: readonly Row[]): Promise<ListPage<Row>> {
+  async function readInPlace(shown: readonly Row[]): Promise<PagedRows<Row>> {
     const page = await readPage(pageCurrent.value)
     const hasLeft = shown.some(({ id }) => !page.rows.some((row) => row.id === id))
     const first = pageCurrent.value > 1 && hasLeft ? (await readPage(1)).rows : page.rows
-    return { ...page, rows: page.rows.length ? keepPlaces({ shown, page: page.rows, first }) : [] }
+    return { ...page, rows: page.rows.length ? keepRowPositions({ shown, page: page.rows, first }) : [] }
   }
 
   /** Rows stay until others arrive. An answer that a later question has overtaken is dropped. */
-  async function show(read: () => Promise<ListPage<Row>>): Promise<boolean> {
+  async function show(read: () => Promise<PagedRows<Row>>): Promise<boolean> {
     const query = ++latestQuery
     const asked = pageCurrent.value
     saveCache(formData.value, filterStorageKey)
@@ -129,7 +129,7 @@ export function useList<Row extends ListRow, Chosen extends Filters>(
   }
 
   const activeFilterCount = computed(() => {
-    const narrowing = controls.filter(({ control }) => control !== 'switch').map(narrowingField)
+    const narrowing = controls.filter(({ control }) => control !== 'switch').map(getFilterField)
     const fields = new Set(['searchText', ...narrowing])
     return [...fields].filter((field) => String(formData.value[field]) !== String(filters[field])).length
   })

@@ -1,43 +1,46 @@
 /** What most lists can be asked, in the columns that most tables have. */
 import dayjs from 'dayjs'
 import { type BusinessTableName, businessTables } from '@/database/business-tables'
-import { type Condition, contains, containsName } from './query/condition'
+import { type FilterCondition, filterByName, filterByText } from './query/condition'
 import type { DayRange, FilterOption } from './types'
 
 /** What a filter with choices holds while nothing is chosen. */
-export const ANY = '0'
+export const NO_FILTER = '0'
 
-export const options = (name: string, ...others: FilterOption[]): FilterOption[] => [
-  { value: ANY, text: name },
+export const createFilterOptions = (name: string, ...others: FilterOption[]): FilterOption[] => [
+  { value: NO_FILTER, text: name },
   ...others,
 ]
 
 /** Narrows a list to records of which something is so, "1", or isn't, "2". */
-export const yesOrNo = (name: string): FilterOption[] =>
-  options(
+export const createYesNoOptions = (name: string): FilterOption[] =>
+  createFilterOptions(
     name,
     { value: '1', text: '是', chosen: `${name}：是` },
     { value: '2', text: '否', chosen: `${name}：否` },
   )
 
 const statuses = ['已上传', '未上传', '上传失败']
-export const uploadStatusList = options('上传状态', ...statuses.map((text) => ({ value: text, text })))
+export const uploadStatusList = createFilterOptions(
+  '上传状态',
+  ...statuses.map((text) => ({ value: text, text })),
+)
 
 /** What a filter asks, or nothing while it is not set. */
-export type Asked = Condition | false | undefined
+export type OptionalFilter = FilterCondition | false | undefined
 
 /** A name, or a part of an ID number: names have letters and dots of all kinds, but no digits. */
-export const isNamed = (text: string, name = 'residentName', number = 'certNumId'): Asked =>
-  text !== '' && (/\d/.test(text) ? contains(number, text) : containsName(name, text))
+export const filterByResident = (text: string, name = 'residentName', number = 'certNumId'): OptionalFilter =>
+  text !== '' && (/\d/.test(text) ? filterByText(number, text) : filterByName(name, text))
 
-export const isInGrid = (code: string): Asked =>
+export const filterByGrid = (code: string): OptionalFilter =>
   code !== '' && { column: 'divisionId', operator: '=', values: [code] }
 
-export const hasUploadStatus = (table: BusinessTableName, status: string): Asked =>
-  status !== ANY && contains(businessTables[table].status, status)
+export const filterByUploadStatus = (table: BusinessTableName, status: string): OptionalFilter =>
+  status !== NO_FILTER && filterByText(businessTables[table].status, status)
 
 /** From the beginning of the first day to the end of the last. */
-export function boundsOf([first, last]: DayRange): number[] | undefined {
+export function getTimeBounds([first, last]: DayRange): number[] | undefined {
   const bounds = [
     dayjs(first || null)
       .startOf('day')
@@ -49,9 +52,10 @@ export function boundsOf([first, last]: DayRange): number[] | undefined {
   return bounds.some(Number.isNaN) ? undefined : bounds
 }
 
-export function isWithin(column: string, range: DayRange): Asked {
-  const values = boundsOf(range)
+export function filterByDays(column: string, range: DayRange): OptionalFilter {
+  const values = getTimeBounds(range)
   return values && { column, operator: 'between', values }
 }
 
-export const allOf = (...asked: Asked[]): Condition[] => asked.flatMap((one) => one || [])
+export const combineFilters = (...asked: OptionalFilter[]): FilterCondition[] =>
+  asked.flatMap((one) => one || [])

@@ -9,13 +9,13 @@ import {
   appendToLog,
   byteLength,
   type DateRange,
+  deleteExpiredLogs,
+  deleteLogs,
   logFileName,
   logPath,
   readLogFiles,
-  removeExpiredLogs,
-  removeLogsOf,
 } from './log-files'
-import { cutNote, formatLine, maskLine } from './log-line'
+import { buildTruncationNote, formatLine, maskLine } from './log-line'
 
 const LOG_PREFIX = 'app-'
 const DATA_OP_PREFIX = 'data-op-'
@@ -63,7 +63,7 @@ function splitIntoAppends(lines: string[]): string[] {
 function cutToLimit(text: string): string {
   if (byteLength(text) <= MAX_BATCH_BYTES) return text
   const { read } = new TextEncoder().encodeInto(text, new Uint8Array(MAX_BATCH_BYTES))
-  return `${text.slice(0, read)}\n${cutNote(MAX_BATCH_BYTES)}`
+  return `${text.slice(0, read)}\n${buildTruncationNote(MAX_BATCH_BYTES)}`
 }
 
 async function writeBatch(prefix: string, lines: string[]): Promise<void> {
@@ -138,12 +138,12 @@ async function flushAllAndWait(): Promise<void> {
 async function init(now = Date.now()): Promise<void> {
   if (initialized) return
   initialized = true
-  await removeExpiredLogs(now).catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
+  await deleteExpiredLogs(now).catch((error) => console.error('[FileLogger] 清理过期日志失败:', error))
 }
 
 /** Removes the general and data-operation logs of every day; the journal stays. */
 const purgeDiagnosticLogs = () =>
-  removeLogsOf([LOG_PREFIX, DATA_OP_PREFIX]).catch((error) =>
+  deleteLogs([LOG_PREFIX, DATA_OP_PREFIX]).catch((error) =>
     console.warn('[FileLogger] 清理诊断日志失败:', error),
   )
 

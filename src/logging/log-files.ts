@@ -92,10 +92,10 @@ async function removeLogs(isUnwanted: (name: string) => boolean): Promise<void> 
   }
 }
 
-export function removeExpiredLogs(now: number): Promise<void> {
+export function deleteExpiredLogs(now: number): Promise<void> {
   const oldest = dayjs(now).subtract(RETENTION_DAYS, 'day').format('YYYY-MM-DD')
   return removeLogs((name) => (parseName(name)?.date ?? oldest) < oldest)
 }
 
-export const removeLogsOf = (prefixes: readonly string[]) =>
+export const deleteLogs = (prefixes: readonly string[]) =>
   removeLogs((name) => prefixes.some((prefix) => name.startsWith(prefix)))

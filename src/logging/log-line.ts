@@ -61,5 +61,5 @@ export function maskLine(text: string): string {
 }
 
 /** Stands at the end of a batch that had to be cut. */
-export const cutNote = (maxBytes: number) =>
+export const buildTruncationNote = (maxBytes: number) =>
   `${JSON.stringify({ t: timeText(), l: 'WARN', tag: 'FileLogger', msg: `[本批次日志超过 ${maxBytes} 字节已截断]` })}\n`

@@ -7,7 +7,7 @@ import { isSameIdNumber } from '@/common/id-card'
 import { type OpenPage, platform } from '@/platform'
 import { MODULE_IDS } from '@/store/menu'
 import { getDetailTitle } from './detail-title'
-import { isInFront } from './page'
+import { isTopPage } from './page'
 import { findPage } from './registry'
 
 interface Shown {
@@ -44,7 +44,7 @@ export function takeLatestResident(): string {
   return certNum
 }
 
-export function showsResident(
+export function setShownResident(
   { key }: Pick<OpenPage, 'key'>,
   { certNumId, type }: { certNumId: string; type?: 'edit' | 'create' },
 ): void {
@@ -52,14 +52,14 @@ export function showsResident(
 }
 
 /** On behalf of a page that has just been opened and hasn't read its record yet. What it said itself holds. */
-export function introduceRecord({ key }: OpenPage, shown: Pick<Shown, 'certNum' | 'moduleId'>): void {
+export function announceOpenRecord({ key }: OpenPage, shown: Pick<Shown, 'certNum' | 'moduleId'>): void {
   const open = new Set(platform.navigation.pages().map((page) => page.key))
   for (const known of shownBy.keys()) if (!open.has(known)) shownBy.delete(known)
   say(key, { ...shown, ...shownBy.get(key) })
 }
 
 /** The record on top. Pages that the doctor only looks into, like the settings, don't close what is below them. */
-export function openRecord(): OpenRecord | undefined {
+export function getOpenRecord(): OpenRecord | undefined {
   const page = platform.navigation.pages().findLast(({ route }) => !findPage(route)?.keepsMenu)
   const shown = page && shownBy.get(page.key)
   if (!shown) return undefined
@@ -75,22 +75,22 @@ export function openRecord(): OpenRecord | undefined {
 export function pageTitle(): string {
   const top = platform.navigation.pages().at(-1)
   if (!top) return ''
-  const record = openRecord()
+  const record = getOpenRecord()
   const detailTitle = record?.page.key === top.key && record.detailTitle
   return detailTitle || findPage(top.route)?.title || String(top.query.title ?? '')
 }
 
 /** Goes back to a page that is still open. False when it isn't on top then, because the doctor stays above it. */
-export async function returnTo({ key }: OpenPage): Promise<boolean> {
+export async function returnToPage({ key }: OpenPage): Promise<boolean> {
   const { navigation } = platform
   const pages = navigation.pages()
   const above = pages.length - 1 - pages.findIndex((page) => page.key === key)
   if (above > 0 && above < pages.length) await navigation.back(above)
-  return isInFront({ key })
+  return isTopPage({ key })
 }
 
 /** The page of this address that is open for this resident. */
-export const pageOf = (route: string, certNum: string): OpenPage | undefined =>
+export const findOpenPage = (route: string, certNum: string): OpenPage | undefined =>
   platform.navigation
     .pages()
     .findLast((page) => page.route === route && isSameIdNumber(shownBy.get(page.key)?.certNum, certNum))

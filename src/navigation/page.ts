@@ -13,5 +13,5 @@ export function usePage(hooks: PageHooks = {}): OpenPage {
 }
 
 /** Whether the doctor looks at the page: those below stay open, and keep listening. */
-export const isInFront = ({ key }: Pick<OpenPage, 'key'>): boolean =>
+export const isTopPage = ({ key }: Pick<OpenPage, 'key'>): boolean =>
   platform.navigation.pages().at(-1)?.key === key

@@ -5,17 +5,17 @@
 import type { PageLoader } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 
-export const HOME = '/pages/index/index'
-export const LOGIN = '/pages/login/login'
-export const SETTINGS = '/pages/system/set/index'
+export const HOME_PAGE = '/pages/index/index'
+export const LOGIN_PAGE = '/pages/login/login'
+export const SETTINGS_PAGE = '/pages/system/set/index'
 /** Shows an outside web page. */
-export const WEB_VIEW = '/pages/system/webview/index'
+export const WEB_VIEW_PAGE = '/pages/system/webview/index'
 /** For whoever tries a spirometer; opened from the tools in the header. */
-export const SPIROMETER_TEST = '/pages/demo/fang/copdBleTest'
+export const SPIROMETER_TEST_PAGE = '/pages/demo/fang/copdBleTest'
 /** Where a hunt for leaks begins. */
-export const BLANK = '/pages/demo/debug/blank-leak-probe'
+export const BLANK_PAGE = '/pages/demo/debug/blank-leak-probe'
 /** Says that a page is missing. */
-export const MISSING = '/pages/error/404'
+export const NOT_FOUND_PAGE = '/pages/error/404'
 
 export interface PageEntry {
   /** With a leading slash. */

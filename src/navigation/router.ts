@@ -2,7 +2,7 @@
 import { errorText } from '@/common/errors'
 import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
-import { HOME } from './registry'
+import { HOME_PAGE } from './registry'
 
 const MAX_PAGE_STACK = 5
 
@@ -53,4 +53,4 @@ export async function goBack({ needRefresh = false } = {}): Promise<void> {
   if (needRefresh) platform.events.emit('refresh', { refresh: true })
 }
 
-export const goHome = (): Promise<void> => openers.reLaunch(HOME)
+export const goHome = (): Promise<void> => openers.reLaunch(HOME_PAGE)

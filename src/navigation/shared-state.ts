@@ -3,7 +3,7 @@ import { shallowReactive } from 'vue'
 import type { MenuEntry, MenuModule } from '@/store/menu'
 
 /** An archive or a follow-up, from which a check-up begins. */
-export interface HandedOver {
+export interface HandedOverRecord {
   type: 'profile' | 'suifang'
   data: Record<string, unknown>
 }
@@ -12,7 +12,7 @@ interface NavigationState {
   /** The home page's cards, as far as the account may open them. */
   navMenuList: readonly MenuModule[]
   /** Handed to a check-up page just before it is opened. */
-  navData?: HandedOver
+  navData?: HandedOverRecord
   /** Where the doctor goes once the open record is saved. */
   pendingSwitchAfterSave?: { item: MenuEntry; curPageActive: string }
 }

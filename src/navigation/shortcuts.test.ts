@@ -5,8 +5,8 @@ import { installTestPlatform } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { detailBackPressHadle } from './detail-back'
-import { openRecord, showsResident } from './open-record'
-import { registerPages, SETTINGS } from './registry'
+import { getOpenRecord, setShownResident } from './open-record'
+import { registerPages, SETTINGS_PAGE } from './registry'
 import { navigationState } from './shared-state'
 import { $goBack, $goLevel1, $goLevel2, $goto } from './shortcuts'
 
@@ -23,7 +23,7 @@ const page = { title: '', load: () => Promise.reject(new Error('not opened here'
 
 registerPages([
   { ...page, path: LIST },
-  { ...page, path: SETTINGS, keepsMenu: true },
+  { ...page, path: SETTINGS_PAGE, keepsMenu: true },
   { ...page, path: ARCHIVE, detailTitle: '个人档案' },
   { ...page, path: FAMILY, detailTitle: '家庭档案', module: '/householdsign' },
   { ...page, path: '/pages/visit', detailTitle: '高血压随访', module: '/followvisit' },
@@ -41,7 +41,7 @@ beforeEach(async () => {
 
 const top = () => platform.navigation.pages().at(-1)!
 const header = () => {
-  const { certNum, detailTitle } = openRecord() ?? {}
+  const { certNum, detailTitle } = getOpenRecord() ?? {}
   return certNum === undefined ? undefined : [certNum, detailTitle]
 }
 
@@ -50,7 +50,7 @@ it('shows the resident whose record is on top, also when two have the same page 
   expect(header()).toEqual(['A', '编辑个人档案详情'])
   await $goLevel2(ARCHIVE, 'B', 'navigateTo', { type: 'create' })
   expect(header()).toEqual(['B', '新建个人档案详情'])
-  await platform.navigation.open(SETTINGS)
+  await platform.navigation.open(SETTINGS_PAGE)
   expect(header()).toEqual(['B', '新建个人档案详情'])
   await platform.navigation.back(2)
   expect(header()).toEqual(['A', '编辑个人档案详情'])
@@ -62,11 +62,11 @@ it('follows what the page says of itself, also when that came before its opener 
   const { open } = platform.navigation
   platform.navigation.open = async (address, params) => {
     await open(address, params)
-    showsResident(top(), { certNumId: 'B' })
+    setShownResident(top(), { certNumId: 'B' })
   }
   await $goLevel2('/pages/visit', 'A', 'navigateTo', { type: 'create' })
   expect(header()).toEqual(['B', '新建高血压随访'])
-  showsResident(top(), { certNumId: 'C', type: 'edit' })
+  setShownResident(top(), { certNumId: 'C', type: 'edit' })
   expect(header()).toEqual(['C', '编辑高血压随访'])
 })
 
@@ -79,10 +79,10 @@ it('stays with the open record when the next one fails to open', async () => {
 
 it('keeps the module that the doctor came from on a page that belongs to none', async () => {
   await $goLevel2(ARCHIVE, 'A')
-  expect(openRecord()?.moduleId).toBe('/followvisit')
+  expect(getOpenRecord()?.moduleId).toBe('/followvisit')
   await $goLevel2(FAMILY, 'A')
   await $goLevel2(ARCHIVE, 'B')
-  expect(openRecord()?.moduleId).toBe('/householdsign')
+  expect(getOpenRecord()?.moduleId).toBe('/householdsign')
 })
 
 it('leaves the resident for a list', async () => {

@@ -3,7 +3,7 @@ import { $toast } from '@/common/toast'
 import { type PageQuery, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
 import { useAppStore } from '@/store/app'
-import { introduceRecord, openRecord } from './open-record'
+import { announceOpenRecord, getOpenRecord } from './open-record'
 import { goBack, type OpeningMode, toLevel1, toLevel2 } from './router'
 import { navigationState } from './shared-state'
 
@@ -29,12 +29,12 @@ export async function $goLevel2(
   type: OpeningMode = 'navigateTo',
   params?: PageQuery,
 ): Promise<void> {
-  const moduleId = openRecord()?.moduleId
+  const moduleId = getOpenRecord()?.moduleId
   const before = platform.navigation.pages().at(-1)
   await toLevel2(url, type, params)
   const page = platform.navigation.pages().at(-1)
   if (page && page.key !== before?.key && isOnTop(url))
-    introduceRecord(page, { certNum: certNumId, moduleId })
+    announceOpenRecord(page, { certNum: certNumId, moduleId })
 }
 
 /** Opens a list page of one of the home page's modules, with that module's menu. */

@@ -2,9 +2,9 @@
 import { errorText } from '@/common/errors'
 import { type NavigationService, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
-import { type Around, wrap } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { recordKinds } from '@/records/kinds'
-import { MISSING } from './registry'
+import { NOT_FOUND_PAGE } from './registry'
 
 const NAV_STACK_HARD_LIMIT = 9
 
@@ -16,7 +16,7 @@ const RELAUNCH_BACK_PAIRS: Readonly<Record<string, string>> = {
 }
 
 /** Every open page stays in memory: once there are many, a further one takes the place of the top one. */
-const replaceAboveLimit: Around<NavigationService['open']> = async (open, address, params) => {
+const replaceAboveLimit: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   const { navigation } = platform
   const pages = navigation.pages()
   const path = normalizePagePath(address)
@@ -26,7 +26,7 @@ const replaceAboveLimit: Around<NavigationService['open']> = async (open, addres
   return navigation.replace(address, params)
 }
 
-const buildAnew: Around<NavigationService['back']> = async (back, delta = 1) => {
+const buildAnew: MethodWrapper<NavigationService['back']> = async (back, delta = 1) => {
   const { navigation } = platform
   const [below, top] = navigation.pages().slice(-2)
   const target = delta === 1 && top && !top.query.keepsList && RELAUNCH_BACK_PAIRS[`/${top.route}`]
@@ -34,20 +34,22 @@ const buildAnew: Around<NavigationService['back']> = async (back, delta = 1) => 
 }
 
 /** An address that no page has ends on a page that says so. Other failures are for the caller. */
-const showMissingPage: Around<NavigationService['open']> = async (open, address, params) => {
+const showMissingPage: MethodWrapper<NavigationService['open']> = async (open, address, params) => {
   try {
     await open(address, params)
   } catch (error) {
     const errMsg = errorText(error)
-    if (!errMsg.includes('is not found') || `/${normalizePagePath(address)}` === MISSING) throw error
-    await platform.navigation.open(MISSING, { errMsg })
+    if (!errMsg.includes('is not found') || `/${normalizePagePath(address)}` === NOT_FOUND_PAGE) throw error
+    await platform.navigation.open(NOT_FOUND_PAGE, { errMsg })
   }
 }
 
 /** False when the rule holds already, as with the next ones. */
 export const installNavigateToHardCap = (): boolean =>
-  wrap(platform.navigation, 'open', replaceAboveLimit) !== undefined
+  wrapMethod(platform.navigation, 'open', replaceAboveLimit) !== undefined
 
-export const installRelaunchBack = (): boolean => wrap(platform.navigation, 'back', buildAnew) !== undefined
+export const installRelaunchBack = (): boolean =>
+  wrapMethod(platform.navigation, 'back', buildAnew) !== undefined
 
-export const initInterceptor = (): boolean => wrap(platform.navigation, 'open', showMissingPage) !== undefined
+export const initInterceptor = (): boolean =>
+  wrapMethod(platform.navigation, 'open', showMissingPage) !== undefined

@@ -2,13 +2,13 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { installRelaunchBack } from './stack-rules'
-import { guardMoves, guardPage, guardPopup, mayLeave } from './unsaved-changes'
+import { confirmLeaving, guardPopup, guardUnsavedChanges, installNavigationGuards } from './unsaved-changes'
 
 let feedback: TestFeedback
 
 beforeEach(() => {
   feedback = installTestPlatform().feedback
-  guardMoves()
+  installNavigationGuards()
   installRelaunchBack()
 })
 
@@ -24,7 +24,7 @@ async function openPages(names: string, save = async () => true) {
   for (const route of names.split(' ')) {
     await platform.navigation.open(`/${route}`)
     let isChanged = route === route.toUpperCase()
-    guardPage(platform.navigation.pages().at(-1)!, {
+    guardUnsavedChanges(platform.navigation.pages().at(-1)!, {
       hasUnsavedChanges: () => isChanged,
       async save() {
         const saved = await save()
@@ -62,8 +62,8 @@ it.each<[what: string, open: string, move: () => Promise<void>, answers: string[
 it("stays when saving fails, and doesn't ask again about what was dropped", async () => {
   const dropped = await openPages('home A', async () => false)
   feedback.answers = ['primary', 'secondary']
-  expect(await mayLeave()).toBe(false)
-  expect(await mayLeave()).toBe(true)
+  expect(await confirmLeaving()).toBe(false)
+  expect(await confirmLeaving()).toBe(true)
   await relaunch()
   expect([routes(), feedback.questions.length, dropped]).toEqual(['next', 2, ['A']])
 })
@@ -89,10 +89,10 @@ it('leaves it to the popups above a page to ask first, the topmost before the ot
       leave: async () => asked.push(name) > 0 && !stays,
     }),
   )
-  expect([await mayLeave(), asked]).toEqual([false, ['services']])
+  expect([await confirmLeaving(), asked]).toEqual([false, ['services']])
   stays = false
   feedback.answers = ['secondary']
-  expect([await mayLeave(), asked]).toEqual([true, ['services', 'services', 'contract']])
+  expect([await confirmLeaving(), asked]).toEqual([true, ['services', 'services', 'contract']])
   expect(feedback.questions).toHaveLength(1)
   for (const end of stop) end()
 })

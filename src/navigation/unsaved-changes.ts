@@ -3,11 +3,11 @@
  * question, whoever asks for the move; who has asked already saves or drops the changes first.
  */
 import { type NavigationService, type OpenPage, platform } from '@/platform'
-import { type Around, wrap } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 import { askUnsavedChanges } from './choices'
-import { returnTo } from './open-record'
+import { returnToPage } from './open-record'
 
-export interface PageGuard {
+export interface UnsavedChangesGuard {
   /** What has the changes, when it isn't the page itself. */
   subject?(): string | undefined
   hasUnsavedChanges(): boolean
@@ -30,11 +30,11 @@ export interface PopupGuard {
 
 type Key = Pick<OpenPage, 'key'>
 
-const guards = new Map<OpenPage['key'], PageGuard>()
+const guards = new Map<OpenPage['key'], UnsavedChangesGuard>()
 const popups = new Map<PopupGuard, OpenPage['key']>()
 
 /** Answers the function that ends it. */
-export function guardPage({ key }: Key, guard: PageGuard): () => void {
+export function guardUnsavedChanges({ key }: Key, guard: UnsavedChangesGuard): () => void {
   guards.set(key, guard)
   const stopAsking = platform.runtime.askBeforeClosing(guard.hasUnsavedChanges)
   return () => {
@@ -54,25 +54,27 @@ export function guardPopup({ key }: Key, popup: PopupGuard): () => void {
 }
 
 /** Those of the page in which something is written, the topmost first. */
-export const changedPopups = ({ key }: Key): PopupGuard[] =>
+export const findChangedPopups = ({ key }: Key): PopupGuard[] =>
   [...popups].flatMap(([popup, page]) => (page === key && popup.hasUnsavedChanges() ? popup : [])).reverse()
 
 export const countGuardedPages = (): number => guards.size
 
-export const guardOf = ({ key }: Key): PageGuard | undefined => guards.get(key)
+export const findPageGuard = ({ key }: Key): UnsavedChangesGuard | undefined => guards.get(key)
 
 const ALL = Number.POSITIVE_INFINITY
 
 /** The topmost pages with unsaved changes, from the top down. */
 function changedPages(count: number): OpenPage[] {
   const closing = platform.navigation.pages().reverse().slice(0, count)
-  return closing.filter((page) => guardOf(page)?.hasUnsavedChanges() || changedPopups(page).length > 0)
+  return closing.filter(
+    (page) => findPageGuard(page)?.hasUnsavedChanges() || findChangedPopups(page).length > 0,
+  )
 }
 
 export const hasUnsavedChanges = (count = ALL): boolean => changedPages(count).length > 0
 
 /** False when the doctor stays. */
-async function settleChanges(guard: PageGuard): Promise<boolean> {
+async function settleChanges(guard: UnsavedChangesGuard): Promise<boolean> {
   const subject = guard.subject?.()
   const answer = await askUnsavedChanges(subject)
   if (answer === 'cancel' || (answer === 'primary' && !(await guard.save()))) return false
@@ -83,36 +85,36 @@ async function settleChanges(guard: PageGuard): Promise<boolean> {
 }
 
 /** For a move that closes this many pages. False when the doctor stays, with the page in question on top. */
-export async function mayLeave(count = ALL): Promise<boolean> {
+export async function confirmLeaving(count = ALL): Promise<boolean> {
   for (const page of changedPages(count)) {
-    if (!(await returnTo(page))) return false
-    for (const popup of changedPopups(page)) if (!(await popup.leave())) return false
-    const guard = guardOf(page)
+    if (!(await returnToPage(page))) return false
+    for (const popup of findChangedPopups(page)) if (!(await popup.leave())) return false
+    const guard = findPageGuard(page)
     if (guard?.hasUnsavedChanges() && !(await settleChanges(guard))) return false
   }
   return true
 }
 
 async function unlessStaying(count: number, move: () => Promise<void>): Promise<void> {
-  if (!hasUnsavedChanges(count) || (await mayLeave(count))) await move()
+  if (!hasUnsavedChanges(count) || (await confirmLeaving(count))) await move()
 }
 
-const askBeforeReplacing: Around<NavigationService['replace']> = (replace, ...to) =>
+const askBeforeReplacing: MethodWrapper<NavigationService['replace']> = (replace, ...to) =>
   unlessStaying(1, () => replace(...to))
 
-const askBeforeRelaunching: Around<NavigationService['relaunch']> = (relaunch, ...to) =>
+const askBeforeRelaunching: MethodWrapper<NavigationService['relaunch']> = (relaunch, ...to) =>
   unlessStaying(ALL, () => relaunch(...to))
 
-const askBeforeGoingBack: Around<NavigationService['back']> = (back, delta = 1) => {
+const askBeforeGoingBack: MethodWrapper<NavigationService['back']> = (back, delta = 1) => {
   const { navigation } = platform
   const left = navigation.pages().length - delta
   // Pages above the one in question may have been closed by then.
   return unlessStaying(delta, () => back(navigation.pages().length - left))
 }
 
-export function guardMoves(): void {
+export function installNavigationGuards(): void {
   const { navigation } = platform
-  wrap(navigation, 'replace', askBeforeReplacing)
-  wrap(navigation, 'relaunch', askBeforeRelaunching)
-  wrap(navigation, 'back', askBeforeGoingBack)
+  wrapMethod(navigation, 'replace', askBeforeReplacing)
+  wrapMethod(navigation, 'relaunch', askBeforeRelaunching)
+  wrapMethod(navigation, 'back', askBeforeGoingBack)
 }

@@ -10,13 +10,13 @@ export interface DetailTarget {
 }
 export type DetailAnswer = DetailTarget | { error: string }
 
-export interface Resident {
+export interface DetailQuery {
   certNum: string
   /** Puts a question to the doctor: the time limit of a look-up doesn't run while they read it. */
   ask<T>(question: () => Promise<T>): Promise<T>
 }
 
-export type DetailResolver = (resident: Resident) => Promise<DetailAnswer>
+export type DetailResolver = (resident: DetailQuery) => Promise<DetailAnswer>
 
 /** What a kind of records says of it; the kind comes along for those that several share. */
-export type WayToRecord = (resident: Resident, kind: RecordKind) => Promise<DetailAnswer>
+export type KindDetailResolver = (resident: DetailQuery, kind: RecordKind) => Promise<DetailAnswer>

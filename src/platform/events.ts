@@ -1,8 +1,8 @@
-import type { Events } from './index'
+import type { EventEmitter } from './index'
 
 type Listener = (payload: never) => void
 
-export function createEvents<Payloads>(): Events<Payloads> {
+export function createEventEmitter<Payloads>(): EventEmitter<Payloads> {
   const listeners = new Map<keyof Payloads, Set<Listener>>()
   return {
     on(name, listener) {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseExactly } from './exact-json'
+import { parseExactJson } from './exact-json'
 
 it.each([
   ['{"id":1734567890123456789,"n":12}', { id: '1734567890123456789', n: 12 }],
@@ -11,5 +11,5 @@ it.each([
   ['<html>502</html>', '<html>502</html>'],
   ['', ''],
 ])('reads %s', (text, value) => {
-  expect(parseExactly(text)).toEqual(value)
+  expect(parseExactJson(text)).toEqual(value)
 })

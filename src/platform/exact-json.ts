@@ -9,7 +9,7 @@ function toValue(digits: string): string | number {
 }
 
 /** JSON as values; anything else as the text it is. */
-export function parseExactly(text: string): unknown {
+export function parseExactJson(text: string): unknown {
   try {
     // Many times faster than the exact parser, which matters for replies of many MB. Should the pattern match
     // inside a text, the quotes added there end that text early, and what follows can't be JSON any more.

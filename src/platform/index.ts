@@ -8,7 +8,7 @@
 import type { Component } from 'vue'
 
 /** A value as JSON knows it. */
-export type Json = string | number | boolean | null | Json[] | { [key: string]: Json }
+export type JsonValue = string | number | boolean | null | JsonValue[] | { [key: string]: JsonValue }
 
 /* ---- key-value storage ------------------------------------------------------------------------------- */
 
@@ -34,7 +34,7 @@ export interface StorageService {
 export type SqlInput = string | number | bigint | boolean | null | undefined
 /** Whole numbers beyond 2^53 arrive as their exact text, so a server's long identifiers survive. */
 export type SqlOutput = string | number | null | Uint8Array
-export type Row = Record<string, SqlOutput>
+export type SqlRow = Record<string, SqlOutput>
 
 /** Where a database is found again whose own name was lost to damage. */
 export const NAMELESS_DATABASE = 'nameless.db'
@@ -52,7 +52,7 @@ export interface SqliteService {
   open(name: string, path: string): Promise<void>
   close(name: string): Promise<void>
   /** Runs one statement that gives rows. */
-  query<T = Row>(name: string, sql: string, values?: readonly SqlInput[]): Promise<T[]>
+  query<T = SqlRow>(name: string, sql: string, values?: readonly SqlInput[]): Promise<T[]>
   /** Runs one statement; resolves with the number of rows it changed. */
   run(name: string, sql: string, values?: readonly SqlInput[]): Promise<number>
   /** Runs one statement once for each list of values: all of them or none. */
@@ -174,7 +174,7 @@ export interface ToastOptions {
   tone?: 'default' | 'warning'
 }
 
-export interface Question {
+export interface ConfirmOptions {
   title: string
   content?: string
   /** "确定" when left out. */
@@ -201,10 +201,10 @@ const LONGEST_TOAST_MS = 10_000
 const READING_MS_PER_SIGN = 200
 
 /** For how long a message stays that isn't closed before. */
-export const toastTime = ({ text, duration }: ToastOptions): number =>
+export const getToastDuration = ({ text, duration }: ToastOptions): number =>
   duration ?? Math.min(Math.max(SHORTEST_TOAST_MS, text.length * READING_MS_PER_SIGN), LONGEST_TOAST_MS)
 
-export interface WaitingBox {
+export interface LoadingMask {
   title(text: string): void
   close(): void
 }
@@ -215,12 +215,12 @@ export interface FeedbackService {
   /** What the message on the screen says. A question closes it. */
   shownToast(): string | undefined
   /** True when the person confirmed. */
-  ask(question: Question): Promise<boolean>
+  ask(question: ConfirmOptions): Promise<boolean>
   /** The position of the chosen item, -1 when none was chosen. */
   choose(items: string[], title?: string): Promise<number>
   decide<Answer extends string>(decision: Decision<Answer>): Promise<Answer | 'cancel'>
   /** Covers the screen until closed; the title may change meanwhile. */
-  wait(title: string): WaitingBox
+  wait(title: string): LoadingMask
 }
 
 /* ---- events ------------------------------------------------------------------------------------------ */
@@ -242,7 +242,7 @@ export interface AppEvents {
   pageClosed: { instance: object; page: OpenPage }
 }
 
-export interface Events<Payloads> {
+export interface EventEmitter<Payloads> {
   /** Answers the function that stops listening. */
   on<Name extends keyof Payloads>(name: Name, listener: (payload: Payloads[Name]) => void): () => void
   emit<Name extends keyof Payloads>(
@@ -251,7 +251,7 @@ export interface Events<Payloads> {
   ): void
 }
 
-export type EventsService = Events<AppEvents>
+export type EventsService = EventEmitter<AppEvents>
 
 /* ---- Bluetooth --------------------------------------------------------------------------------------- */
 
@@ -291,7 +291,7 @@ export interface GattService {
 }
 
 /** One connection. After a new one has been made, an old one reports nothing any more. */
-export interface BluetoothLink {
+export interface BluetoothConnection {
   services(): Promise<GattService[]>
   close(): void
 }
@@ -315,7 +315,7 @@ export interface BluetoothService {
    */
   hear(heard: (device: BluetoothPeripheral) => void): Promise<(() => void) | undefined>
   /** May take very long for an absent device; the signal ends the attempt. `dropped` runs when the link is lost, not when we close it. */
-  connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothLink>
+  connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothConnection>
 }
 
 /* ---- codes on paper ---------------------------------------------------------------------------------- */

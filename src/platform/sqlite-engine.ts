@@ -6,10 +6,10 @@ import type {
   sqlite3_io_methods,
   WasmPointer,
 } from '@sqlite.org/sqlite-wasm'
-import type { Row, SqlInput, SqlOutput } from './index'
+import type { SqlInput, SqlOutput, SqlRow } from './index'
 
 /** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
-export function toBind(value: SqlInput | Uint8Array) {
+export function toBoundValue(value: SqlInput | Uint8Array) {
   if (value === undefined) return null
   if (typeof value === 'boolean') return Number(value)
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
@@ -35,7 +35,7 @@ function bindText(
 function bindAll(sqlite3: Sqlite3Static, statement: PreparedStatement, values: readonly SqlInput[]): void {
   values.forEach((value, position) => {
     if (typeof value === 'string') bindText(sqlite3, statement, position + 1, value)
-    else statement.bind(position + 1, toBind(value))
+    else statement.bind(position + 1, toBoundValue(value))
   })
 }
 
@@ -43,14 +43,14 @@ function fromColumn(value: unknown): SqlOutput {
   return typeof value === 'bigint' ? value.toString() : (value as SqlOutput)
 }
 
-export function queryRows(db: Database, sql: string, values: readonly SqlInput[] = []): Row[] {
+export function queryRows(db: Database, sql: string, values: readonly SqlInput[] = []): SqlRow[] {
   const statement = db.prepare(sql)
   try {
-    if (values.length) statement.bind(values.map(toBind))
+    if (values.length) statement.bind(values.map(toBoundValue))
     const names = statement.getColumnNames()
-    const rows: Row[] = []
+    const rows: SqlRow[] = []
     while (statement.step()) {
-      const row: Row = {}
+      const row: SqlRow = {}
       for (let i = 0; i < names.length; i++) row[names[i]!] = fromColumn(statement.get(i))
       rows.push(row)
     }
@@ -107,7 +107,7 @@ function inSavepoint(db: Database, work: () => void): void {
 }
 
 /** How SQLite reaches the file of a connection. */
-export function fileOf({ capi, wasm }: Sqlite3Static, db: Database) {
+export function getFileAccess({ capi, wasm }: Sqlite3Static, db: Database) {
   const found = wasm.allocPtr(1)
   try {
     db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
@@ -126,9 +126,9 @@ export interface RawFile {
   read(position: number, length: number): DataView
 }
 
-export function rawFileOf(sqlite3: Sqlite3Static, db: Database): RawFile {
+export function getRawFile(sqlite3: Sqlite3Static, db: Database): RawFile {
   const { wasm } = sqlite3
-  const { pointer, methods } = fileOf(sqlite3, db)
+  const { pointer, methods } = getFileAccess(sqlite3, db)
   const read = wasm.functionEntry(methods.$xRead)!
   const withMemory = <T>(bytes: number, use: (memory: WasmPointer) => T): T => {
     const memory = wasm.alloc(bytes)

@@ -6,7 +6,7 @@ import type { RawFile } from './sqlite-engine'
 
 export type Value = string | number | bigint | Uint8Array | null
 
-export interface StoredRow {
+export interface SalvagedRow {
   id: number
   values: Value[]
 }
@@ -74,10 +74,10 @@ function ifReadable<T>(read: () => T): T | undefined {
   }
 }
 
-export type Pages = ReturnType<typeof openPages>
+export type Pages = ReturnType<typeof openDatabasePages>
 
 /** `usualSize` counts when the file itself can't say how large its pages are. */
-export function openPages(file: RawFile, usualSize = 8_192) {
+export function openDatabasePages(file: RawFile, usualSize = 8_192) {
   const header = file.read(0, HEADER)
   const isHeaderSound = decoder.decode(header).startsWith('SQLite format 3\0')
   // 65,536 doesn't fit into its place, where a 1 stands for it.
@@ -132,7 +132,7 @@ export function openPages(file: RawFile, usualSize = 8_192) {
       return [...(cells ?? []), view.getUint32(startOf(page) + 8)]
     },
     /** Without those that are damaged. */
-    rowsOf(page: number): StoredRow[] {
+    rowsOf(page: number): SalvagedRow[] {
       const view = read(page)
       const cells = ifReadable(() => cellsOf(page, view)) ?? []
       const readRow = (cell: number) => {

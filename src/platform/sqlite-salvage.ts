@@ -1,8 +1,8 @@
 /** Builds a database anew from what can still be read of a damaged one. */
 import type { Database, PreparedStatement } from '@sqlite.org/sqlite-wasm'
 import type { DatabaseStructure } from './index'
-import { queryRows, type RawFile, toBind } from './sqlite-engine'
-import { openPages, type Pages, type StoredRow, type Value } from './sqlite-pages'
+import { queryRows, type RawFile, toBoundValue } from './sqlite-engine'
+import { openDatabasePages, type Pages, type SalvagedRow, type Value } from './sqlite-pages'
 
 type Definition = DatabaseStructure['definitions'][number]
 
@@ -65,10 +65,10 @@ function openTable(db: Database, { name, rootPage }: Definition) {
       return odd
     },
     /** False for a row that damage has made up. */
-    add({ id, values }: StoredRow): boolean {
+    add({ id, values }: SalvagedRow): boolean {
       if (table.oddities(values) === Infinity) return false
       insertOf(values.length)
-        .bind([...values, id].map(toBind))
+        .bind([...values, id].map(toBoundValue))
         .stepReset()
       return true
     },
@@ -109,7 +109,7 @@ function mapPages(pages: Pages) {
 }
 
 /** What the file says of its own tables and indexes. */
-const readDefinition = ({ values: [type, name, , rootPage, sql] }: StoredRow): Definition => ({
+const readDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): Definition => ({
   type: String(type),
   name: String(name),
   rootPage: Number(rootPage),
@@ -117,7 +117,7 @@ const readDefinition = ({ values: [type, name, , rootPage, sql] }: StoredRow): D
 })
 
 /** A page to which no way leads any more tells by its rows whose it is. */
-function recognise(rows: StoredRow[], tables: Table[]): Table | undefined {
+function recognise(rows: SalvagedRow[], tables: Table[]): Table | undefined {
   const oddities = (table: Table) => rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
   const [best] = tables
     .map((table) => ({ table, odd: oddities(table) }))
@@ -130,8 +130,8 @@ function recognise(rows: StoredRow[], tables: Table[]): Table | undefined {
  * All or nothing, into an empty database, with the indexes and triggers made anew. Answers how many rows could be read.
  * Of the damaged file only the pages are read: SQLite would refuse to work with one that has a damaged definition.
  */
-export function copyReadable(from: RawFile, to: Database, kept?: DatabaseStructure): number {
-  const pages = openPages(from, kept?.pageSize)
+export function copyReadableRows(from: RawFile, to: Database, kept?: DatabaseStructure): number {
+  const pages = openDatabasePages(from, kept?.pageSize)
   const { leaves, isWhole } = mapPages(pages)
   const own = leaves.filter(({ root }) => root === FIRST_PAGE).flatMap(({ page }) => pages.rowsOf(page))
   const definitions = combine(own.map(readDefinition), kept?.definitions ?? [])

@@ -2,9 +2,10 @@
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { shallowReactive } from 'vue'
 import { normalizePagePath, parseAddress } from './address'
-import { createValues } from './browser/storage'
-import { createEvents } from './events'
+import { createStorageValues } from './browser/storage'
+import { createEventEmitter } from './events'
 import {
+  type ConfirmOptions,
   type Decision,
   type FeedbackService,
   type FilesService,
@@ -13,19 +14,18 @@ import {
   installPlatform,
   type NavigationService,
   type OpenPage,
-  type Question,
-  type Row,
   type SqliteService,
+  type SqlRow,
   type StorageService,
 } from './index'
-import { queryRows, rawFileOf, runStatement } from './sqlite-engine'
-import { copyReadable } from './sqlite-salvage'
+import { getRawFile, queryRows, runStatement } from './sqlite-engine'
+import { copyReadableRows } from './sqlite-salvage'
 import { createScriptedBluetooth } from './testing-bluetooth'
 
 const sqlite3 = await sqlite3InitModule()
 
 const memoryStorage = (): StorageService => ({
-  ...createValues(),
+  ...createStorageValues(),
   flush: async () => {},
   persist: async () => true,
   usedBytes: async () => 0,
@@ -58,7 +58,7 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
       open.get(name)?.close()
       open.delete(name)
     },
-    query: async <T = Row>(name: string, sql: string, values = []) =>
+    query: async <T = SqlRow>(name: string, sql: string, values = []) =>
       queryRows(database(name), sql, values) as T[],
     run: async (name, sql, values = []) => runStatement(sqlite3, database(name), sql, [values]),
     runMany: async (name, sql, valueLists) => runStatement(sqlite3, database(name), sql, valueLists),
@@ -79,7 +79,7 @@ function memorySqlite(disk: string, documents: Map<string, string>): SqliteServi
       const databases = [new sqlite3.oo1.DB(fileName(from)), new sqlite3.oo1.DB(fileName(to), 'c')] as const
       let rows = 0
       try {
-        rows = copyReadable(rawFileOf(sqlite3, databases[0]), databases[1], structure)
+        rows = copyReadableRows(getRawFile(sqlite3, databases[0]), databases[1], structure)
         return rows
       } finally {
         for (const db of databases) db.close()
@@ -146,7 +146,7 @@ function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
 /** What the tested code showed, and what the person in front of it will answer. */
 export interface TestFeedback extends FeedbackService {
   toasts: string[]
-  questions: (Question | Decision)[]
+  questions: (ConfirmOptions | Decision)[]
   waits: string[]
   /** Taken in order; with none left every question is declined. */
   answers: (boolean | number | string)[]
@@ -201,7 +201,7 @@ export function installTestPlatform(
   const feedback = scriptedFeedback()
   const navigation = memoryNavigation()
   const requests: HttpRequest[] = []
-  const visibility = createEvents<{ show: undefined; hide: undefined }>()
+  const visibility = createEventEmitter<{ show: undefined; hide: undefined }>()
   const { central, service } = createScriptedBluetooth()
   installPlatform({
     bluetooth: service,
@@ -215,7 +215,7 @@ export function installTestPlatform(
       },
       picture: async (url) => String((await reply({ url })).data),
     },
-    events: createEvents(),
+    events: createEventEmitter(),
     feedback,
     navigation,
     runtime: {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type Around, wrap } from './wrap'
+import { type MethodWrapper, wrapMethod } from './wrap'
 
 it('asks the last one around a method first, each of them once, until it is taken away', () => {
   const service: { say?: (text: string) => string; name: string } = {
@@ -8,14 +8,14 @@ it('asks the last one around a method first, each of them once, until it is take
       return `${this.name}:${text}`
     },
   }
-  const inner: Around<(text: string) => string> = (say, text) => say(`(${text})`)
-  const outer: Around<(text: string) => string> = (say, text) => say(`[${text}]`)
+  const inner: MethodWrapper<(text: string) => string> = (say, text) => say(`(${text})`)
+  const outer: MethodWrapper<(text: string) => string> = (say, text) => say(`[${text}]`)
   const speaking = service as Required<typeof service>
-  const removeInner = wrap(speaking, 'say', inner)
-  wrap(speaking, 'say', outer)
-  expect([wrap(speaking, 'say', inner), speaking.say('x')]).toEqual([undefined, 'a:([x])'])
+  const removeInner = wrapMethod(speaking, 'say', inner)
+  wrapMethod(speaking, 'say', outer)
+  expect([wrapMethod(speaking, 'say', inner), speaking.say('x')]).toEqual([undefined, 'a:([x])'])
   removeInner?.()
   expect(speaking.say('x')).toBe('a:[x]')
   service.say = undefined
-  expect(wrap(speaking, 'say', inner)).toBeUndefined()
+  expect(wrapMethod(speaking, 'say', inner)).toBeUndefined()
 })

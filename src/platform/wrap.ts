@@ -6,7 +6,7 @@ type MethodName<Service> = {
 }[keyof Service]
 
 /** Is handed the method as it was before, and what the caller gave. */
-export type Around<Call> = Call extends (...args: infer Args) => infer Result
+export type MethodWrapper<Call> = Call extends (...args: infer Args) => infer Result
   ? (method: Call, ...args: Args) => Result
   : never
 
@@ -21,10 +21,10 @@ function standsAround(method: unknown, around: unknown): boolean {
  * Of several around one method the last one hears a call first. Answers what takes it away again; nothing when it stands
  * there already, or when this device has no such method.
  */
-export function wrap<Service extends object, Name extends MethodName<Service>>(
+export function wrapMethod<Service extends object, Name extends MethodName<Service>>(
   service: Service,
   name: Name,
-  around: Around<Service[Name]>,
+  around: MethodWrapper<Service[Name]>,
 ): (() => void) | undefined {
   const method = service[name]
   if (typeof method !== 'function' || standsAround(method, around)) return undefined

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { archiveCompleteness, getMissingProfileFields, hasDisease } from './archive'
+import { archiveCompletenessKeys, getMissingProfileFields, hasDisease } from './archive'
 
 it('names what an archive lacks', () => {
   expect(getMissingProfileFields({ nation: '', sex: null })).toEqual(['民族'])
-  expect(getMissingProfileFields()).toHaveLength(archiveCompleteness.length)
+  expect(getMissingProfileFields()).toHaveLength(archiveCompletenessKeys.length)
 })
 
 it.each([

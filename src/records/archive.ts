@@ -1,9 +1,9 @@
 /** A resident's health archive: where it is found, what it knows of diseases, and what makes it complete. */
 import { isEmptyFor } from '@/common/emptiness'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { readRecord, type StoredRecord } from './stored'
+import { parseRecord, type StoredRecord } from './stored'
 
 export interface HistoryEntry {
   /** The code of a disease, "0202" for hypertension. */
@@ -42,13 +42,13 @@ export async function findArchive(
   if (!certNumId) return undefined
   const [row] = await sqlModel<Omit<ArchiveRow, 'archive'> & { data: string | null }>(
     `SELECT id, residentName, certNumId, divisionId, specPopClass, lastTime, data FROM profile
-     WHERE ${ofResident()} AND id IS NOT ?2 AND ${notDeletedCondition()}
+     WHERE ${buildResidentCondition()} AND id IS NOT ?2 AND ${notDeletedCondition()}
      ORDER BY residentName = ?3 DESC, lastTime DESC LIMIT 1`,
     [String(certNumId).trim(), except, residentName],
   )
   if (!row) return undefined
   const { data, ...columns } = row
-  return { ...columns, archive: readRecord(data) }
+  return { ...columns, archive: parseRecord(data) }
 }
 
 /** Whether the history of an archive records the disease. */
@@ -90,7 +90,7 @@ const profileLabels = {
   geneticDisease: '遗传病史',
 }
 
-export const archiveCompleteness = Object.keys(profileLabels)
+export const archiveCompletenessKeys = Object.keys(profileLabels)
 
 /** Without a record everything is missing. */
 export function getMissingProfileFields(record?: Record<string, unknown> | null): string[] {

@@ -4,18 +4,18 @@
  */
 
 /** A value for each of the keys. */
-export const all =
+export const fillKeysWith =
   <Value>(value: Value) =>
   <Key extends string>(...keys: Key[]) =>
     Object.fromEntries(keys.map((key) => [key, value])) as Record<Key, Value>
 
-export const texts = all('')
-export const zeros = all(0)
-export const lists = all<readonly unknown[]>([])
+export const createEmptyTexts = fillKeysWith('')
+export const createZeros = fillKeysWith(0)
+export const createEmptyLists = fillKeysWith<readonly unknown[]>([])
 
 /** What the server keeps with every record, and whose record it is. */
-export const identity = {
-  ...texts('createUser', 'createDept', 'createTime', 'updateUser', 'updateTime', 'status'),
+export const blankCommonFields = {
+  ...createEmptyTexts('createUser', 'createDept', 'createTime', 'updateUser', 'updateTime', 'status'),
   isDeleted: 0,
-  ...texts('tenantId', 'infoNum', 'certNumId', 'residentName', 'examNum', 'visitId', 'barcodeNum'),
+  ...createEmptyTexts('tenantId', 'infoNum', 'certNumId', 'residentName', 'examNum', 'visitId', 'barcodeNum'),
 }

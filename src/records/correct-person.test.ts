@@ -1,14 +1,14 @@
 import { beforeEach, expect, it } from 'vitest'
 import { businessTables } from '@/database/business-tables'
 import { addModel, findModel } from '@/database/connection'
-import { examEntries, saveExam } from '@/database/exam-entries'
+import { readExams, saveExam } from '@/database/exam-entries'
 import { prepareDatabase } from '@/database/ready'
 import { findSpecialArchive, upsertSpecialArchiveStorageEntry } from '@/database/special-archives'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
 import { installTestPlatform } from '@/platform/testing'
-import { correctPerson } from './correct-person'
-import { readRecord } from './stored'
+import { correctResidentInRecords } from './correct-person'
+import { parseRecord } from './stored'
 
 const WRONG = '11010519491231002X'
 const RIGHT = '110105194912310038'
@@ -50,7 +50,9 @@ beforeEach(async () => {
 })
 
 const correct = (now = { certNumId: RIGHT, residentName: '李秀兰' }, options = {}) =>
-  runInTransaction((tx) => correctPerson(tx, { certNumId: WRONG, residentName: '李秀英' }, now, options))
+  runInTransaction((tx) =>
+    correctResidentInRecords(tx, { certNumId: WRONG, residentName: '李秀英' }, now, options),
+  )
 
 it('gives everything that the device has of a person the right number, and nothing of anybody else', async () => {
   expect(await correct()).toBe(7)
@@ -60,7 +62,7 @@ it('gives everything that the device has of a person the right number, and nothi
     { headCertNum: DAUGHTER, uploadStatus: '未上传' },
     { headCertNum: DAUGHTER, uploadStatus: '已上传' },
   ])
-  expect(files.map(({ data }) => readRecord(data))).toMatchObject([
+  expect(files.map(({ data }) => parseRecord(data))).toMatchObject([
     { headCertNum: RIGHT, familyMemberList: [{ certNumId: RIGHT }, { certNumId: DAUGHTER }] },
     {
       familyMemberList: [{ certNumId: DAUGHTER }, { certNumId: RIGHT }],
@@ -78,7 +80,7 @@ it('gives everything that the device has of a person the right number, and nothi
   ])
   expect(findSpecialArchive('gxyMindList', RIGHT)).toMatchObject({ height: '165' })
   expect(findSpecialArchive('gxyMindList', WRONG)).toBeUndefined()
-  expect(examEntries('pushDatasEcgs')[0]).toMatchObject({ newElectrocardiogramList: { certNumId: RIGHT } })
+  expect(readExams('pushDatasEcgs')[0]).toMatchObject({ newElectrocardiogramList: { certNumId: RIGHT } })
 })
 
 it.each([
@@ -91,7 +93,7 @@ it.each([
       { id: 7, certNumId: WRONG, residentName: '李秀英', uploadStatus: '未上传', data: '{}' },
       { id: 8, certNumId: WRONG, residentName: '赵大明', uploadStatus: '未上传', data: '{}' },
     ])
-    const unsent = () => findModel('familyFile', isUnsent(businessTables.familyFile))
+    const unsent = () => findModel('familyFile', buildUnsentCondition(businessTables.familyFile))
     await correct({ certNumId: WRONG.toLowerCase(), residentName: '李秀兰' }, options)
     expect(await findModel('familyFile', 'id = 1')).toMatchObject([
       {
@@ -157,6 +159,6 @@ it('knows a name also with the dot of another keyboard', async () => {
   const [before, now] = [filed(WRONG, '阿依·古丽'), filed(RIGHT, '阿依·古丽')]
   await addModel('profile', now)
   await addModel('followUp', { ...filed(WRONG, '阿依•古丽'), data: '{}' })
-  await runInTransaction((tx) => correctPerson(tx, before, now))
+  await runInTransaction((tx) => correctResidentInRecords(tx, before, now))
   expect(await findModel('followUp', 'certNumId = ?', [WRONG])).toEqual([])
 })

@@ -4,19 +4,19 @@
  */
 import { errorText } from '@/common/errors'
 import { isSameIdNumber, validIdCard } from '@/common/id-card'
-import { nameKey } from '@/common/text'
-import { isRecord, text } from '@/common/values'
+import { normalizeName } from '@/common/text'
+import { isRecord, toText } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import {
-  changeExams,
   EXAM_RECORDS,
   type ExamEntry,
   type ExamListKey,
-  examEntries,
-  recordIn,
+  getExamRecord,
+  readExams,
+  updateExams,
 } from '@/database/exam-entries'
 import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import {
   deleteSpecialArchive,
@@ -24,11 +24,11 @@ import {
   SPECIAL_ARCHIVES,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
-import { alongWithEdit, isAwaited, isUnsent } from '@/database/unsent'
-import { buildFamilySignMembersText, isAbout } from './household'
-import { noteCorrectedName, peopleIn, withNames } from './people'
-import { readRecord, type StoredRecord } from './stored'
-import { isSame } from './versions'
+import { buildDueVisitCondition, buildUnsentCondition, getColumnsEditedWithData } from '@/database/unsent'
+import { buildAboutResidentCondition, buildFamilySignMembersText } from './household'
+import { findPeople, replaceNames, saveCorrectedName } from './people'
+import { parseRecord, type StoredRecord } from './stored'
+import { isSameValue } from './versions'
 
 const EXAM_LISTS = Object.keys(EXAM_RECORDS) as ExamListKey[]
 
@@ -52,7 +52,7 @@ function renumbered(value: unknown, correction: Correction): unknown {
 
 const corrected = <Value>(value: Value, correction: Correction) =>
   renumbered(
-    withNames(
+    replaceNames(
       value,
       ({ certNumId }) => isSameIdNumber(certNumId, correction.from) && correction.residentName,
     ),
@@ -61,24 +61,26 @@ const corrected = <Value>(value: Value, correction: Correction) =>
 
 /** A number that was typed by mistake may be somebody else's, who has records under it. */
 const isAnothers = (value: unknown, { from, isTheirs }: Correction): boolean =>
-  peopleIn(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(name))
+  findPeople(value).some(({ certNumId, name }) => isSameIdNumber(certNumId, from) && !isTheirs(name))
 
 /** A name is nothing that the server has to be told: old records would go up over what colleagues have made of them. */
 const isRenamed = ({ from, to }: Pick<Correction, 'from' | 'to'>) => isSameIdNumber(from, to)
 
 async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction): Promise<number> {
   const { table, key, status } = entry
-  const isMeant = correction.onlyUnsent ? `(${isUnsent(entry)} OR ${isAwaited(entry)})` : 'true'
-  const marksOfEdit = Object.keys(alongWithEdit(entry))
-  const where = `${isAbout(entry)} AND ${isMeant} AND ${notDeletedCondition()}`
+  const isMeant = correction.onlyUnsent
+    ? `(${buildUnsentCondition(entry)} OR ${buildDueVisitCondition(entry)})`
+    : 'true'
+  const marksOfEdit = Object.keys(getColumnsEditedWithData(entry))
+  const where = `${buildAboutResidentCondition(entry)} AND ${isMeant} AND ${notDeletedCondition()}`
   let count = 0
   for (const { data, ...row } of await tx.findModel(table, where, [correction.from])) {
-    const known = readRecord(data)
+    const known = parseRecord(data)
     // The server may call a resident otherwise than the archive, which the row goes by.
     if (isAnothers(entry.headKey ? known : row, correction)) continue
     const record = corrected(known, correction)
     const columns = Object.entries(corrected(row, correction)).filter(([name, value]) => value !== row[name])
-    if (!columns.length && isSame(record, known)) continue
+    if (!columns.length && isSameValue(record, known)) continue
     await tx.editRow(table, Number(row[key]), {
       ...Object.fromEntries(columns),
       ...(record && { data: JSON.stringify(record) }),
@@ -98,8 +100,10 @@ async function correctRows(tx: Tx, entry: BusinessTable, correction: Correction)
 async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
   const { from, to, residentName } = correction
   const table = 'tcm_dietary_followup'
-  const found = await tx.findModel(table, `${ofResident()} AND ${notDeletedCondition()}`, [from])
-  const rows = found.filter((row) => !isAnothers(row, correction) && !isSame(row, corrected(row, correction)))
+  const found = await tx.findModel(table, `${buildResidentCondition()} AND ${notDeletedCondition()}`, [from])
+  const rows = found.filter(
+    (row) => !isAnothers(row, correction) && !isSameValue(row, corrected(row, correction)),
+  )
   for (const { id } of rows) await tx.editRow(table, Number(id), { certNumId: to, residentName })
   return rows.length
 }
@@ -122,13 +126,13 @@ function correctLists(correction: Correction): number {
   }
   for (const key of EXAM_LISTS) {
     const isTheirs = (entry: ExamEntry) =>
-      isSameIdNumber(recordIn(key, entry).certNumId, from) &&
+      isSameIdNumber(getExamRecord(key, entry).certNumId, from) &&
       !(onlyUnsent && entry.statusName === '已上传') &&
       !isAnothers(entry, correction)
-    const found = examEntries(key).filter(isTheirs).length
+    const found = readExams(key).filter(isTheirs).length
     const status = isRenamed(correction) ? {} : { statusName: '未上传' }
     if (found) {
-      changeExams(key, (entry) => (isTheirs(entry) ? { ...corrected(entry, correction), ...status } : entry))
+      updateExams(key, (entry) => (isTheirs(entry) ? { ...corrected(entry, correction), ...status } : entry))
     }
     count += found
   }
@@ -141,33 +145,33 @@ function correctLists(correction: Correction): number {
  * Two people may be filed under one number by mistake. Then each record is about whom it names, and what would come to
  * somebody else's with the new number stays where it is: nobody could tell any more whose it was.
  */
-export async function correctPerson(
+export async function correctResidentInRecords(
   tx: Tx,
   before: StoredRecord,
   now: StoredRecord,
   { onlyUnsent = false } = {},
 ): Promise<number> {
-  const [from, to] = [text(before.certNumId), text(now.certNumId)]
-  const names = [before, now].map((archive) => text(archive.residentName).trim())
+  const [from, to] = [toText(before.certNumId), toText(now.certNumId)]
+  const names = [before, now].map((archive) => toText(archive.residentName).trim())
   const residentName = names[1] || names[0] || ''
   const keepsNumber = isRenamed({ from, to })
   if (!from || !to || (keepsNumber && names[0] === names[1])) return 0
-  if (keepsNumber) noteCorrectedName(from, names[0]!, residentName)
+  if (keepsNumber) saveCorrectedName(from, names[0]!, residentName)
   const archives = await tx.sqlModel(
     `SELECT certNumId, residentName FROM profile
-     WHERE (${ofResident()} OR ${ofResident('?2')}) AND ${notDeletedCondition()}`,
+     WHERE (${buildResidentCondition()} OR ${buildResidentCondition('?2')}) AND ${notDeletedCondition()}`,
     [from, to],
   )
   const filedUnder = (number: string) => archives.filter(({ certNumId }) => isSameIdNumber(certNumId, number))
-  const known = names.map(nameKey)
-  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...known].includes(nameKey(name))
+  const known = names.map(normalizeName)
+  const isNamesake = ({ residentName: name }: StoredRecord) => ['', ...known].includes(normalizeName(name))
   if (!keepsNumber) {
     // Who is filed under the new number, too, may be a namesake, unless the former one was nobody's.
     const isDouble = filedUnder(to).length > 1 && validIdCard(from)
     if (isDouble || !filedUnder(to).every(isNamesake) || filedUnder(from).some(isNamesake)) return 0
   }
   const isShared = !filedUnder(from).every(isNamesake)
-  const isTheirs = (name: unknown) => (nameKey(name) ? known.includes(nameKey(name)) : !isShared)
+  const isTheirs = (name: unknown) => (normalizeName(name) ? known.includes(normalizeName(name)) : !isShared)
   // A name reaches all records: none of them has to be sent again for it.
   const correction = { from, to, residentName, isTheirs, onlyUnsent: onlyUnsent && !keepsNumber }
   let count = await correctDietary(tx, correction)

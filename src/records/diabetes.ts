@@ -1,7 +1,7 @@
-import { identity, lists, texts } from './blank'
+import { blankCommonFields, createEmptyLists, createEmptyTexts } from './blank'
 
 /** What makes a visit complete. The pulse of the foot counts twice. */
-export const diabetesCompleteness = [
+export const diabetesCompletenessKeys = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -39,44 +39,66 @@ export const diabetesCompleteness = [
 
 /** A blank visit. */
 export const blankDiabetesVisit = {
-  ...identity,
-  ...texts('followupMeth', 'followupType', 'followupDate', 'diabatesType', 'diabeteschange'),
-  ...texts('bloodPressure', 'bloodPressureTwo', 'rate', 'height', 'fasBdGluMg', 'posBdGluMg'),
-  ...texts('currentWeight', 'targtWeight', 'currentBodMasIndx', 'targtBodMasIndx'),
-  ...texts('dailySmokingNum', 'motionFrequency', 'exerDura', 'dorPedisArteryPuls', 'other'),
-  ...texts('currentSmoking', 'currentDailySmok', 'targtDailySmok'),
-  ...texts('currentDrink', 'drkInfoType', 'currentDailyClclCon', 'targtDailyAlclCon'),
-  ...texts('exerTimes', 'targtMovTimes', 'currentExeMin', 'targtMovMin'),
-  ...texts('currentStapleFood', 'targtStapleFood', 'psychAdjst', 'compliBeh'),
-  ...texts('fasBdGluMm', 'glyHemo', 'otherCheck', 'checkDate'),
-  ...texts('currentTypesInsu', 'currentUsageDosageInsu', 'recTypesOfInsu', 'usageRecDosageInsu'),
-  ...texts('medicineNot', 'medicineOtherNot', 'medicCompli'),
-  ...texts('hypReac', 'adverseReactions', 'advDrugReacDescr', 'followupClass', 'riskLevel'),
-  ...texts('refInstDepar', 'telephone', 'visitEffect', 'noVisitReasonOtherNot', 'refResults'),
-  ...texts('noVisitReason', 'noVisitReasonOther', 'nextFlupDate', 'nextStepManMeas'),
-  ...texts('flupDocId', 'flupDoc', 'residentSignaImg', 'residentSigna', 'remark', 'lifestyleGuid'),
-  ...texts('isRef', 'refDate', 'reasonRef', 'refHosp', 'updateReason'),
-  ...texts('createPer', 'createName', 'createOrg', 'createOrgName', 'divisionId', 'failMsg', 'modStat'),
-  ...texts('diabatesSymptoms', 'diabatesSymptomsOther', 'diabatesFlowSymptoms', 'casesType'),
-  ...texts('targetBloodPressure', 'archivesReason', 'versionNo'),
-  ...texts('treatment', 'compeleteRate', 'compeleteNames'),
-  ...lists('diabatesFollowUpSymList', 'diabatesFollowUpCurdrugstatList'),
-  ...texts('sex', 'specPopClass', 'divisionName', 'infoDivisionId', 'permanentAdd', 'currentAdd', 'empiId'),
+  ...blankCommonFields,
+  ...createEmptyTexts('followupMeth', 'followupType', 'followupDate', 'diabatesType', 'diabeteschange'),
+  ...createEmptyTexts('bloodPressure', 'bloodPressureTwo', 'rate', 'height', 'fasBdGluMg', 'posBdGluMg'),
+  ...createEmptyTexts('currentWeight', 'targtWeight', 'currentBodMasIndx', 'targtBodMasIndx'),
+  ...createEmptyTexts('dailySmokingNum', 'motionFrequency', 'exerDura', 'dorPedisArteryPuls', 'other'),
+  ...createEmptyTexts('currentSmoking', 'currentDailySmok', 'targtDailySmok'),
+  ...createEmptyTexts('currentDrink', 'drkInfoType', 'currentDailyClclCon', 'targtDailyAlclCon'),
+  ...createEmptyTexts('exerTimes', 'targtMovTimes', 'currentExeMin', 'targtMovMin'),
+  ...createEmptyTexts('currentStapleFood', 'targtStapleFood', 'psychAdjst', 'compliBeh'),
+  ...createEmptyTexts('fasBdGluMm', 'glyHemo', 'otherCheck', 'checkDate'),
+  ...createEmptyTexts('currentTypesInsu', 'currentUsageDosageInsu', 'recTypesOfInsu', 'usageRecDosageInsu'),
+  ...createEmptyTexts('medicineNot', 'medicineOtherNot', 'medicCompli'),
+  ...createEmptyTexts('hypReac', 'adverseReactions', 'advDrugReacDescr', 'followupClass', 'riskLevel'),
+  ...createEmptyTexts('refInstDepar', 'telephone', 'visitEffect', 'noVisitReasonOtherNot', 'refResults'),
+  ...createEmptyTexts('noVisitReason', 'noVisitReasonOther', 'nextFlupDate', 'nextStepManMeas'),
+  ...createEmptyTexts('flupDocId', 'flupDoc', 'residentSignaImg', 'residentSigna', 'remark', 'lifestyleGuid'),
+  ...createEmptyTexts('isRef', 'refDate', 'reasonRef', 'refHosp', 'updateReason'),
+  ...createEmptyTexts(
+    'createPer',
+    'createName',
+    'createOrg',
+    'createOrgName',
+    'divisionId',
+    'failMsg',
+    'modStat',
+  ),
+  ...createEmptyTexts('diabatesSymptoms', 'diabatesSymptomsOther', 'diabatesFlowSymptoms', 'casesType'),
+  ...createEmptyTexts('targetBloodPressure', 'archivesReason', 'versionNo'),
+  ...createEmptyTexts('treatment', 'compeleteRate', 'compeleteNames'),
+  ...createEmptyLists('diabatesFollowUpSymList', 'diabatesFollowUpCurdrugstatList'),
+  ...createEmptyTexts(
+    'sex',
+    'specPopClass',
+    'divisionName',
+    'infoDivisionId',
+    'permanentAdd',
+    'currentAdd',
+    'empiId',
+  ),
 }
 
 /** A blank special archive, with one row for the drugs of the first visit. */
 export const blankDiabetesArchive = {
-  ...texts('residentName', 'certNumId', 'height', 'rate', 'fasBdGluMg', 'posBdGluMg'),
-  ...texts('bodyMassIndex', 'glyHemo', 'unit', 'weight', 'familyHistroyDesc', 'familyHistroy'),
-  ...texts('riskFactors', 'diabatesType', 'dateOfFirstVisit', 'deptOfFirstVisit', 'diabatesSymptomsOther'),
-  ...texts('years', 'respDoc', 'managerOrgName', 'documentDate', 'createOrgName', 'createName'),
+  ...createEmptyTexts('residentName', 'certNumId', 'height', 'rate', 'fasBdGluMg', 'posBdGluMg'),
+  ...createEmptyTexts('bodyMassIndex', 'glyHemo', 'unit', 'weight', 'familyHistroyDesc', 'familyHistroy'),
+  ...createEmptyTexts(
+    'riskFactors',
+    'diabatesType',
+    'dateOfFirstVisit',
+    'deptOfFirstVisit',
+    'diabatesSymptomsOther',
+  ),
+  ...createEmptyTexts('years', 'respDoc', 'managerOrgName', 'documentDate', 'createOrgName', 'createName'),
   diabatesFirsVisDrugtypeEntityList: [
     {
-      ...texts('diabatesMedicineType', 'drugName', 'drugFreq', 'visUsage', 'singleDose'),
-      ...texts('medicineMoring', 'medicineNoon', 'medicineNight', 'unit', 'descr'),
+      ...createEmptyTexts('diabatesMedicineType', 'drugName', 'drugFreq', 'visUsage', 'singleDose'),
+      ...createEmptyTexts('medicineMoring', 'medicineNoon', 'medicineNight', 'unit', 'descr'),
     },
   ],
-  ...texts('manaDoctorId', 'infoNum'),
+  ...createEmptyTexts('manaDoctorId', 'infoNum'),
   uploadStatus: '2',
   reason: '',
 }

@@ -2,17 +2,17 @@
  * A household: its people and its contracts with the family doctors. The row's column `data` holds the whole record;
  * fields that are not named here came from the server and go back to it as they are.
  */
-import { readTime } from '@/common/dates'
+import { parseTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
-import { nameSome } from '@/common/text'
-import { recordsOf, text } from '@/common/values'
+import { joinNames } from '@/common/text'
+import { toRecords, toText } from '@/common/values'
 import type { BusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { texts } from './blank'
-import { withoutTerminated } from './signing-states'
-import { readRecord, type StoredRecord } from './stored'
+import { createEmptyTexts } from './blank'
+import { omitTerminatedContracts } from './signing-states'
+import { parseRecord, type StoredRecord } from './stored'
 
 export interface FamilyMember extends StoredRecord {
   residentName?: string
@@ -55,26 +55,27 @@ export interface Household extends StoredRecord {
 }
 
 /** For queries: the resident with this ID number heads the household. An empty number names nobody. */
-export const IS_HEAD = ofResident('?1', 'headCertNum')
+export const HOUSEHOLD_HEAD_CONDITION = buildResidentCondition('?1', 'headCertNum')
 
 /** They belong to the household. */
-export const IS_MEMBER = `id IN (SELECT familyId FROM familyMember WHERE ${ofResident()})`
+export const HOUSEHOLD_MEMBER_CONDITION = `id IN (SELECT familyId FROM familyMember WHERE ${buildResidentCondition()})`
 
 /** Whether a row of this table is about the resident. A household is about each of its people. */
-export const isAbout = ({ headKey }: BusinessTable): string => (headKey ? IS_MEMBER : ofResident())
+export const buildAboutResidentCondition = ({ headKey }: BusinessTable): string =>
+  headKey ? HOUSEHOLD_MEMBER_CONDITION : buildResidentCondition()
 
 /** Who heads the households to which the resident belongs, by name: "王伟、李强". `except` is the row of one of them. */
-export async function headsOf(certNumId: unknown, except?: unknown): Promise<string> {
+export async function findHouseholdHeadNames(certNumId: unknown, except?: unknown): Promise<string> {
   const rows = await sqlModel<{ headResidentName: string | null }>(
-    `SELECT headResidentName FROM familyFile WHERE ${IS_MEMBER} AND id IS NOT ?2 AND ${notDeletedCondition()}`,
+    `SELECT headResidentName FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND id IS NOT ?2 AND ${notDeletedCondition()}`,
     [certNumId, except],
   )
   return [...new Set(rows.map(({ headResidentName }) => headResidentName || '另一'))].join('、')
 }
 
 /** Said of a resident who heads no household; nothing when they belong to none. */
-export async function findAsMember(certNumId: unknown): Promise<string | undefined> {
-  const heads = await headsOf(certNumId)
+export async function describeMembership(certNumId: unknown): Promise<string | undefined> {
+  const heads = await findHouseholdHeadNames(certNumId)
   return heads ? `该居民是${heads}家的成员，请从户主打开家庭档案和签约` : undefined
 }
 
@@ -85,13 +86,13 @@ export const isSamePerson = (one: FamilyMember, other: FamilyMember): boolean =>
     : !!one.residentName && one.residentName === other.residentName
 
 /** The head of the household, among the codes of relations. */
-export const HEAD_OF_HOUSEHOLD = '02'
+export const HEAD_OF_HOUSEHOLD_CODE = '02'
 
 /**
  * Marks the new head. What the former one is to them, and the others, only the doctor knows. Whoever was the head before
  * finds all as it was then.
  */
-export const withHead = (
+export const setHouseholdHead = (
   members: readonly FamilyMember[],
   certNumId: string,
   before: readonly FamilyMember[] = [],
@@ -99,26 +100,29 @@ export const withHead = (
   members.map((member) => {
     const known = before.find((one) => isSameIdNumber(one.certNumId, member.certNumId))
     if (known) return { ...member, relationship: known.relationship }
-    if (isSameIdNumber(member.certNumId, certNumId)) return { ...member, relationship: HEAD_OF_HOUSEHOLD }
-    return member.relationship === HEAD_OF_HOUSEHOLD ? { ...member, relationship: '' } : member
+    if (isSameIdNumber(member.certNumId, certNumId))
+      return { ...member, relationship: HEAD_OF_HOUSEHOLD_CODE }
+    return member.relationship === HEAD_OF_HOUSEHOLD_CODE ? { ...member, relationship: '' } : member
   })
 
 /**
  * Two versions of a household may each have a head of their own. The one whom it names is the head, unless that is none
  * of its people.
  */
-export function withOneHead(household: StoredRecord): StoredRecord {
-  const members = recordsOf<FamilyMember>(household.familyMemberList)
-  const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD)
-  const head = text(household.headCertNum)
+export function ensureSingleHead(household: StoredRecord): StoredRecord {
+  const members = toRecords<FamilyMember>(household.familyMemberList)
+  const heads = members.filter(({ relationship }) => relationship === HEAD_OF_HOUSEHOLD_CODE)
+  const head = toText(household.headCertNum)
   const isKnown = members.some(({ certNumId }) => isSameIdNumber(certNumId, head))
-  return heads.length > 1 && isKnown ? { ...household, familyMemberList: withHead(members, head) } : household
+  return heads.length > 1 && isKnown
+    ? { ...household, familyMemberList: setHouseholdHead(members, head) }
+    : household
 }
 
 /** Marks households, members and contracts for the server when a device has changed them. */
-export const CHANGED_HERE = '2'
+export const CHANGED_LOCALLY = '2'
 
-export const blankMember = texts(
+export const blankMember = createEmptyTexts(
   'residentName',
   'certNumId',
   'sex',
@@ -128,27 +132,56 @@ export const blankMember = texts(
 )
 
 export const blankHousehold = {
-  ...texts('signingFamNo', 'houseNum', 'headResidentName', 'headCertNum', 'familyPhone', 'familyMemNumber'),
-  ...texts('currentPopulation', 'perMonthIncome', 'resAddr', 'detailAddr', 'divisionId', 'divisionName'),
-  ...texts('housingArea', 'financialSituation', 'povertyType', 'famAddrNo', 'fuelType', 'kitchExhaustEquip'),
-  ...texts('drnkWater', 'toiletType', 'poultryCorral', 'remark', 'signingStatus', 'infoModStat', 'modState'),
+  ...createEmptyTexts(
+    'signingFamNo',
+    'houseNum',
+    'headResidentName',
+    'headCertNum',
+    'familyPhone',
+    'familyMemNumber',
+  ),
+  ...createEmptyTexts(
+    'currentPopulation',
+    'perMonthIncome',
+    'resAddr',
+    'detailAddr',
+    'divisionId',
+    'divisionName',
+  ),
+  ...createEmptyTexts(
+    'housingArea',
+    'financialSituation',
+    'povertyType',
+    'famAddrNo',
+    'fuelType',
+    'kitchExhaustEquip',
+  ),
+  ...createEmptyTexts(
+    'drnkWater',
+    'toiletType',
+    'poultryCorral',
+    'remark',
+    'signingStatus',
+    'infoModStat',
+    'modState',
+  ),
   familyMemberList: [blankMember],
   contractFormList: [],
 }
 
 export const normalizeFamilyContractFormList = (contracts: unknown): FamilyContract[] =>
-  recordsOf(contracts).map((contract) => ({
+  toRecords(contracts).map((contract) => ({
     ...contract,
-    contractItemList: recordsOf(contract.contractItemList),
+    contractItemList: toRecords(contract.contractItemList),
   }))
 
 /** Nothing when the household can't be read: an unreadable one must not be taken for an empty one. */
-export function readHousehold(data: unknown): Household | undefined {
-  const household = readRecord(data)
+export function parseHousehold(data: unknown): Household | undefined {
+  const household = parseRecord(data)
   return (
     household && {
       ...household,
-      familyMemberList: recordsOf<FamilyMember>(household.familyMemberList),
+      familyMemberList: toRecords<FamilyMember>(household.familyMemberList),
       contractFormList: normalizeFamilyContractFormList(household.contractFormList),
     }
   )
@@ -174,13 +207,14 @@ export const parseFamilySignMemberText = (
     })
 
 /** Signed or corrected here, and unknown to the server. */
-export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean => modStat === CHANGED_HERE && !no
+export const isUnsentContract = ({ modStat, no }: FamilyContract): boolean =>
+  modStat === CHANGED_LOCALLY && !no
 
-const timeOf = (value: unknown) => readTime(value, 'utc') ?? Number.NaN
+const timeOf = (value: unknown) => parseTime(value, 'utc') ?? Number.NaN
 
 /** The contract that was signed last; the first one when nobody knows when they were signed. */
 export function findLatestFamilyContractForm(contracts: unknown): StoredRecord | undefined {
-  return recordsOf(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
+  return toRecords(contracts).reduce<StoredRecord | undefined>((latest, contract) => {
     if (!latest) return contract
     const signed = timeOf(contract.signaTime)
     const isLater =
@@ -191,10 +225,10 @@ export function findLatestFamilyContractForm(contracts: unknown): StoredRecord |
 
 /** When the household's latest contract ends, 0 when there is none. */
 export const resolveFamilyContractLatestTermEndTimestamp = (contracts: unknown): number =>
-  timeOf(findLatestFamilyContractForm(withoutTerminated(contracts))?.validTermYear) || 0
+  timeOf(findLatestFamilyContractForm(omitTerminatedContracts(contracts))?.validTermYear) || 0
 
 const isNumbered = ({ infoNum }: FamilyMember, line: ContractLine): boolean =>
-  Boolean(infoNum) && text(line.infoNum) === text(infoNum)
+  Boolean(infoNum) && toText(line.infoNum) === toText(infoNum)
 
 /**
  * The line of each member: by the number of the archive, which a corrected name doesn't change and namesakes don't
@@ -208,7 +242,7 @@ function lineOf(member: FamilyMember, lines: readonly ContractLine[]): ContractL
 }
 
 /** Whose line each one is. Nobody has the line of a namesake. */
-export function ownersOf(
+export function mapLinesToMembers(
   lines: readonly ContractLine[],
   members: readonly FamilyMember[],
 ): Map<ContractLine, FamilyMember> {
@@ -229,21 +263,24 @@ const marksOf = ({ certNumId, residentName }: StoredRecord): string[] =>
 
 /** The people of the first list whom the second lacks. Whoever is there has the same number or name. */
 export function findMissingMembers(members: unknown, otherMembers: unknown): StoredRecord[] {
-  const present = new Set(recordsOf(otherMembers).flatMap(marksOf))
-  return recordsOf(members).filter((member) => {
+  const present = new Set(toRecords(otherMembers).flatMap(marksOf))
+  return toRecords(members).filter((member) => {
     const marks = marksOf(member)
     return marks.length > 0 && !marks.some((mark) => present.has(mark))
   })
 }
 
 /** Whether two households have nobody in common. Of one whose people have neither number nor name nobody can tell. */
-export function areStrangers(members: unknown, otherMembers: unknown): boolean {
-  const [own, theirs] = [members, otherMembers].map((people) => recordsOf(people).flatMap(marksOf))
+export function haveNoCommonMember(members: unknown, otherMembers: unknown): boolean {
+  const [own, theirs] = [members, otherMembers].map((people) => toRecords(people).flatMap(marksOf))
   return own!.length > 0 && theirs!.length > 0 && !own!.some((mark) => theirs!.includes(mark))
 }
 
 /** Their names: "张三、李四". */
 export function resolveFamilyMemberMissingNames(members: unknown, otherMembers: unknown, limit = 8): string {
   const missing = findMissingMembers(members, otherMembers)
-  return nameSome([...new Set(missing.map(({ residentName }) => text(residentName) || '未命名成员'))], limit)
+  return joinNames(
+    [...new Set(missing.map(({ residentName }) => toText(residentName) || '未命名成员'))],
+    limit,
+  )
 }

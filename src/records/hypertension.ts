@@ -1,7 +1,7 @@
-import { identity, lists, texts } from './blank'
+import { blankCommonFields, createEmptyLists, createEmptyTexts } from './blank'
 
 /** What makes a visit complete. */
-export const hypertensionCompleteness = [
+export const hypertensionCompletenessKeys = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -36,39 +36,84 @@ export const hypertensionCompleteness = [
 
 /** A blank visit. */
 export const blankHypertensionVisit = {
-  ...identity,
-  ...texts('followupDate', 'followupMeth', 'followupType'),
-  ...texts('systolicPress', 'diastolicPress', 'bloodPressure', 'targetBloodPressure'),
-  ...texts('height', 'weight', 'targetWeight', 'bodyMassIndex', 'targetBmi'),
-  ...texts('otherSigns', 'waistline', 'rate', 'hyptensSymptoms', 'other', 'riskLevel'),
-  ...texts('currentSmoking', 'smokingAge', 'isSmokingLastSevnDays', 'dailySmokingNum', 'targetSmokeCount'),
+  ...blankCommonFields,
+  ...createEmptyTexts('followupDate', 'followupMeth', 'followupType'),
+  ...createEmptyTexts('systolicPress', 'diastolicPress', 'bloodPressure', 'targetBloodPressure'),
+  ...createEmptyTexts('height', 'weight', 'targetWeight', 'bodyMassIndex', 'targetBmi'),
+  ...createEmptyTexts('otherSigns', 'waistline', 'rate', 'hyptensSymptoms', 'other', 'riskLevel'),
+  ...createEmptyTexts(
+    'currentSmoking',
+    'smokingAge',
+    'isSmokingLastSevnDays',
+    'dailySmokingNum',
+    'targetSmokeCount',
+  ),
   // `dailySmk` is alcohol, in spite of its name.
-  ...texts('currentDrink', 'dailySmk', 'targetDrinkCount'),
-  ...texts('exerDura', 'targetTrainMinute', 'motionFrequency', 'targetTrainTimesWeek'),
-  ...texts('sltIntake', 'targetSalt', 'psychFeat', 'compliBeh', 'auxiExamCode'),
-  ...texts('medicCompli', 'medicineNot', 'medicineOtherNot', 'advDrugReac', 'advDrugReacDescr'),
-  ...texts('followupClass', 'flupDocId', 'flupDoc', 'residentSigna', 'remark'),
-  ...texts('basicInfo', 'indentiRst', 'indentiRstName', 'nextFlupDate', 'lifestyleGuid'),
-  ...texts('visitEffect', 'noVisitReasonOtherNot', 'noVisitReason'),
-  ...texts('isRef', 'refDate', 'reasonRef', 'refHosp', 'modStat', 'updateReason', 'divisionId', 'failMsg'),
+  ...createEmptyTexts('currentDrink', 'dailySmk', 'targetDrinkCount'),
+  ...createEmptyTexts('exerDura', 'targetTrainMinute', 'motionFrequency', 'targetTrainTimesWeek'),
+  ...createEmptyTexts('sltIntake', 'targetSalt', 'psychFeat', 'compliBeh', 'auxiExamCode'),
+  ...createEmptyTexts('medicCompli', 'medicineNot', 'medicineOtherNot', 'advDrugReac', 'advDrugReacDescr'),
+  ...createEmptyTexts('followupClass', 'flupDocId', 'flupDoc', 'residentSigna', 'remark'),
+  ...createEmptyTexts('basicInfo', 'indentiRst', 'indentiRstName', 'nextFlupDate', 'lifestyleGuid'),
+  ...createEmptyTexts('visitEffect', 'noVisitReasonOtherNot', 'noVisitReason'),
+  ...createEmptyTexts(
+    'isRef',
+    'refDate',
+    'reasonRef',
+    'refHosp',
+    'modStat',
+    'updateReason',
+    'divisionId',
+    'failMsg',
+  ),
   versionNo: 0,
-  ...texts('auxiExam', 'treatment', 'compeleteRate', 'compeleteNames'),
-  ...lists('hyptensFollowUpGuidList', 'hyptensFollowUpSymList'),
-  ...lists('hyptensFollowUpCurdrugstatList', 'hyptensFollowUpAuxilExamList'),
-  ...texts('sex', 'specPopClass', 'infoDivisionId', 'divisionName', 'permanentAdd', 'currentAdd', 'empiId'),
+  ...createEmptyTexts('auxiExam', 'treatment', 'compeleteRate', 'compeleteNames'),
+  ...createEmptyLists('hyptensFollowUpGuidList', 'hyptensFollowUpSymList'),
+  ...createEmptyLists('hyptensFollowUpCurdrugstatList', 'hyptensFollowUpAuxilExamList'),
+  ...createEmptyTexts(
+    'sex',
+    'specPopClass',
+    'infoDivisionId',
+    'divisionName',
+    'permanentAdd',
+    'currentAdd',
+    'empiId',
+  ),
 }
 
 /** A blank special archive, with one row for the drugs of the first visit. */
 export const blankHypertensionArchive = {
-  ...texts('clinicalDate', 'deptOfFirstVisit', 'bodyMassIndex', 'residentName', 'certNumId', 'infoNum'),
-  ...texts('dateOfFirstVisit', 'hyptensSymptoms', 'height', 'systolicPress', 'diastolicPress', 'weight'),
-  ...texts('rate', 'other', 'respDoc', 'flupDoc', 'flupDocId', 'managerOrgName', 'familyHistroy'),
-  ...texts('documentDate', 'createOrgName', 'createName', 'checkoutSrc'),
-  ...texts('smokingInfoStatus', 'drkInfoType', 'drkInfoFrq', 'drkInfoOverdose'),
+  ...createEmptyTexts(
+    'clinicalDate',
+    'deptOfFirstVisit',
+    'bodyMassIndex',
+    'residentName',
+    'certNumId',
+    'infoNum',
+  ),
+  ...createEmptyTexts(
+    'dateOfFirstVisit',
+    'hyptensSymptoms',
+    'height',
+    'systolicPress',
+    'diastolicPress',
+    'weight',
+  ),
+  ...createEmptyTexts('rate', 'other', 'respDoc', 'flupDoc', 'flupDocId', 'managerOrgName', 'familyHistroy'),
+  ...createEmptyTexts('documentDate', 'createOrgName', 'createName', 'checkoutSrc'),
+  ...createEmptyTexts('smokingInfoStatus', 'drkInfoType', 'drkInfoFrq', 'drkInfoOverdose'),
   hyptensFirsVisDrugtypeList: [
-    texts('hyptensMedicineType', 'drugName', 'visUsage', 'drugFreq', 'singleDose', 'unit', 'descr'),
+    createEmptyTexts(
+      'hyptensMedicineType',
+      'drugName',
+      'visUsage',
+      'drugFreq',
+      'singleDose',
+      'unit',
+      'descr',
+    ),
   ],
-  ...texts('hyptensFirsVisDiaList', 'lifestyleGuid', 'eatingHabits', 'phyExerFrq', 'respDocId'),
+  ...createEmptyTexts('hyptensFirsVisDiaList', 'lifestyleGuid', 'eatingHabits', 'phyExerFrq', 'respDocId'),
   uploadStatus: '2',
-  ...texts('reason', 'createTime'),
+  ...createEmptyTexts('reason', 'createTime'),
 }

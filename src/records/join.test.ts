@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { completeAnswer, joinRecords } from './join'
+import { completeServerRecord, mergeRecords } from './join'
 import type { StoredRecord } from './stored'
 
 interface Case {
@@ -203,7 +203,7 @@ it.each<Case>([
     joined: { members: [{ infoNum: 'A', certNumId: '2', relationship: '41', modState: '2' }] },
   },
 ])('$what', ({ own, server, earlier, joined }) => {
-  expect(joinRecords(own, server, earlier)).toEqual(joined)
+  expect(mergeRecords(own, server, earlier)).toEqual(joined)
 })
 
 it('keeps the number in a contract with whoever signs it, also when their ID number was corrected', () => {
@@ -215,10 +215,10 @@ it('keeps the number in a contract with whoever signs it, also when their ID num
   })
   const before = signedBy('李强', '1', 'A')
   for (const own of [signedBy('王芳', '2', 'B'), signedBy('王芳', '2', ''), signedBy('李强', '3', 'A')])
-    expect(joinRecords(own, before, [before])).toEqual(own)
+    expect(mergeRecords(own, before, [before])).toEqual(own)
   // The server has numbered him since.
   const corrected = signedBy('李强', '3', '')
-  expect(joinRecords(corrected, before, [signedBy('李强', '1', '')])).toEqual({ ...corrected, infoNum: 'A' })
+  expect(mergeRecords(corrected, before, [signedBy('李强', '1', '')])).toEqual({ ...corrected, infoNum: 'A' })
 })
 
 it('takes for unchanged what an answer leaves out', () => {
@@ -234,7 +234,7 @@ it('takes for unchanged what an answer leaves out', () => {
     ...{ id: '7', phone: null, members: [named, { ...named }], contracts: [] },
     lines: [{ id: 0, residentName: '王芳' }],
   }
-  expect(completeAnswer(answer, sent)).toEqual({
+  expect(completeServerRecord(answer, sent)).toEqual({
     ...sent,
     id: '7',
     members: [{ certNumId: 'A' }, { certNumId: 'B', infoNum: 'N2' }],

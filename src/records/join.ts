@@ -3,9 +3,9 @@
  * wins, and what it leaves out comes from the server. Where an earlier version is known that both had, it tells who has
  * changed a value, and then emptying one is a change, too.
  */
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, toRecords } from '@/common/values'
 import type { StoredRecord } from './stored'
-import { isSame } from './versions'
+import { isSameValue } from './versions'
 
 /** What the server numbers and counts itself. */
 const KEPT_BY_SERVER = new Set(
@@ -32,24 +32,24 @@ const IDENTIFIERS = [...NUMBERS, 'signaTime', 'infoNum']
 const OF_RESIDENT = ['houseNum', 'infoNum', 'barcodeNum', 'empiId']
 
 /** As if it had never been on the server, nor any row of its lists. */
-export const asNew = (record: StoredRecord): StoredRecord =>
+export const omitServerKeys = (record: StoredRecord): StoredRecord =>
   Object.fromEntries(
     Object.entries(record)
       .filter(([key]) => !KEPT_BY_SERVER.has(key) || OF_RESIDENT.includes(key))
       .map(([key, value]) => [
         key,
-        Array.isArray(value) && areRows(value) ? recordsOf(value).map(asNew) : value,
+        Array.isArray(value) && areRows(value) ? toRecords(value).map(omitServerKeys) : value,
       ]),
   )
 
-const isEmpty = (value: unknown) => isSame(value, undefined)
+const isEmpty = (value: unknown) => isSameValue(value, undefined)
 
 /** New rows have the identifier 0. */
-const isNamed = (value: unknown) => !isEmpty(value) && !isSame(value, 0)
+const isNamed = (value: unknown) => !isEmpty(value) && !isSameValue(value, 0)
 
 const byFirstOf = (keys: readonly string[]) => (one: StoredRecord, other: StoredRecord) => {
   const key = keys.find((name) => isNamed(one[name]) && isNamed(other[name]))
-  return key !== undefined && isSame(one[key], other[key])
+  return key !== undefined && isSameValue(one[key], other[key])
 }
 
 const isNumbered = (row: StoredRecord) => NUMBERS.some((name) => isNamed(row[name]))
@@ -61,7 +61,7 @@ const isNumbered = (row: StoredRecord) => NUMBERS.some((name) => isNamed(row[nam
 function isColleagues(one: StoredRecord, other: StoredRecord, before: readonly (StoredRecord | undefined)[]) {
   if (isNumbered(one) === isNumbered(other) || isEmpty(other.contractDocId)) return false
   const doctors = [one, ...before].map((row) => row?.contractDocId).filter((doctor) => !isEmpty(doctor))
-  return doctors.length > 0 && !doctors.some((doctor) => isSame(doctor, other.contractDocId))
+  return doctors.length > 0 && !doctors.some((doctor) => isSameValue(doctor, other.contractDocId))
 }
 
 /**
@@ -75,7 +75,7 @@ function pairRows(
 ) {
   const pairs = new Map<StoredRecord, StoredRecord>()
   const left = new Set(others)
-  for (const isPair of [isSame, ...[NUMBERS, IDENTIFIERS, NAMES].map(byFirstOf)]) {
+  for (const isPair of [isSameValue, ...[NUMBERS, IDENTIFIERS, NAMES].map(byFirstOf)]) {
     for (const row of rows) {
       const former = before.map((versions) => versions.get(row))
       const isSameRow = (one: StoredRecord) => isPair(row, one) && !isColleagues(row, one, former)
@@ -87,7 +87,7 @@ function pairRows(
 }
 
 /** The same drug, person or contract in another list, if it is there. */
-export const counterpartOf = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
+export const findCounterpart = <Row extends StoredRecord>(row: StoredRecord, rows: readonly Row[]) =>
   pairRows([row], rows).get(row) as Row | undefined
 
 const contentOf = (row: StoredRecord): StoredRecord =>
@@ -97,7 +97,7 @@ const contentOf = (row: StoredRecord): StoredRecord =>
 const isUnanswered = ({ historyHave, value }: StoredRecord) => historyHave === '无' && isEmpty(value)
 
 const isUnchanged = (row: StoredRecord, earlier: StoredRecord | undefined) =>
-  !!earlier && isSame(contentOf(row), contentOf(earlier))
+  !!earlier && isSameValue(contentOf(row), contentOf(earlier))
 
 function joinRows(
   own: readonly StoredRecord[],
@@ -111,7 +111,7 @@ function joinRows(
     const before = ownBefore.map((pairs) => pairs.get(row))
     const their = theirs.get(row)
     const isUntouched = [row, ...before].every((one) => !one || isUnanswered(one))
-    if (their) return [isUntouched ? their : joinRecords(row, their, before)]
+    if (their) return [isUntouched ? their : mergeRecords(row, their, before)]
     const isRemovedThere = isUnchanged(row, before[0])
     return isRemovedThere ? [] : [row]
   })
@@ -127,15 +127,15 @@ const areRows = (value: unknown) => isEmpty(value) || (Array.isArray(value) && v
 
 function joinValues(own: unknown, server: unknown, earlier: readonly unknown[]): unknown {
   // The server's spelling, or each download would have something to write.
-  if (isSame(own, server)) return server ?? own
+  if (isSameValue(own, server)) return server ?? own
   if (areRows(own) && areRows(server)) {
-    if (earlier.length && earlier.every((value) => isSame(own, value))) return server
-    return joinRows(recordsOf(own), recordsOf(server), earlier.map(recordsOf<StoredRecord>))
+    if (earlier.length && earlier.every((value) => isSameValue(own, value))) return server
+    return joinRows(toRecords(own), toRecords(server), earlier.map(toRecords<StoredRecord>))
   }
-  if (earlier.some((value) => isSame(value, server))) return own
-  if (isSame(own, earlier[0])) return server
+  if (earlier.some((value) => isSameValue(value, server))) return own
+  if (isSameValue(own, earlier[0])) return server
   if (isRecord(own) && isRecord(server)) {
-    return joinRecords(
+    return mergeRecords(
       own,
       server,
       earlier.map((value) => (isRecord(value) ? value : undefined)),
@@ -148,13 +148,13 @@ function joinValues(own: unknown, server: unknown, earlier: readonly unknown[]):
  * The first of the earlier versions is the last one that both had, if there was any. Others may have reached the server:
  * what it says like them is no news.
  */
-export function joinRecords(
+export function mergeRecords(
   own: StoredRecord,
   server: StoredRecord,
   earlier: readonly (StoredRecord | undefined)[] = [],
 ): StoredRecord {
   // The archive's number in a contract goes with whoever signs it, and either side may have named somebody else.
-  const isOtherSigner = 'contractor' in own && !isSame(own.certNumId, server.certNumId)
+  const isOtherSigner = 'contractor' in own && !isSameValue(own.certNumId, server.certNumId)
   const joined = Object.keys({ ...server, ...own }).map((key) => {
     const isKeptByServer = KEPT_BY_SERVER.has(key) && !(isOtherSigner && key === 'infoNum')
     if (isKeptByServer) return [key, isEmpty(server[key]) ? own[key] : server[key]]
@@ -172,20 +172,20 @@ export function joinRecords(
 
 function completeValue(answered: unknown, sent: unknown): unknown {
   if (isEmpty(answered)) return sent
-  if (isRecord(answered) && isRecord(sent)) return completeAnswer(answered, sent)
+  if (isRecord(answered) && isRecord(sent)) return completeServerRecord(answered, sent)
   if (!areRows(answered) || !areRows(sent)) return answered
-  const [rows, sentRows] = [recordsOf(answered), recordsOf(sent)]
+  const [rows, sentRows] = [toRecords(answered), toRecords(sent)]
   const pairs = pairRows(sentRows, rows)
   // Some servers name a row twice.
   const paired = [...pairs.values()]
   return [
-    ...sentRows.map((row) => completeAnswer(pairs.get(row) ?? {}, row)),
-    ...rows.filter((row) => !paired.some((other) => isSame(row, other))),
+    ...sentRows.map((row) => completeServerRecord(pairs.get(row) ?? {}, row)),
+    ...rows.filter((row) => !paired.some((other) => isSameValue(row, other))),
   ]
 }
 
 /** What a server answers says nothing about what it leaves out, be it a value, a row or, by a 0, an identifier. */
-export const completeAnswer = (answer: StoredRecord, sent: StoredRecord): StoredRecord => ({
+export const completeServerRecord = (answer: StoredRecord, sent: StoredRecord): StoredRecord => ({
   ...sent,
   ...Object.fromEntries(
     Object.entries(answer)

@@ -55,4 +55,4 @@ export const kindsWith = <Key extends keyof RecordKind>(...keys: Key[]) =>
  * The kinds as seen by whoever calls some of their functions: `Part` says what these load, and the compiler holds the
  * modules to it.
  */
-export type KindsLoading<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>
+export type KindsWithLoader<Part> = Record<RecordKindName, Omit<RecordKind, keyof Part> & Partial<Part>>

@@ -1,31 +1,31 @@
 /** Whom a record names: the resident, the head of a household, its members, whoever has signed. */
-import { idNumberKey } from '@/common/id-card'
-import { nameKey, safeParse } from '@/common/text'
+import { normalizeIdNumber } from '@/common/id-card'
+import { normalizeName, safeParse } from '@/common/text'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 /** The ID number, where there is one, stands beside the name. */
 const NUMBER_OF = { residentName: 'certNumId', headResidentName: 'headCertNum' } as const
 
-export interface Person {
+export interface NamedPerson {
   certNumId: unknown
   name: unknown
 }
 
 /** Those with an ID number. */
-export function peopleIn(value: unknown): Person[] {
-  if (Array.isArray(value)) return value.flatMap(peopleIn)
+export function findPeople(value: unknown): NamedPerson[] {
+  if (Array.isArray(value)) return value.flatMap(findPeople)
   if (!isRecord(value)) return []
   const own = Object.entries(NUMBER_OF).flatMap(([key, number]) =>
     value[number] ? [{ certNumId: value[number], name: value[key] }] : [],
   )
-  return [...own, ...Object.values(value).flatMap(peopleIn)]
+  return [...own, ...Object.values(value).flatMap(findPeople)]
 }
 
 /** The same with the names that `nameOf` knows better. */
-export function withNames<Value>(value: Value, nameOf: (person: Person) => unknown): Value {
-  const known = (person: Person) => nameOf(person) || person.name
-  const people = peopleIn(value)
+export function replaceNames<Value>(value: Value, nameOf: (person: NamedPerson) => unknown): Value {
+  const known = (person: NamedPerson) => nameOf(person) || person.name
+  const people = findPeople(value)
   if (people.every((person) => known(person) === person.name)) return value
 
   /** The lines of a contract have no ID number. Of two members of one name nobody knows whose they are. */
@@ -68,9 +68,9 @@ function correctedNames(): CorrectedNames {
 }
 
 /** Once an archive has another name. */
-export function noteCorrectedName(certNumId: unknown, former: string, now: string): void {
+export function saveCorrectedName(certNumId: unknown, former: string, now: string): void {
   const names = correctedNames()
-  const number = idNumberKey(certNumId)
+  const number = normalizeIdNumber(certNumId)
   const known = names[number]?.former ?? []
   const corrected = { ...names, [number]: { now, former: [...new Set([...known, former])] } }
   platform.storage.set(KEY, JSON.stringify(corrected))
@@ -80,8 +80,8 @@ export function noteCorrectedName(certNumId: unknown, former: string, now: strin
 export function withCurrentNames<Value>(value: Value): Value {
   const names = correctedNames()
   if (!Object.keys(names).length) return value
-  return withNames(value, ({ certNumId, name }) => {
-    const corrected = names[idNumberKey(certNumId)]
-    return corrected?.former.some((one) => nameKey(one) === nameKey(name)) && corrected.now
+  return replaceNames(value, ({ certNumId, name }) => {
+    const corrected = names[normalizeIdNumber(certNumId)]
+    return corrected?.former.some((one) => normalizeName(one) === normalizeName(name)) && corrected.now
   })
 }

@@ -1,5 +1,5 @@
 /** Why a record can't be opened or saved, in words for the doctor. */
-export class Refusal extends Error {}
+export class UserFacingError extends Error {}
 
 /** It isn't there any more. */
-export class Gone extends Refusal {}
+export class RecordDeletedError extends UserFacingError {}

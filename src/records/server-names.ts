@@ -14,7 +14,7 @@ const namesOf = (kind: RecordKindName, way: 'given' | 'instead' | 'taken') => {
  * A record as the server gave it, under our names. The server's names go: they would bring back what a doctor has
  * emptied since.
  */
-export function fromServer(kind: RecordKindName, record: StoredRecord): StoredRecord {
+export function withLocalKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
   const given = namesOf(kind, 'given')
   const names = [...given, ...namesOf(kind, 'instead')].filter(([server]) => server in record)
   if (!names.length) return record
@@ -27,7 +27,7 @@ export function fromServer(kind: RecordKindName, record: StoredRecord): StoredRe
 }
 
 /** With its values also under the names by which the server takes them. */
-export function forServer(kind: RecordKindName, record: StoredRecord): StoredRecord {
+export function withServerKeys(kind: RecordKindName, record: StoredRecord): StoredRecord {
   const names = namesOf(kind, 'taken').filter(([, own]) => record[own] !== undefined)
   return { ...record, ...Object.fromEntries(names.map(([server, own]) => [server, record[own]])) }
 }

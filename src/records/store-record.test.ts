@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
-import { addModel, connect, findModel, initTable } from '@/database/connection'
+import { addModel, findModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { joinEdit, storeRecord } from './store-record'
+import { mergeEdit, saveRecord } from './store-record'
 import type { StoredRecord } from './stored'
 
 const read = { name: '李秀英', phone: '139', term: 1 }
@@ -10,12 +10,12 @@ const shown = { ...read, term: '1', team: 'T1' }
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('personSign')
 })
 
 const save = (now: StoredRecord, id: number | undefined = 7) =>
-  storeRecord({
+  saveRecord({
     table: 'personSign',
     edit: { id, read, shown, now },
     columns: (record) => ({ data: JSON.stringify(record) }),
@@ -54,7 +54,7 @@ it('joins a list that both have changed row by row', () => {
   const son = { certNumId: 'C', name: '王小宝' }
   const edit = { read: { members }, shown: { members }, now: { members: [li, wang, son] } }
   const stored = { members: [{ ...li, name: '李秀兰' }, wang] }
-  expect(joinEdit(edit, stored)).toEqual({ members: [...stored.members, son] })
+  expect(mergeEdit(edit, stored)).toEqual({ members: [...stored.members, son] })
 })
 
 it('lets a record go up again that was refused, also when nothing was changed', async () => {
@@ -64,7 +64,7 @@ it('lets a record go up again that was refused, also when nothing was changed', 
 })
 
 it('stores a new record also as it was opened, and none in a row that was deleted', async () => {
-  const { id } = await storeRecord({
+  const { id } = await saveRecord({
     table: 'personSign',
     edit: { read, shown, now: shown },
     columns: () => ({}),

@@ -1,7 +1,7 @@
 /** The whole record, which a row keeps as JSON in its column `data`. */
 import { isBlank, isRecord } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 
 export type StoredRecord = Record<string, unknown>
 
@@ -20,8 +20,8 @@ export const isPicture = (value: unknown) => typeof value === 'string' && value.
  * The one way to read a record, from a row's text or as it was handed over. Identifiers stay exact. Nothing when there
  * is no record to be read: an unreadable record is not an empty one.
  */
-export function readRecord(data: unknown): StoredRecord | undefined {
-  const record = typeof data === 'string' ? parseExactly(data) : data
+export function parseRecord(data: unknown): StoredRecord | undefined {
+  const record = typeof data === 'string' ? parseExactJson(data) : data
   return isRecord(record) ? record : undefined
 }
 
@@ -29,7 +29,7 @@ export function readRecord(data: unknown): StoredRecord | undefined {
 const NO_ID = /^\s*(null|undefined|0|-1)?\s*$/i
 
 /** Under which the server knows the record. */
-export function readServerId({ id }: StoredRecord): string | number | undefined {
+export function getServerId({ id }: StoredRecord): string | number | undefined {
   const canBeId = typeof id === 'string' || (typeof id === 'number' && Number.isFinite(id))
   return canBeId && !NO_ID.test(String(id)) ? id : undefined
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { changesOf, isSame } from './versions'
+import { getChanges, isSameValue } from './versions'
 
 it.each<[one: unknown, other: unknown, same: boolean]>([
   [5, '5', true],
@@ -18,9 +18,9 @@ it.each<[one: unknown, other: unknown, same: boolean]>([
   [[{ a: 1 }], [{ a: 1 }, { a: 2 }], false],
   [{ a: { b: [1] } }, { a: { b: [2] } }, false],
 ])('takes %j and %j for the same: %s', (one, other, same) => {
-  expect([isSame(one, other), isSame(other, one)]).toEqual([same, same])
+  expect([isSameValue(one, other), isSameValue(other, one)]).toEqual([same, same])
 })
 
 it('finds what was changed, also to nothing', () => {
-  expect(changesOf({ a: 1, b: '139', c: '' }, { a: '1', b: '', c: null, d: '2' })).toEqual({ b: '', d: '2' })
+  expect(getChanges({ a: 1, b: '139', c: '' }, { a: '1', b: '', c: null, d: '2' })).toEqual({ b: '', d: '2' })
 })

@@ -23,16 +23,16 @@ function isSameText(one: string, other: string): boolean {
 }
 
 /** Whether two values say the same: 5 and "5", a day and its midnight, "x" and "X" in an ID number, nothing and "". */
-export function isSame(one: unknown, other: unknown): boolean {
+export function isSameValue(one: unknown, other: unknown): boolean {
   if (one === other || (saysNothing(one) && saysNothing(other))) return true
   if (Array.isArray(one) && Array.isArray(other))
-    return one.length === other.length && one.every((item, i) => isSame(item, other[i]))
+    return one.length === other.length && one.every((item, i) => isSameValue(item, other[i]))
   if (isRecord(one) && isRecord(other))
-    return Object.keys({ ...one, ...other }).every((key) => isSame(one[key], other[key]))
+    return Object.keys({ ...one, ...other }).every((key) => isSameValue(one[key], other[key]))
   if (typeof one === 'object' || typeof other === 'object') return false
   return isSameText(String(one), String(other))
 }
 
 /** What the later version says otherwise than the earlier one. */
-export const changesOf = (before: StoredRecord, after: StoredRecord): StoredRecord =>
-  Object.fromEntries(Object.entries(after).filter(([key, value]) => !isSame(before[key], value)))
+export const getChanges = (before: StoredRecord, after: StoredRecord): StoredRecord =>
+  Object.fromEntries(Object.entries(after).filter(([key, value]) => !isSameValue(before[key], value)))

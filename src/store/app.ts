@@ -9,9 +9,9 @@ import {
   getUserInfo,
   setCachedConfig,
 } from '@/config/cache'
-import type { Doctor, LoginInfo, MenuItem, SetOptions } from '@/config/types'
+import type { Doctor, LoginInfo, PermissionItem, SetOptions } from '@/config/types'
 import { platform, type SystemInfo } from '@/platform'
-import { keptRecord } from './kept-record'
+import { createPersistentRecord } from './kept-record'
 import type { MenuEntry } from './menu'
 import {
   type ButtonConfig,
@@ -74,10 +74,10 @@ function useRecords() {
   const signBookData = shallowRef(getSignBookData())
   const doctorList = shallowRef(getDoctorList())
   const kept = {
-    setOptions: keptRecord('setOptions', setOptions),
-    loginInfo: keptRecord('loginInfo', loginInfo),
-    userInfo: keptRecord('userInfo', userInfo),
-    signBookData: keptRecord('signBookData', signBookData),
+    setOptions: createPersistentRecord('setOptions', setOptions),
+    loginInfo: createPersistentRecord('loginInfo', loginInfo),
+    userInfo: createPersistentRecord('userInfo', userInfo),
+    signBookData: createPersistentRecord('signBookData', signBookData),
   }
 
   return {
@@ -116,11 +116,11 @@ function usePermissions() {
   return {
     menuPermission,
     pageButtons,
-    setMenuPermission(menuList: readonly MenuItem[]) {
+    setMenuPermission(menuList: readonly PermissionItem[]) {
       menuPermission.value = readPermissions(menuList)
       pageButtons.value = readPageButtons(menuList)
     },
-    getPageButtons(code: string, location?: ButtonConfig['location']): readonly MenuItem[] {
+    getPageButtons(code: string, location?: ButtonConfig['location']): readonly PermissionItem[] {
       const buttons = pageButtons.value.get(code) ?? []
       return location ? buttons.filter(({ path }) => getButtonConfig(path).location === location) : buttons
     },

@@ -1,22 +1,22 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
-import { digestOf, toListedPassword } from '@/api/credentials'
+import { getPasswordDigest, hashForUserList } from '@/api/credentials'
 import { logIn } from '@/api/login'
-import { connect, initTable } from '@/database/connection'
+import { initTable, openDatabase } from '@/database/connection'
 import { loadCache, saveCache, saveGrid } from '@/lists/kept-filters'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { usualDoctor } from '@/widgets/usual-doctor'
+import { getDefaultDoctor } from '@/widgets/usual-doctor'
 
 it('begins with what the doctor has chosen last, and with nothing that another one has', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
-  await connect()
+  await openDatabase()
   await initTable('system_config')
   const login = (account: string) => ({ account, password: '1', passwordMd5: '' })
   const users = ['李国栋', '陈秀兰'].map((name) => ({
     account: name,
-    password: toListedPassword(digestOf(login(name))),
+    password: hashForUserList(getPasswordDigest(login(name))),
     doctorInfo: { name },
   }))
   platform.storage.set('userInfoList', JSON.stringify(users))
@@ -27,7 +27,7 @@ it('begins with what the doctor has chosen last, and with nothing that another o
   platform.storage.set('kvotcmAssesDocInfo', { name: '王伟', doctorNo: '7' })
   const chosen = () => ({
     ...loadCache({ uploadStatus: '0', divisionId: '' }, 'highblood_follow_filters'),
-    doctor: usualDoctor('kvotcmAssesDocInfo').name,
+    doctor: getDefaultDoctor('kvotcmAssesDocInfo').name,
   })
   await logIn(login('李国栋'))
   expect(chosen()).toEqual({ uploadStatus: '未上传', divisionId: '43', doctor: '王伟' })

@@ -14,10 +14,10 @@ const KEYS = [
 ] as const
 
 /** Where the device keeps such a choice. */
-export type ChoiceKey = (typeof KEYS)[number] | `${string}_filters`
+export type ChoiceStorageKey = (typeof KEYS)[number] | `${string}_filters`
 
 const isChoice = (key: string) => key.endsWith('_filters') || KEYS.some((one) => one === key)
 
-export function forgetChoices(): void {
+export function deleteRememberedChoices(): void {
   for (const key of platform.storage.keys().filter(isChoice)) platform.storage.remove(key)
 }

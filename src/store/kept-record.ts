@@ -4,7 +4,10 @@ import type { ConfigRecords } from '@/config/types'
 import { getSystemConfig, saveSystemConfig } from '@/database/system-config'
 
 /** A record that pages see at once, that survives a restart in the storage, and of which the database has a copy. */
-export function keptRecord<T extends ConfigRecords[keyof ConfigRecords]>(key: string, state: ShallowRef<T>) {
+export function createPersistentRecord<T extends ConfigRecords[keyof ConfigRecords]>(
+  key: string,
+  state: ShallowRef<T>,
+) {
   return {
     keep(value: T): void {
       state.value = setCachedConfig(key, value)

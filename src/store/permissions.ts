@@ -1,5 +1,5 @@
 /** What the server allows an account: menus that may be opened, and the buttons of each list page. */
-import type { MenuItem } from '@/config/types'
+import type { PermissionItem } from '@/config/types'
 
 export interface ButtonConfig {
   /** In the list's tool bar or in each of its rows. */
@@ -53,11 +53,11 @@ export function getButtonConfig(path = ''): ButtonConfig {
 /** By menu path and by menu code. */
 export type MenuPermission = ReadonlyMap<string, boolean>
 /** By the code of the page that the buttons belong to. */
-export type PageButtons = ReadonlyMap<string, readonly MenuItem[]>
+export type PageButtons = ReadonlyMap<string, readonly PermissionItem[]>
 
-const isButton = (item: MenuItem) => String(item.category) === '2'
+const isButton = (item: PermissionItem) => String(item.category) === '2'
 
-export function readPermissions(menuList: readonly MenuItem[]): MenuPermission {
+export function readPermissions(menuList: readonly PermissionItem[]): MenuPermission {
   const permission = new Map<string, boolean>()
   for (const { path, code, isOpen, status } of menuList) {
     const allowed = isOpen !== 0 && status !== 0
@@ -66,12 +66,12 @@ export function readPermissions(menuList: readonly MenuItem[]): MenuPermission {
   return permission
 }
 
-export function readPageButtons(menuList: readonly MenuItem[]): PageButtons {
+export function readPageButtons(menuList: readonly PermissionItem[]): PageButtons {
   const byId = new Map(menuList.map((item) => [String(item.id), item]))
-  const parentOf = ({ parentId }: MenuItem) =>
+  const parentOf = ({ parentId }: PermissionItem) =>
     byId.get(String(parentId)) ?? menuList.find((item) => item.code === parentId && !isButton(item))
 
-  const buttons = new Map<string, MenuItem[]>()
+  const buttons = new Map<string, PermissionItem[]>()
   for (const item of menuList) {
     const code = isButton(item) && item.parentId ? parentOf(item)?.code : undefined
     if (code) buttons.set(code, [...(buttons.get(code) ?? []), item])

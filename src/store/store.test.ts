@@ -1,7 +1,7 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { getLoginInfo, getSetOptions, invalidateBigDataCache, removeCachedConfig } from '@/config/cache'
-import { connect, initTable } from '@/database/connection'
+import { initTable, openDatabase } from '@/database/connection'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { useAppStore } from './app'
@@ -16,7 +16,7 @@ const restart = () => {
 beforeEach(async () => {
   installTestPlatform()
   restart()
-  await connect()
+  await openDatabase()
   await initTable('system_config')
 })
 

@@ -5,18 +5,18 @@
  */
 import { IN_LIST } from '@/database/batches'
 import { type BusinessTable, findBusinessTable } from '@/database/business-tables'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { REVERT_MARK, wasMissed } from '@/database/unsent'
+import { buildMissingRowCondition, REVERT_MARK_COLUMN } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import { ID_IN_DATA } from './merge/item-ids'
-import { forgetAttempts } from './unanswered'
+import { ID_IN_DATA_SQL } from './merge/item-ids'
+import { deleteUploadAttempts } from './unanswered'
 
 /**
  * What the doctor reads. Rows on devices hold these texts and are told by them, so a new wording doesn't know the rows
  * that have the old one.
  */
-export const DOUBTS = {
+export const DOUBT_REASONS = {
   /** It was sent, and the answer never came: the server may have it (`unanswered.ts`). */
   unanswered: '上次上传没有收到答复，服务器上可能已有这条记录，请先同步数据（在登录页）再上传',
   /** The same, and the server was asked: it shows another record of that day. */
@@ -33,14 +33,14 @@ export const DOUBTS = {
   unnumbered: '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传',
 }
 
-export type Why = keyof typeof DOUBTS
+export type DoubtReason = keyof typeof DOUBT_REASONS
 
-const HAS_IDENTIFIER = `(ifnull(itemId, '') != '' OR ifnull(${ID_IN_DATA}, '') != '')`
+const HAS_IDENTIFIER = `(ifnull(itemId, '') != '' OR ifnull(${ID_IN_DATA_SQL}, '') != '')`
 
 /** Of a resident's second archive, which the doctor wanted, the server knows nothing. */
 const isFirst = (table: string) => `NOT EXISTS (
   SELECT 1 FROM ${table} AS other
-  WHERE ${ofResident('one.certNumId', 'other.certNumId')} AND other.id != one.id
+  WHERE ${buildResidentCondition('one.certNumId', 'other.certNumId')} AND other.id != one.id
     AND ifnull(other.itemId, '') != '' AND ${notDeletedCondition('other')}
 )`
 
@@ -48,24 +48,24 @@ const isFirst = (table: string) => `NOT EXISTS (
  * Which of them the row `one` shows, in SQL; none when it can be sent. The rows whose upload wasn't answered are bound to
  * the placeholder.
  */
-export const whyInDoubt = (entry: BusinessTable, isOnePerResident = false): string => `CASE
+export const buildDoubtReasonSql = (entry: BusinessTable, isOnePerResident = false): string => `CASE
   WHEN ${HAS_IDENTIFIER} THEN CASE
-    WHEN reason = '${DOUBTS.renumbered}' THEN 'renumbered'
-    WHEN ${wasMissed(entry)} THEN 'missed'
-    WHEN reason = '${DOUBTS.unnumbered}' THEN 'unnumbered'
+    WHEN reason = '${DOUBT_REASONS.renumbered}' THEN 'renumbered'
+    WHEN ${buildMissingRowCondition(entry)} THEN 'missed'
+    WHEN reason = '${DOUBT_REASONS.unnumbered}' THEN 'unnumbered'
   END
   WHEN id ${IN_LIST} THEN 'unanswered'
   WHEN ${isOnePerResident ? isFirst(entry.table) : 'false'} THEN 'new'
 END`
 
 /** What the server holds of the rows is known by now: they can be sent, and say so. */
-export async function settleDoubts(table: string, ids: readonly number[]): Promise<void> {
+export async function releaseDoubtfulRows(table: string, ids: readonly number[]): Promise<void> {
   if (!ids.length) return
-  forgetAttempts(table, ids)
-  const mark = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK : undefined
+  deleteUploadAttempts(table, ids)
+  const mark = findBusinessTable(table)?.hasRevertMark ? REVERT_MARK_COLUMN : undefined
   await runQueuedSqliteWriteStatement(
     `UPDATE ${table} SET reason = iif(reason ${IN_LIST}, '', reason) ${mark ? `, ${mark} = NULL` : ''}
      WHERE id ${IN_LIST} AND (reason ${IN_LIST} ${mark ? `OR ${mark} IS NOT NULL` : ''})`,
-    [Object.values(DOUBTS), ids, Object.values(DOUBTS)],
+    [Object.values(DOUBT_REASONS), ids, Object.values(DOUBT_REASONS)],
   )
 }

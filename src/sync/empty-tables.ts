@@ -4,7 +4,7 @@ import { type BusinessTable, businessTables } from '@/database/business-tables'
 import { waitForSqliteReady } from '@/database/ready'
 import { rebuildTable } from '@/database/rebuild-table'
 import { countRows } from '@/database/soft-delete'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { platform } from '@/platform'
 
 const { profile, familyFile, followUp, commonFollowUp } = businessTables
@@ -23,7 +23,9 @@ export async function describeUnsent(name: string, count: () => number | Promise
 }
 
 export const describeUnsentRows = (entries: readonly BusinessTable[]): Promise<string>[] =>
-  entries.map((entry) => describeUnsent(entry.label, () => countRows(entry.table, isUnsent(entry))))
+  entries.map((entry) =>
+    describeUnsent(entry.label, () => countRows(entry.table, buildUnsentCondition(entry))),
+  )
 
 /** Says what would be lost for good; everything else comes back with the next synchronisation. */
 export async function describeLoss(unsent: readonly Promise<string>[]): Promise<string> {

@@ -6,9 +6,9 @@
 let latest: Promise<unknown> = Promise.resolve()
 let underWay = 0
 
-export const isSomeoneElsesTurn = (): boolean => underWay > 0
+export const isTaskRunning = (): boolean => underWay > 0
 
-export function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+export function runExclusive<Result>(work: () => Promise<Result>): Promise<Result> {
   underWay++
   const done = latest.then(work).finally(() => {
     underWay--

@@ -1,12 +1,12 @@
 /** Whether a record that the server shows is one that was sent. */
-import { readDay } from '@/common/dates'
+import { parseDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { isSameValue } from '@/records/versions'
 
 /** A day may come back with a time. */
 const agree = (sent: unknown, found: unknown) =>
-  isSame(sent, found) || (/^\d{4}-\d\d-\d\d/.test(String(sent)) && readDay(sent) === readDay(found))
+  isSameValue(sent, found) || (/^\d{4}-\d\d-\d\d/.test(String(sent)) && parseDay(sent) === parseDay(found))
 
 /** What a form keeps as a list may come back in another shape, and tells nothing. */
 const isComparable = (value: unknown) => !isBlank(value) && typeof value !== 'object'
@@ -17,9 +17,9 @@ const compare = (sent: StoredRecord, found: StoredRecord): boolean[] =>
     .filter(([field, value]) => isComparable(value) && isComparable(found[field]))
     .map(([field, value]) => agree(value, found[field]))
 
-export const isWhatWasSent = (sent: StoredRecord, found: StoredRecord): boolean =>
+export const matchesSentRecord = (sent: StoredRecord, found: StoredRecord): boolean =>
   compare(sent, found).every(Boolean)
 
 /** In how many fields they agree. */
-export const likeness = (sent: StoredRecord, found: StoredRecord): number =>
+export const countMatchingFields = (sent: StoredRecord, found: StoredRecord): number =>
   compare(sent, found).filter(Boolean).length

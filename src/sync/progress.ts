@@ -1,7 +1,7 @@
 /** How far the synchronisation is, for whoever shows it. It goes on whether or not anyone looks. */
 import { reactive } from 'vue'
 
-export interface Step {
+export interface SyncStep {
   title: string
   state: 'waiting' | 'running' | 'done' | 'failed'
   /** What came of it, in the doctor's words. */
@@ -11,7 +11,7 @@ export interface Step {
 }
 
 /** One kind of records. */
-export interface KindProgress extends Step {
+export interface KindProgress extends SyncStep {
   /** The highest page that brought records, and how many pages there are when the server tells. */
   current: number
   pages?: number
@@ -22,10 +22,10 @@ export interface KindProgress extends Step {
   failMsg: string
 }
 
-export const startStep = (title: string): Step => ({ title, state: 'waiting', text: '' })
+export const createStep = (title: string): SyncStep => ({ title, state: 'waiting', text: '' })
 
-export const startKind = (title: string): KindProgress => ({
-  ...startStep(title),
+export const createKindProgress = (title: string): KindProgress => ({
+  ...createStep(title),
   current: 0,
   downloaded: 0,
   saved: 0,
@@ -36,7 +36,7 @@ export const startKind = (title: string): KindProgress => ({
 interface SyncProgress {
   running: boolean
   /** The latest run's, also after it has ended. */
-  reference: Step[]
+  reference: SyncStep[]
   records: KindProgress[]
   /** The records' progress covers the page while they are being downloaded. */
   coversPage: boolean
@@ -50,6 +50,6 @@ export const syncProgress = reactive<SyncProgress>({
 })
 
 /** By this the server has accepted the account of the latest run, whatever comes of the rest. */
-export const hasAnythingCome = (): boolean =>
+export const hasReceivedAnything = (): boolean =>
   [...syncProgress.reference, ...syncProgress.records].some(({ state }) => state === 'done') ||
   syncProgress.records.some(({ downloaded }) => downloaded > 0)

@@ -4,28 +4,28 @@
  */
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
-import { wasMissed } from '@/database/unsent'
-import { isAbout } from '@/records/household'
-import { DOUBTS } from './doubts'
+import { buildMissingRowCondition } from '@/database/unsent'
+import { buildAboutResidentCondition } from '@/records/household'
+import { DOUBT_REASONS } from './doubts'
 import { downloadKinds } from './download/kinds'
-import { unansweredRows } from './unanswered'
+import { readUnansweredRowIds } from './unanswered'
 
-export async function expectCorrections(tx: Tx, certNumId: unknown): Promise<void> {
+export async function markRecordsAsRenumbered(tx: Tx, certNumId: unknown): Promise<void> {
   for (const { entry, covers } of downloadKinds) {
     const { table } = entry
     if (table === 'profile') continue
     // Whoever mistyped it and has put it right since has changed nothing.
     await tx.execSql(
       `UPDATE ${table} SET uploadStatus = '已上传', serverData = NULL, reason = ''
-       WHERE ${isAbout(entry)} AND uploadStatus = '未上传' AND data = serverData
-         AND NOT ${wasMissed(entry)} AND id NOT ${IN_LIST}`,
-      [certNumId, unansweredRows(table)],
+       WHERE ${buildAboutResidentCondition(entry)} AND uploadStatus = '未上传' AND data = serverData
+         AND NOT ${buildMissingRowCondition(entry)} AND id NOT ${IN_LIST}`,
+      [certNumId, readUnansweredRowIds(table)],
     )
     if (!covers) continue
     await tx.execSql(
       `UPDATE ${table} SET reason = ?2
-       WHERE ${isAbout(entry)} AND ${covers} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
-      [certNumId, DOUBTS.renumbered],
+       WHERE ${buildAboutResidentCondition(entry)} AND ${covers} AND uploadStatus = '未上传' AND serverData IS NOT NULL`,
+      [certNumId, DOUBT_REASONS.renumbered],
     )
   }
 }

@@ -1,22 +1,22 @@
 /** What the doctor chooses before a synchronisation. It is remembered for the next one, without the password. */
 
-import { digestOf } from '@/api/credentials'
-import { NO_ADDRESS, type ServerChoice } from '@/api/server'
+import { getPasswordDigest } from '@/api/credentials'
+import { NO_ADDRESS, type ServerLogin } from '@/api/server'
 import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 /** The kind of data that isn't about residents. */
-export const REFERENCE_DATA = '1'
+export const REFERENCE_DATA_CODE = '1'
 
-export interface SyncForm extends ServerChoice {
+export interface SyncForm extends ServerLogin {
   /** Codes of the kinds of data. */
   dataType: string[]
   /** The screen stays on. */
   keepConstant: boolean
 }
 
-export function restoreSyncForm(): SyncForm {
+export function readSyncForm(): SyncForm {
   const stored = getStorageSyncFormat('syncInfo')
   const form = {
     account: '',
@@ -30,7 +30,7 @@ export function restoreSyncForm(): SyncForm {
   return { ...form, posturl: form.posturl || NO_ADDRESS }
 }
 
-export function storeSyncForm(form: SyncForm): void {
+export function saveSyncForm(form: SyncForm): void {
   const { password, ...kept } = form
-  platform.storage.set('syncInfo', { ...kept, passwordMd5: digestOf(form) })
+  platform.storage.set('syncInfo', { ...kept, passwordMd5: getPasswordDigest(form) })
 }

@@ -6,16 +6,16 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
-import { correctPerson } from '@/records/correct-person'
+import { correctResidentInRecords } from '@/records/correct-person'
 import { users } from '../../sample/data/staff'
-import { useSample } from '../../sample/testing'
+import { useSampleServer } from '../../sample/testing'
 import { dropAllModel } from './empty-tables'
 import { syncProgress } from './progress'
-import { restoreSyncForm, type SyncForm } from './sync-form'
+import { readSyncForm, type SyncForm } from './sync-form'
 import { synchronise } from './synchronise'
-import { expectAnswers, unansweredRows } from './unanswered'
+import { readUnansweredRowIds, saveUploadAttempts } from './unanswered'
 
 const FOLLOW_UPS = 'app/down/sys/followUpData'
 
@@ -24,7 +24,7 @@ vi.setConfig({ testTimeout: 60_000 })
 /** Another address of the same server. */
 const OFFICE = 'http://office.example'
 
-const sample = useSample()
+const sample = useSampleServer()
 let device: ReturnType<typeof installTestPlatform>
 /** Requests, whose own time limit must not pass with the pauses. */
 let underWay = 0
@@ -43,7 +43,7 @@ beforeEach(async () => {
         throw new Error(`request:fail ${error}`)
       })
       .finally(() => underWay--)
-    return { status: reply.status, data: parseExactly(await reply.text()) }
+    return { status: reply.status, data: parseExactJson(await reply.text()) }
   })
   invalidateBigDataCache()
   setActivePinia(createPinia())
@@ -59,7 +59,7 @@ async function run(changes: Partial<SyncForm> = {}): Promise<void> {
   const { account, password, url } = sample
   const all = ['1', '2', '3', '4', '5', '6']
   let ended = false
-  synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: all, ...changes }).finally(
+  synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: all, ...changes }).finally(
     () => {
       ended = true
     },
@@ -227,14 +227,16 @@ it.each([
   await reply('sys/commonFollowUpData', { records })
   await run({ dataType: ['6'] })
   const sent = { certNumId: '5', followupDate: '2026-12-31' }
-  await expectAnswers('commonFollowUp', [{ id: 5, sent, fields: [], server: sample.url, divisionId: 'g1' }])
+  await saveUploadAttempts('commonFollowUp', [
+    { id: 5, sent, fields: [], server: sample.url, divisionId: 'g1' },
+  ])
   await sample.reset()
   await reply('sys/commonFollowUpData', { records: records.slice(...shown) })
   await run({ dataType: ['6'] })
   const waiting = await sqlModel("SELECT id FROM commonFollowUp WHERE uploadStatus = '未上传'")
   expect(waiting).toHaveLength(turnedBack)
   // Whether one has arrived that nobody answered is known in the same cases.
-  expect(unansweredRows('commonFollowUp')).toEqual(turnedBack ? [] : [5])
+  expect(readUnansweredRowIds('commonFollowUp')).toEqual(turnedBack ? [] : [5])
 })
 
 it('fetches the pages that are added while it runs', async () => {
@@ -304,7 +306,7 @@ it('fills the grids and names of visits that came before their archives', async 
   expect(await dump(['followUp', 'commonFollowUp'])).toEqual(visits)
 
   const [former, now] = ['王', '王秀英'].map((residentName) => ({ certNumId, residentName }))
-  await runInTransaction((tx) => correctPerson(tx, former!, now!))
+  await runInTransaction((tx) => correctResidentInRecords(tx, former!, now!))
   await run({ dataType: ['3', '4'] })
   expect(await dump(['familyFile', 'followUp'])).toMatchObject([
     [{ headResidentName: '王秀英' }],
@@ -349,7 +351,7 @@ it('asks once whose records another address has, and then sends to where they co
   const before = platform.storage.get('syncInfo')
   const [resident] = await sqlModel('SELECT divisionId FROM profile')
   const divisionId = String(resident!.divisionId)
-  await expectAnswers('followUp', [{ id: 1, sent: {}, fields: [], server: sample.url, divisionId }])
+  await saveUploadAttempts('followUp', [{ id: 1, sent: {}, fields: [], server: sample.url, divisionId }])
   const asked = () => device.feedback.questions.splice(0).length
   const visits = async (changes: Partial<SyncForm>) => {
     await run({ dataType: ['4'], ...changes })
@@ -367,7 +369,7 @@ it('asks once whose records another address has, and then sends to where they co
   device.feedback.answers.push('same')
   expect(await visits({ posturl: OFFICE })).toBeGreaterThan(0)
   expect([asked(), getSysWebUrl()]).toEqual([1, OFFICE])
-  expect(unansweredRows('followUp')).toEqual([])
+  expect(readUnansweredRowIds('followUp')).toEqual([])
   await visits({})
   await visits({ posturl: `${OFFICE.toUpperCase()}:80/` })
   expect(asked()).toBe(0)

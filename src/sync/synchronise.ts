@@ -2,19 +2,19 @@
 
 import { type Server, toServer } from '@/api/server'
 import { runPostSyncSoftDeletePurge } from '@/database/upkeep/purge'
-import { whyNothingMayCome } from './another-server/other-residents'
+import { checkSyncServer } from './another-server/other-residents'
 import { resolveFamilyFileMemberShrinkConflicts } from './conflicts/resolve'
 import type { AskAboutConflicts } from './conflicts/types'
 import { fillFromArchives } from './download/archives'
-import { downloadKind } from './download/download-kind'
+import { downloadRecordsOfKind } from './download/download-kind'
 import { downloadKinds } from './download/kinds'
-import { inTurn, isSomeoneElsesTurn } from './in-turn'
+import { isTaskRunning, runExclusive } from './in-turn'
 import { notifySyncedOrphanRevertedSummary } from './merge/orphans'
-import { startKind, startStep, syncProgress } from './progress'
+import { createKindProgress, createStep, syncProgress } from './progress'
 import { fetchReference } from './reference/fetch-reference'
 import { referenceRequests } from './reference/requests'
-import { REFERENCE_DATA, type SyncForm, storeSyncForm } from './sync-form'
-import { expectNumbers } from './unnumbered'
+import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from './sync-form'
+import { requeueHeadsWithoutHouseNumber } from './unnumbered'
 
 /** Archives and households. */
 const ABOUT_HOUSEHOLDS = ['2', '3']
@@ -29,15 +29,15 @@ async function downloadRecords(
   ask: AskAboutConflicts,
 ): Promise<void> {
   const kinds = downloadKinds.filter(({ code }) => chosen.includes(code))
-  syncProgress.records = kinds.map(({ title }) => startKind(title))
+  syncProgress.records = kinds.map(({ title }) => createKindProgress(title))
   syncProgress.coversPage = kinds.length > 0
   if (!kinds.length) return
-  if (isSomeoneElsesTurn()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
+  if (isTaskRunning()) for (const kind of syncProgress.records) kind.text = '等待上传结束'
   try {
-    const results = await inTurn(() =>
+    const results = await runExclusive(() =>
       Promise.all(
         kinds.map(async (kind, i) => {
-          const result = await downloadKind(kind, server, syncProgress.records[i]!)
+          const result = await downloadRecordsOfKind(kind, server, syncProgress.records[i]!)
           // Whoever is asked can think while the other kinds arrive.
           void resolveFamilyFileMemberShrinkConflicts(result.conflicts, ask)
           return result
@@ -46,7 +46,8 @@ async function downloadRecords(
     )
     for (const kind of downloadKinds) await fillFromArchives(kind)
     const isDone = syncProgress.records.every(({ state }) => state === 'done')
-    if (isDone && ABOUT_HOUSEHOLDS.every((code) => chosen.includes(code))) await expectNumbers()
+    if (isDone && ABOUT_HOUSEHOLDS.every((code) => chosen.includes(code)))
+      await requeueHeadsWithoutHouseNumber()
     void runPostSyncSoftDeletePurge()
     void notifySyncedOrphanRevertedSummary(results.reduce((sum, { reverted }) => sum + reverted, 0))
   } finally {
@@ -62,16 +63,16 @@ export async function synchronise(form: SyncForm, ask: AskAboutConflicts = () =>
   syncProgress.running = true
   const server = toServer(form)
   try {
-    const refusal = await whyNothingMayCome(server, form)
+    const refusal = await checkSyncServer(server, form)
     if (refusal) {
       syncProgress.reference = [{ title: '全部数据', state: 'failed', text: refusal }]
       syncProgress.records = []
       return
     }
     clearTimeout(closing)
-    storeSyncForm(form)
-    const withReference = form.dataType.includes(REFERENCE_DATA)
-    syncProgress.reference = withReference ? referenceRequests.map(({ title }) => startStep(title)) : []
+    saveSyncForm(form)
+    const withReference = form.dataType.includes(REFERENCE_DATA_CODE)
+    syncProgress.reference = withReference ? referenceRequests.map(({ title }) => createStep(title)) : []
     await Promise.all([
       withReference && fetchReference(server, syncProgress.reference),
       downloadRecords(server, form.dataType, ask),

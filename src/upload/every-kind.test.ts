@@ -4,40 +4,42 @@ import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { readHousehold } from '@/records/household'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { parseHousehold } from '@/records/household'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import type { Picks, SyncConflict } from '@/sync/conflicts/types'
-import { restoreSyncForm } from '@/sync/sync-form'
+import type { ConflictDecisions, SyncConflict } from '@/sync/conflicts/types'
+import { readSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
-import type { Kind } from '../../sample/records'
-import { useSample } from '../../sample/testing'
-import { installDeviceAt } from './testing'
-import { type UploadKindName, uploadKind } from './upload'
+import type { SampleRecordKind } from '../../sample/records'
+import { useSampleServer } from '../../sample/testing'
+import { installTestDevice } from './testing'
+import { type UploadKindName, uploadRecords } from './upload'
 
 const certNumId = '330106195203080016'
 const who = { residentName: '王秀英', certNumId }
 const day = Date.parse('2026-05-06')
 
-const sample = useSample()
+const sample = useSampleServer()
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  await installDeviceAt(sample)
+  await installTestDevice(sample)
   setCachedConfig('signBookData', { hosNameCode: 'H1' })
   useAppStore().setOptions = { usePlatformRegion: true }
   return () => vi.restoreAllMocks()
 })
 
-const onServer = (kind: Kind) => sample.records<StoredRecord>(kind, certNumId)
+const onServer = (kind: SampleRecordKind) => sample.records<StoredRecord>(kind, certNumId)
 
 const members = (...names: string[]) =>
   names.map((residentName) => ({ residentName, certNumId: residentName, relationship: '02' }))
 const head = { headResidentName: who.residentName, headCertNum: certNumId, houseNum: 'H7' }
 const household = { ...head, familyMemberList: members('王秀英', '李强') }
 
-it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, server: Kind, StoredRecord]>([
+it.each<
+  [UploadKindName, table: string, columns: object, form: StoredRecord, server: SampleRecordKind, StoredRecord]
+>([
   [
     'profile',
     'profile',
@@ -106,15 +108,15 @@ it.each<[UploadKindName, table: string, columns: object, form: StoredRecord, ser
   const named = 'headCertNum' in columns ? columns : { ...who, ...columns }
   const row = { id, uploadStatus: '未上传', data: JSON.stringify({ ...who, ...form }), ...named }
   await addModel(table, row)
-  expect(await uploadKind(kind, [{ id }])).toMatchObject({ success: 1, written: 1, fail: 0, failed: [] })
+  expect(await uploadRecords(kind, [{ id }])).toMatchObject({ success: 1, written: 1, fail: 0, failed: [] })
   const [sent, ...others] = await onServer(server)
   expect(others).toEqual([])
   expect(sent).toMatchObject(expected)
 
   const [stored] = await findModel(table, 'id = ?', [id])
   expect(stored).toMatchObject({ uploadStatus: '已上传', reason: '' })
-  expect(readRecord(stored!.data)).toMatchObject({ id: sent!.id })
-  await uploadKind(kind, [{ id }])
+  expect(parseRecord(stored!.data)).toMatchObject({ id: sent!.id })
+  await uploadRecords(kind, [{ id }])
   expect(await onServer(server)).toMatchObject([{ id: sent!.id }])
 })
 
@@ -126,7 +128,7 @@ it.each([
   const drugs = [{ drugName: '', unit: '' }, { drugName: '氨氯地平' }]
   const entry = { ...who, respDoc: 'D1', reason: '居民已迁出', drugs }
   platform.storage.set(key, JSON.stringify([entry, other]))
-  expect((await uploadKind(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
+  expect((await uploadRecords(kind, [{ id: certNumId }])).message).toBe('成功：1条，失败：0条')
   expect(await onServer(kind)).toMatchObject([{ ...expected, drugs: [{ drugName: '氨氯地平' }] }])
   expect(JSON.parse(String(platform.storage.get(key)))).toEqual([other])
 })
@@ -156,7 +158,7 @@ it.each([
     ]),
   )
   const both = [{ id: certNumId }, { id: other.certNumId }]
-  expect((await uploadKind('copdArchive', both)).message).toBe('成功：2条，失败：0条')
+  expect((await uploadRecords('copdArchive', both)).message).toBe('成功：2条，失败：0条')
   const [sent] = await onServer('copdArchive')
   expect(sent).toMatchObject({ ...expected, drugs: [] })
   expect(platform.storage.get('copdMindList')).toBe('[]')
@@ -174,12 +176,12 @@ it('knows a contract again whose upload was not answered, once the device is syn
   }
   await addModel('personSign', { ...row, data: JSON.stringify(form) })
   await sample.disturb({ path: 'appUploadPerform', answer: 'lose', times: 1 })
-  await uploadKind('contract', [row])
-  expect((await uploadKind('contract', [row])).message).toContain('请先同步数据')
+  await uploadRecords('contract', [row])
+  expect((await uploadRecords('contract', [row])).message).toContain('请先同步数据')
 
   const { account, password, url } = sample
-  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: ['5'] })
-  expect((await uploadKind('contract', [row])).message).toBe('成功：1条，失败：0条')
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: ['5'] })
+  expect((await uploadRecords('contract', [row])).message).toBe('成功：1条，失败：0条')
   expect(await onServer('contract')).toHaveLength(1)
 })
 
@@ -187,7 +189,7 @@ it('brings a household the number that its head got only after leaving another o
   const son = { residentName: '李强', certNumId: '33010619610914003X' }
   const familyMemberList = [who, son]
   await addModel('familyFile', { id: 5, ...head, data: JSON.stringify({ ...head, familyMemberList }) })
-  await uploadKind('household', [{ id: 5 }])
+  await uploadRecords('household', [{ id: 5 }])
   await editRow('familyFile', 5, { data: JSON.stringify({ ...head, familyMemberList: [who] }) })
 
   const own = { headResidentName: son.residentName, headCertNum: son.certNumId, houseNum: '' }
@@ -195,9 +197,9 @@ it('brings a household the number that its head got only after leaving another o
   await addModel('familyFile', { id: 6, ...own, data, uploadStatus: '未上传' })
   await addModel('profile', { id: 1, ...son, data: JSON.stringify({ ...son, householderRel: 'y' }) })
   const numbers = async () => (await findModel('familyFile', 'true ORDER BY id')).map((row) => row.houseNum)
-  await uploadKind('profile', [{ id: 1 }])
+  await uploadRecords('profile', [{ id: 1 }])
   expect(await numbers()).toEqual(['H7', ''])
-  await uploadKind('household', [{ id: 5 }])
+  await uploadRecords('household', [{ id: 5 }])
   expect(await numbers()).toEqual(['H7', expect.stringMatching(/./)])
 })
 
@@ -206,15 +208,15 @@ it('tells a household that never arrived from the one that a colleague made for 
   const status = { uploadStatus: '未上传' }
   await addModel('familyFile', { id: 5, headCertNum: certNumId, ...status, data: JSON.stringify(sent) })
   await sample.disturb({ path: 'appUploadFamform', answer: 'drop', times: 1 })
-  await uploadKind('household', [{ id: 5 }])
+  await uploadRecords('household', [{ id: 5 }])
   const now = { ...sent, headResidentName: '李强', headCertNum: '33010619610914003X' }
   await editRow('familyFile', 5, { headCertNum: now.headCertNum, data: JSON.stringify(now) })
 
   await addModel('familyFile', { id: 6, ...head, data: JSON.stringify({ ...household, remark: '独居' }) })
-  await uploadKind('household', [{ id: 6 }])
+  await uploadRecords('household', [{ id: 6 }])
   await softDeleteModel('familyFile', 'id = 6')
   const { account, password, url } = sample
-  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: ['3'] })
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: ['3'] })
   expect(await findModel('familyFile', 'id = 5')).toMatchObject([
     { itemId: null, headCertNum: now.headCertNum },
   ])
@@ -229,12 +231,12 @@ it('tells a household that waits the number of an archive which it is older than
   const data = JSON.stringify({ familyMemberList: people, contractFormList })
   await addModel('familyFile', { id: 5, ...head, data })
   await addModel('profile', { id: 1, ...who, data: JSON.stringify(who) })
-  await uploadKind('profile', [{ id: 1 }])
+  await uploadRecords('profile', [{ id: 1 }])
 
   const [{ infoNum } = {}] = await onServer('archive')
   const [row] = await findModel('familyFile')
   const numbers = [undefined, infoNum, 'L1']
-  const { familyMemberList, contractFormList: contracts } = readHousehold(row!.data)!
+  const { familyMemberList, contractFormList: contracts } = parseHousehold(row!.data)!
   const numbersOf = (list: readonly StoredRecord[]) => list.map((one) => one.infoNum)
   expect(numbersOf(familyMemberList)).toEqual(numbers)
   expect(contracts.map(({ contractItemList }) => numbersOf(contractItemList))).toEqual([numbers, [undefined]])
@@ -248,7 +250,7 @@ it('sends only the newest of several archives of one resident', async () => {
     data: JSON.stringify({ ...who, phoneNum: String(i) }),
   }))
   await addModel('profile', archives)
-  const { success, failed } = await uploadKind('profile', archives)
+  const { success, failed } = await uploadRecords('profile', archives)
   expect([success, failed.map(({ id }) => id)]).toEqual([1, [2, 3]])
   expect(await onServer('archive')).toMatchObject([{ phoneNum: '0' }])
 })
@@ -257,10 +259,10 @@ it('takes a second archive that the doctor wanted for the one that the server ha
   const store = (id: number, phoneNum: string) =>
     addModel('profile', { id, ...who, lastTime: id, data: JSON.stringify({ ...who, phoneNum }) })
   await store(1, '1')
-  await uploadKind('profile', [{ id: 1 }])
+  await uploadRecords('profile', [{ id: 1 }])
   await store(2, '2')
-  expect(await uploadKind('profile', [{ id: 2 }])).toMatchObject({ success: 1, failed: [] })
-  expect((await uploadKind('profile', [{ id: 1 }])).failed).toMatchObject([{ id: 1 }])
+  expect(await uploadRecords('profile', [{ id: 2 }])).toMatchObject({ success: 1, failed: [] })
+  expect((await uploadRecords('profile', [{ id: 1 }])).failed).toMatchObject([{ id: 1 }])
   const [archive, ...others] = await onServer('archive')
   expect([archive!.phoneNum, others]).toEqual(['2', []])
   const rows = await findModel('profile', 'true ORDER BY id')
@@ -276,15 +278,15 @@ it.each([
   const body = { code: 200, data: [{ code: '0', data: { ...household, id: '77', familyMemberList } }] }
   await sample.disturb({ path: 'appUploadFamform', answer: 'reply', body })
   let asked: SyncConflict[] = []
-  const ask = async (conflicts: SyncConflict[]): Promise<Picks> => {
+  const ask = async (conflicts: SyncConflict[]): Promise<ConflictDecisions> => {
     asked = conflicts
     // Nobody waits for the doctor's answer.
-    await uploadKind('profile', [])
+    await uploadRecords('profile', [])
     return Object.fromEntries(conflicts.map((one) => [one.conflictId, one.choices[choice]!.key]))
   }
-  expect((await uploadKind('household', [{ id: 5 }], { ask })).message).toBe(`上传成功，${told}`)
+  expect((await uploadRecords('household', [{ id: 5 }], { ask })).message).toBe(`上传成功，${told}`)
   expect(asked[0]?.conflictDetailText).toContain('服务器缺少：李强。')
   const [row] = await findModel('familyFile', 'id = 5')
   expect(row).toMatchObject({ itemId: '77', uploadStatus })
-  expect(readRecord(row!.data)?.familyMemberList).toHaveLength(count)
+  expect(parseRecord(row!.data)?.familyMemberList).toHaveLength(count)
 })

@@ -1,9 +1,9 @@
 /** Uploads that failed, until the doctor has read why: such a row may leave the list that is on the screen. */
 import { shallowRef, triggerRef } from 'vue'
-import { isBlank, recordsOf } from '@/common/values'
+import { isBlank, toRecords } from '@/common/values'
 import { platform } from '@/platform'
-import { type UploadKindName, uploadOf } from './kinds'
-import { storeOf } from './stores/store'
+import { loadUploadKind, type UploadKindName } from './kinds'
+import { getRecordStore } from './stores/store'
 import type { FailedRecord, RowId } from './types'
 
 export interface FailedUpload extends FailedRecord {
@@ -15,7 +15,7 @@ const STORAGE_KEY = 'failedUploads'
 /** The storage holds them; this tells who shows them that they have changed. */
 export const failuresChange = shallowRef({})
 
-const stored = () => recordsOf<FailedUpload>(platform.storage.get(STORAGE_KEY))
+const stored = () => toRecords<FailedUpload>(platform.storage.get(STORAGE_KEY))
 
 function store(failures: readonly FailedUpload[]): void {
   platform.storage.set(STORAGE_KEY, failures)
@@ -23,25 +23,25 @@ function store(failures: readonly FailedUpload[]): void {
 }
 
 /** Without those whose record no longer says why: it was corrected, deleted or settled by a synchronisation. */
-export async function failedUploads(): Promise<FailedUpload[]> {
+export async function readFailedUploads(): Promise<FailedUpload[]> {
   const failures = stored()
   const holding: FailedUpload[] = []
   for (const name of new Set(failures.map(({ kind }) => kind))) {
     const own = failures.filter(({ kind }) => kind === name)
     const ids = own.map(({ id }) => id)
-    const entries = await storeOf(name).read(ids, await uploadOf(name))
+    const entries = await getRecordStore(name).read(ids, await loadUploadKind(name))
     const reasons = new Map(entries.map(({ row }) => [row.id, row.reason]))
     const holds = ({ id, reason }: FailedUpload) =>
       reasons.has(id) && (reason === '' || !isBlank(reasons.get(id)))
     holding.push(...own.filter(holds))
   }
   const outdated = failures.filter((one) => !holding.includes(one))
-  if (outdated.length) forgetFailures(outdated)
+  if (outdated.length) deleteFailures(outdated)
   return holding
 }
 
 /** What is known of the rows from earlier uploads no longer counts. */
-export function keepFailures(
+export function saveFailures(
   kind: UploadKindName,
   ids: readonly RowId[],
   failed: readonly FailedRecord[],
@@ -53,5 +53,5 @@ export function keepFailures(
   }
 }
 
-export const forgetFailures = (read: readonly FailedUpload[]): void =>
+export const deleteFailures = (read: readonly FailedUpload[]): void =>
   store(stored().filter((one) => !read.some(({ kind, id }) => kind === one.kind && id === one.id)))

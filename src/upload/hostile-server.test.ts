@@ -1,18 +1,18 @@
 /** Whatever a server makes of its answers, each record gets there once and nobody gets another's identifier. */
 import { beforeEach, expect, it, vi } from 'vitest'
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel } from '@/database/connection'
-import { examEntries } from '@/database/exam-entries'
+import { readExams } from '@/database/exam-entries'
 import { softDeleteModel } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import type { Kind } from '../../sample/records'
-import { useSample } from '../../sample/testing'
-import { uploadOf } from './kinds'
-import { installDeviceAt } from './testing'
-import { uploadKind } from './upload'
+import { parseExactJson } from '@/platform/exact-json'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import type { SampleRecordKind } from '../../sample/records'
+import { useSampleServer } from '../../sample/testing'
+import { loadUploadKind } from './kinds'
+import { installTestDevice } from './testing'
+import { uploadRecords } from './upload'
 
 interface Result {
   code: string
@@ -22,7 +22,7 @@ interface Result {
 const [first, second, stranger] = ['330106195203080016', '33010619610914003X', '330106197011231231']
 const day = Date.parse('2026-05-06')
 
-const sample = useSample()
+const sample = useSampleServer()
 /** What the device hears of the results of an upload. */
 let hear: (results: Result[]) => unknown[] | Promise<unknown[]>
 
@@ -30,16 +30,16 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   hear = (results) => results
-  await installDeviceAt(sample, async (address, answer) => {
+  await installTestDevice(sample, async (address, answer) => {
     const text = await answer()
-    const reply = parseExactly(text)
+    const reply = parseExactJson(text)
     if (!address.includes('/upload/') || !isRecord(reply)) return text
-    return JSON.stringify({ ...reply, data: await hear(recordsOf<Result>(reply.data)) })
+    return JSON.stringify({ ...reply, data: await hear(toRecords<Result>(reply.data)) })
   })
   return () => vi.restoreAllMocks()
 })
 
-const onServer = async (kind: Kind): Promise<StoredRecord[]> =>
+const onServer = async (kind: SampleRecordKind): Promise<StoredRecord[]> =>
   (await Promise.all([first!, second!].map((certNumId) => sample.records(kind, certNumId)))).flat()
 
 /** Some have several of one resident and day. Each has another height. */
@@ -98,17 +98,17 @@ it.each<[string, (results: Result[]) => unknown[]]>([
     const received = async () => (await onServer(kind)).filter(({ id }) => !before.includes(id))
 
     hear = fault
-    await uploadKind(kind, await stored())
+    await uploadRecords(kind, await stored())
     for (const row of await stored()) {
-      const { id, height } = readRecord(row.data)!
+      const { id, height } = parseRecord(row.data)!
       if (id) expect(await received(), kind).toContainEqual(expect.objectContaining({ id, height }))
     }
 
     hear = (results) => results
-    await uploadKind(kind, await stored())
+    await uploadRecords(kind, await stored())
     expect((await received()).map(({ height }) => height).sort(), kind).toEqual(heights)
     // The others wait for a synchronisation.
-    if ((await uploadOf(kind)).ifUnanswered !== 'send-again') continue
+    if ((await loadUploadKind(kind)).ifUnanswered !== 'send-again') continue
     expect(
       (await stored()).every(({ uploadStatus }) => uploadStatus === '已上传'),
       kind,
@@ -165,11 +165,11 @@ it.each<[string, typeof hear, object[], string]>([
 ])('keeps check-ups when the server %s', async (_what, fault, expected, message) => {
   await storeCheckups()
   hear = fault
-  expect((await uploadKind('checkup', await checkups())).message).toBe(message)
+  expect((await uploadRecords('checkup', await checkups())).message).toBe(message)
   expect(await checkups()).toMatchObject(expected)
 
   hear = (results) => results
-  await uploadKind('checkup', await checkups())
+  await uploadRecords('checkup', await checkups())
   expect(await onServer('checkup')).toHaveLength(3)
   expect((await checkups()).every(({ statusName }) => statusName === '已上传')).toBe(true)
 })
@@ -188,7 +188,7 @@ it('leaves each constitution record its own identifier when the server gives one
   }
   const stored = () => findModel<{ id: string; appId: number }>('chineseMedicine', 'true')
   const upload = async () =>
-    uploadKind(
+    uploadRecords(
       'constitution',
       (await stored()).map(({ appId: id }) => ({ id })),
     )
@@ -212,8 +212,8 @@ it('takes an ECG record for uploaded when the server says so, and holds back onl
   }))
   platform.storage.set('pushDatasEcgs', JSON.stringify(list))
   hear = ([one, ...others]) => [{ ...one, code: '2' }, ...others]
-  await uploadKind('ecgRecord', [{ id: 'A' }, { id: 'B' }, { id: 'C' }])
-  expect(examEntries('pushDatasEcgs')).toMatchObject([
+  await uploadRecords('ecgRecord', [{ id: 'A' }, { id: 'B' }, { id: 'C' }])
+  expect(readExams('pushDatasEcgs')).toMatchObject([
     { statusName: '未上传' },
     { statusName: '已上传' },
     { statusName: '未上传', reason: '记录的内容已损坏，无法上传' },

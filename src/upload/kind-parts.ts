@@ -1,8 +1,8 @@
 /** What the `upload.ts` of the modules are made of. */
-import { isBlank, isRecord, recordsOf, text } from '@/common/values'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { isBlank, isRecord, toRecords, toText } from '@/common/values'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
-import type { StoredRow, UploadKind } from './types'
+import type { UploadKind, UploadRow } from './types'
 
 export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBusinessKey(certNumId)
 
@@ -10,7 +10,7 @@ export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate 
   buildFollowUpBusinessKey(certNumId, followupDate)
 
 /** For servers on which only "0" says that the record is there, and "1" that it isn't. */
-export const toldByCode: UploadKind['readResult'] = (result) =>
+export const readResultByCode: UploadKind['readResult'] = (result) =>
   ['0', '1'].includes(String(result.code)) ? result : {}
 
 /**
@@ -21,7 +21,7 @@ export const examinationParts = {
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
   keyOf: byResident,
   keepsOrder: true,
-  readResult: toldByCode,
+  readResult: readResultByCode,
   ifUnanswered: 'send-again',
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 } as const satisfies Partial<UploadKind>
@@ -37,7 +37,7 @@ function canReplace(known: unknown, given: unknown): boolean {
 }
 
 /** Those that say something: an empty value never takes the place of a known one. */
-export const pickGiven = (
+export const pickNonEmpty = (
   record: StoredRecord,
   fields: readonly string[],
   known: StoredRecord = {},
@@ -49,25 +49,25 @@ export const pickGiven = (
   )
 
 /** What the server gives a record, and who entered it there. A refusal says nothing about that. */
-export const takeFields =
+export const copyServerFields =
   (...fields: string[]): UploadKind['takeOver'] =>
   (server, { form }, isRefused) =>
-    pickGiven(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
+    pickNonEmpty(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
 
 /** What the server gives a routine visit for a disease, also to the drugs in this list. */
-export const takeVisitFields = (drugs: string): UploadKind['takeOver'] =>
-  takeFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
+export const copyServerVisitFields = (drugs: string): UploadKind['takeOver'] =>
+  copyServerFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
 
 /** The server keeps a drug until it hears that it is gone. So a visit notes those that it had before. */
-export function noteRemovedDrugs(
+export function addRemovedDrugIds(
   drugs: string,
   visit: StoredRecord,
   earlier: StoredRecord = {},
 ): StoredRecord {
-  const own = recordsOf(visit[drugs]).map(({ medicineId }) => text(medicineId))
-  const noted = text(visit.removeMedicineRecordIds)
-  const gone = recordsOf(earlier[drugs])
-    .map(({ medicineId }) => text(medicineId))
+  const own = toRecords(visit[drugs]).map(({ medicineId }) => toText(medicineId))
+  const noted = toText(visit.removeMedicineRecordIds)
+  const gone = toRecords(earlier[drugs])
+    .map(({ medicineId }) => toText(medicineId))
     .filter((id) => id && !own.includes(id) && !noted.split(',').includes(id))
   return { ...visit, removeMedicineRecordIds: noted + gone.map((id) => `${id},`).join('') }
 }
@@ -76,13 +76,16 @@ export function noteRemovedDrugs(
 export const withRemovedDrugs =
   (drugs: string): UploadKind['toItem'] =>
   (visit, { serverData }) =>
-    noteRemovedDrugs(drugs, visit, readRecord(serverData))
+    addRemovedDrugIds(drugs, visit, parseRecord(serverData))
 
 /**
  * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier
  * tells them that a record comes for the second time.
  */
-export const withRow = (form: StoredRecord, { id, residentName, certNumId }: StoredRow): StoredRecord => ({
+export const withRowIdentity = (
+  form: StoredRecord,
+  { id, residentName, certNumId }: UploadRow,
+): StoredRecord => ({
   ...form,
   id: form.id || id,
   residentName: form.residentName || residentName,
@@ -101,7 +104,7 @@ const BOOKKEEPING = [
   'tenantId',
 ]
 
-export const withoutBookkeeping = (record: StoredRecord, ...others: string[]): StoredRecord =>
+export const omitMetadata = (record: StoredRecord, ...others: string[]): StoredRecord =>
   Object.fromEntries(
     Object.entries(record).filter(([field]) => !BOOKKEEPING.includes(field) && !others.includes(field)),
   )

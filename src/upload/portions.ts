@@ -3,7 +3,7 @@ const MAX_RECORDS = 50
 const MAX_LENGTH = 1_000_000
 
 /** The items in their order, as many at a time as one request may hold. A large one goes alone. */
-export function toPortions<Item>(items: readonly Item[], sent: (item: Item) => unknown): Item[][] {
+export function splitIntoBatches<Item>(items: readonly Item[], sent: (item: Item) => unknown): Item[][] {
   const portions: Item[][] = []
   let length = 0
   for (const item of items) {

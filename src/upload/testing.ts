@@ -1,10 +1,10 @@
 /** A device in memory that is logged in at a server, for tests of what goes there. */
 import { createPinia, setActivePinia } from 'pinia'
-import { digestOf } from '@/api/credentials'
+import { getPasswordDigest } from '@/api/credentials'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
 import { prepareDatabase } from '@/database/ready'
 import type { HttpReply } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
 
 interface TestServer {
@@ -14,7 +14,7 @@ interface TestServer {
 }
 
 /** `hear` gets each answer's text and says what arrives of it. */
-export async function installDeviceAt(
+export async function installTestDevice(
   { url, account, password }: TestServer,
   hear: (address: string, answer: () => Promise<string>) => Promise<string> = (_address, answer) => answer(),
 ) {
@@ -27,12 +27,15 @@ export async function installDeviceAt(
       status = reply.status
       return reply.text()
     })
-    return { status, data: parseExactly(text) }
+    return { status, data: parseExactJson(text) }
   })
   setActivePinia(createPinia())
   invalidateBigDataCache()
   setCachedConfig('sysWebUrl', url)
-  setCachedConfig('loginInfo', { account, passwordMd5: digestOf({ account, password, passwordMd5: '' }) })
+  setCachedConfig('loginInfo', {
+    account,
+    passwordMd5: getPasswordDigest({ account, password, passwordMd5: '' }),
+  })
   await prepareDatabase()
   device.feedback.toasts.length = 0
   return device

@@ -1,39 +1,39 @@
 /** Sends records, as many at a time as a request may hold, and writes each answer back before the next request. */
-import { type Failure, mayBeDone } from '@/api/request'
-import { isBlank, text } from '@/common/values'
+import { type FailureReason, mayHaveArrived } from '@/api/request'
+import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import { forServer, fromServer } from '@/records/server-names'
+import { withLocalKeys, withServerKeys } from '@/records/server-names'
 import { isPicture, type StoredRecord } from '@/records/stored'
-import { settleDoubts } from '@/sync/doubts'
-import { type Attempt, expectAnswers } from '@/sync/unanswered'
+import { releaseDoubtfulRows } from '@/sync/doubts'
+import { saveUploadAttempts, type UploadAttempt } from '@/sync/unanswered'
 import { pairUploadResults } from './answers/pairing'
 import {
   adaptUploadResult,
   extractUploadFailMsg,
   getItemData,
   isFailItem,
-  saysNothing,
-  shorten,
+  isInconclusive,
+  omitDuplicateResults,
+  shortenReason,
   type UploadResultItem,
-  withoutSurplus,
 } from './answers/results'
 import type { UploadKindName } from './kinds'
-import { toPortions } from './portions'
-import { storeOf } from './stores/store'
-import type { Answer, FailedRow, SentRecord, UploadKind, UploadOptions } from './types'
-import { usualWords } from './words'
+import { splitIntoBatches } from './portions'
+import { getRecordStore } from './stores/store'
+import type { FailedRow, MatchedResult, SentRecord, UploadKind, UploadOptions } from './types'
+import { defaultUploadMessages } from './words'
 
 interface Refusal {
   /** Of the request as a whole. */
-  why: Failure
+  why: FailureReason
   message: string
 }
 
-export interface Transfer {
+export interface TransferResult {
   results: UploadResultItem[]
-  answers: Answer[]
+  answers: MatchedResult[]
   /** Results that belong to no record, so nothing was written. */
   unmatched: number
   /** Rows to which the server gave an identifier that another row has. */
@@ -56,14 +56,14 @@ async function send(
     ...kind.beside?.(options),
   }
   let refusal: Refusal = { why: 'unclear', message: '' }
-  const tell = (message: string, why: Failure) => {
-    refusal = { why, message: shorten(message) }
+  const tell = (message: string, why: FailureReason) => {
+    refusal = { why, message: shortenReason(message) }
   }
   const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
   const read = kind.readResult ? resultList.map(kind.readResult) : resultList
-  const results = withoutSurplus(read, items.length)
-  if (!results.every(saysNothing)) return results
-  const { noResults } = { ...usualWords, ...kind.words }
+  const results = omitDuplicateResults(read, items.length)
+  if (!results.every(isInconclusive)) return results
+  const { noResults } = { ...defaultUploadMessages, ...kind.words }
   const why = results.map(extractUploadFailMsg).find(Boolean)
   return { ...refusal, message: refusal.message || why || msg || noResults }
 }
@@ -76,52 +76,56 @@ async function rememberAttempts(
 ): Promise<() => Promise<void>> {
   const { table }: RecordKind = recordKinds[name]
   if (!table || !businessTables[table].keepsServerData) return async () => {}
-  const server = text(platform.storage.get('sysWebUrl'))
-  const attempts = records.map(({ id, row: { certNumId, followupDate, divisionId }, form }): Attempt => {
-    const sent = Object.entries({ certNumId, followupDate, ...form }).filter(([, value]) => !isPicture(value))
-    return {
-      ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) },
-      ...{ server, divisionId: text(divisionId) },
-    }
-  })
-  return expectAnswers(table, attempts)
+  const server = toText(platform.storage.get('sysWebUrl'))
+  const attempts = records.map(
+    ({ id, row: { certNumId, followupDate, divisionId }, form }): UploadAttempt => {
+      const sent = Object.entries({ certNumId, followupDate, ...form }).filter(
+        ([, value]) => !isPicture(value),
+      )
+      return {
+        ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) },
+        ...{ server, divisionId: toText(divisionId) },
+      }
+    },
+  )
+  return saveUploadAttempts(table, attempts)
 }
 
 /** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */
-const isSettled = ({ ifUnanswered }: UploadKind, { result, sent }: Answer) =>
+const isSettled = ({ ifUnanswered }: UploadKind, { result, sent }: MatchedResult) =>
   !sent.isNew || ifUnanswered === 'send-again' || isFailItem(result) || !isBlank(getItemData(result).id)
 
-export async function transfer(
+export async function sendRecords(
   name: UploadKindName,
   kind: UploadKind,
   records: readonly SentRecord[],
   options: UploadOptions,
-): Promise<Transfer> {
+): Promise<TransferResult> {
   const { table }: RecordKind = recordKinds[name]
   const forget = async (sent: readonly SentRecord[]) => {
     const ids = sent.map(({ id }) => Number(id))
-    if (table) await settleDoubts(table, ids)
+    if (table) await releaseDoubtfulRows(table, ids)
   }
   const toItem = (sent: SentRecord) => {
     const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
     // Earlier versions stored records under the server's names.
-    const own = fromServer(name, form)
-    return { sent, item: forServer(name, kind.toItem?.(own, sent.row) ?? own) }
+    const own = withLocalKeys(name, form)
+    return { sent, item: withServerKeys(name, kind.toItem?.(own, sent.row) ?? own) }
   }
 
-  const done: Transfer = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
-  for (const portion of toPortions(records.map(toItem), ({ item }) => item)) {
+  const done: TransferResult = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
+  for (const portion of splitIntoBatches(records.map(toItem), ({ item }) => item)) {
     const sent = portion.map((one) => one.sent)
     const takeBack = await rememberAttempts(name, kind, sent)
     const items = portion.map(({ item }) => item)
     const reply = await send(kind, items, options)
     if (!Array.isArray(reply)) {
-      if (!mayBeDone(reply.why)) await takeBack()
+      if (!mayHaveArrived(reply.why)) await takeBack()
       return { ...done, failure: reply }
     }
-    const results = reply.map((result) => ({ ...result, data: fromServer(name, getItemData(result)) }))
+    const results = reply.map((result) => ({ ...result, data: withLocalKeys(name, getItemData(result)) }))
     const { pairs, unmatched } = pairUploadResults(results, sent, kind.keyOf, kind.keepsOrder)
-    const clashing = await storeOf(name).write(kind, pairs)
+    const clashing = await getRecordStore(name).write(kind, pairs)
     const clashes = new Set(clashing.map(({ row }) => row.id))
     await forget(
       pairs
@@ -131,7 +135,7 @@ export async function transfer(
     const accepted = pairs.filter(({ result }) => !isFailItem(result)).map((answer) => answer.sent)
     // A part of these may still be in doubt.
     if (kind.confirmed) await rememberAttempts(name, kind, accepted)
-    done.results.push(...results.filter((result) => !saysNothing(result)))
+    done.results.push(...results.filter((result) => !isInconclusive(result)))
     done.answers.push(...pairs)
     done.unmatched += unmatched.length
     done.clashing.push(...clashing)

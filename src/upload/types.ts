@@ -5,13 +5,13 @@ import type { StoredRecord } from '@/records/stored'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
 import type { Pairable } from './answers/pairing'
 import type { UploadResultItem } from './answers/results'
-import type { Words } from './words'
+import type { UploadMessages } from './words'
 
 /** A row's id; in a list in storage the resident's ID number. */
 export type RowId = number | string
 
 /** A table's columns, or a whole entry of a list in storage. */
-export interface StoredRow {
+export interface UploadRow {
   id: RowId
   [column: string]: unknown
 }
@@ -19,20 +19,20 @@ export interface StoredRow {
 /** A record as it was when it was sent. */
 export interface SentRecord extends Pairable {
   id: RowId
-  row: StoredRow
+  row: UploadRow
   form: StoredRecord
   /** The server has no identifier for it yet. */
   isNew: boolean
 }
 
-export interface Answer {
+export interface MatchedResult {
   result: UploadResultItem
   sent: SentRecord
 }
 
 /** A row that wasn't sent, or was refused, and why. */
 export interface FailedRow {
-  row: StoredRow
+  row: UploadRow
   reason: string
 }
 
@@ -85,7 +85,7 @@ export interface UploadKind {
   /** Whether a part of the row can't be read. Sent without it, the record would empty that part on the server. */
   isDamaged?: (row: StoredRecord) => boolean
   /** What is sent of a record; the whole record when left out. */
-  toItem?: (form: StoredRecord, row: StoredRow) => StoredRecord
+  toItem?: (form: StoredRecord, row: UploadRow) => StoredRecord
   /** The server takes one record a resident. Of several the newest is sent. */
   onePerResident?: boolean
   /** What a doctor fills in. By these a record without an identifier is told from a colleague's. */
@@ -111,15 +111,15 @@ export interface UploadKind {
    * tell before the next synchronisation.
    */
   ifUnanswered?: { askFor: string } | 'send-again'
-  words?: Partial<Words>
+  words?: Partial<UploadMessages>
   /** What is different when they go together with all other kinds. */
   amongAll?: Partial<UploadKind>
   /** What else the answers bring; says what the doctor should know of it. */
-  finish?: (answers: readonly Answer[], options: UploadOptions) => Promise<string[]>
+  finish?: (answers: readonly MatchedResult[], options: UploadOptions) => Promise<string[]>
 }
 
 export interface StoredEntry {
-  row: StoredRow
+  row: UploadRow
   /** Nothing when it can't be read. */
   form: StoredRecord | undefined
   /** Why it may not be sent, whatever it holds. */
@@ -136,5 +136,5 @@ export interface RecordStore {
   /** Says at each row why it wasn't sent, or no longer says so. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>
   /** Writes all answers or none. Answers the rows that got an identifier which another row has. */
-  write(kind: UploadKind, answers: readonly Answer[]): Promise<FailedRow[]>
+  write(kind: UploadKind, answers: readonly MatchedResult[]): Promise<FailedRow[]>
 }

@@ -1,20 +1,20 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { digestOf } from '@/api/credentials'
+import { getPasswordDigest } from '@/api/credentials'
 import { dayToTime } from '@/common/dates'
 import { generateLocalRowId } from '@/common/row-id'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { FORM_LOST } from '@/database/recovery'
-import { isAtWork } from '@/guards/at-work'
+import { isAppBusy } from '@/guards/at-work'
 import type { StoredRecord } from '@/records/stored'
-import { restoreSyncForm } from '@/sync/sync-form'
+import { readSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
-import type { Rule } from '../../sample/faults'
-import { useSample } from '../../sample/testing'
-import { failedUploads } from './failures'
-import { installDeviceAt } from './testing'
-import { uploadKind } from './upload'
+import type { FaultRule } from '../../sample/faults'
+import { useSampleServer } from '../../sample/testing'
+import { readFailedUploads } from './failures'
+import { installTestDevice } from './testing'
+import { uploadRecords } from './upload'
 
 const PEOPLE = ['330106195203080016', '33010619610914003X', '330106197011230031'] as const
 const [first, second] = PEOPLE
@@ -23,8 +23,8 @@ const UPLOAD = 'appUploadHyptensFollowUp'
 const FOLLOW_UPS = '4'
 const LOST = '网络请求失败，请检查网络连接后重试'
 
-const sample = useSample()
-let device: Awaited<ReturnType<typeof installDeviceAt>>
+const sample = useSampleServer()
+let device: Awaited<ReturnType<typeof installTestDevice>>
 /** Happens before the server has an upload. */
 let before: () => Promise<unknown>
 /** Happens between a request and its answer. */
@@ -41,7 +41,7 @@ beforeEach(async () => {
   meanwhile = async () => {}
   heard = (reply) => reply
   obstacle = ''
-  device = await installDeviceAt(sample, async (address, answer) => {
+  device = await installTestDevice(sample, async (address, answer) => {
     if (obstacle) throw new Error(obstacle)
     if (address.endsWith('/korvel-sys')) throw new Error('平台转到了 https://login.example')
     if (address.includes(UPLOAD)) await before()
@@ -80,7 +80,7 @@ async function record(certNumId: string, form: StoredRecord = {}, columns: objec
 }
 
 const stored = () => sqlModel<Stored>('SELECT * FROM followUp ORDER BY id')
-const upload = async () => uploadKind('hypertension', await stored())
+const upload = async () => uploadRecords('hypertension', await stored())
 const statuses = async () => (await stored()).map((row) => row.uploadStatus)
 const sent = () =>
   device.requests
@@ -91,7 +91,7 @@ const sent = () =>
 
 const all = (status: string) => PEOPLE.map(() => status)
 
-it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
+it.each<[string, Omit<FaultRule, 'path'> | undefined, string[], string]>([
   ['nothing goes wrong', undefined, all('已上传'), '成功：3条，失败：0条'],
   ['the results come in another order', { answer: 'shuffle' }, all('已上传'), '成功：3条，失败：0条'],
   [
@@ -148,7 +148,7 @@ it.each<[string, Omit<Rule, 'path'> | undefined, string[], string]>([
   expect(await statuses()).toEqual(expected)
   // Who has no answer yet simply uploads again; everybody else is named.
   const left = isAnswered ? expected.filter((status) => status !== '已上传') : []
-  expect(await failedUploads()).toHaveLength(left.length)
+  expect(await readFailedUploads()).toHaveLength(left.length)
   expect(device.feedback.toasts).toEqual([])
 
   // Since then the doctor has corrected all of them.
@@ -231,13 +231,13 @@ it('asks for a synchronisation when nobody can tell whether a visit arrived', as
   await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
   await upload()
   const later = await record(first, { followupDate: '2026-05-20' })
-  await uploadKind('hypertension', [{ id: later }])
+  await uploadRecords('hypertension', [{ id: later }])
   for (const _ of ['told', 'tapped again']) expect((await upload()).message).toContain('请先同步数据')
   expect(await onServer(first)).toHaveLength(2)
 
   const { account, password, url } = sample
-  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
-  expect((await uploadKind('hypertension', [{ id }])).message).toBe('成功：1条，失败：0条')
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  expect((await uploadRecords('hypertension', [{ id }])).message).toBe('成功：1条，失败：0条')
   expect(await onServer(first)).toHaveLength(2)
 })
 
@@ -249,7 +249,7 @@ it('sends a visit once, although the doctor has left the list and uploads it aga
 
 it('knows of a visit that was under way during a synchronisation, and whose answer was lost', async () => {
   const { account, password, url } = sample
-  const form = { ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] }
+  const form = { ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] }
   await synchronise(form)
   const id = await record(first)
   let synchronised: Promise<void> | undefined
@@ -258,12 +258,12 @@ it('knows of a visit that was under way during a synchronisation, and whose answ
     await Promise.race([synchronised, new Promise((resolve) => setTimeout(resolve, 1_000))])
   }
   await sample.disturb({ path: UPLOAD, answer: 'lose', times: 1 })
-  await uploadKind('hypertension', [{ id }])
+  await uploadRecords('hypertension', [{ id }])
   await synchronised
   before = async () => {}
   const later = await record(first, { followupDate: '2026-05-20' })
-  await uploadKind('hypertension', [{ id: later }])
-  await uploadKind('hypertension', [{ id }])
+  await uploadRecords('hypertension', [{ id: later }])
+  await uploadRecords('hypertension', [{ id }])
   expect(await onServer(first)).toHaveLength(2)
 })
 
@@ -277,7 +277,7 @@ it('sends nothing without a login', async () => {
 it('goes on in the name of who began it when another doctor logs in', async () => {
   await record(first)
   const rows = await stored()
-  const uploaded = uploadKind('hypertension', rows)
+  const uploaded = uploadRecords('hypertension', rows)
   setCachedConfig('loginInfo', { account: 'D0002', passwordMd5: '5e5b' })
   await uploaded
   expect(device.requests.find(({ url }) => url.includes(UPLOAD))?.body).toMatchObject({
@@ -287,10 +287,10 @@ it('goes on in the name of who began it when another doctor logs in', async () =
 
 it('lets nothing restart the application before the answer is written', async () => {
   await record(first)
-  const uploaded = uploadKind('hypertension', await stored())
-  expect(isAtWork()).toBe(true)
+  const uploaded = uploadRecords('hypertension', await stored())
+  expect(isAppBusy()).toBe(true)
   await uploaded
-  expect(isAtWork()).toBe(false)
+  expect(isAppBusy()).toBe(false)
 })
 
 it('leaves the forms out of the journal', async () => {
@@ -310,7 +310,7 @@ it.each([
   await record(first, { inputterId: '1' }, { itemId: 77 })
   await record(second)
   const inputter = { inputter: '周明慧', inputterId: '2' }
-  await uploadKind('hypertension', await stored(), { inputter, replacesInputter })
+  await uploadRecords('hypertension', await stored(), { inputter, replacesInputter })
   expect(sent()).toMatchObject([{ inputterId }, { inputterId: '2' }])
 })
 
@@ -318,13 +318,13 @@ it.each([
 async function loseVisit(answer: 'drop' | 'lose', form: StoredRecord = {}): Promise<number> {
   const id = await record(first, { systolicPress: '142', ...form })
   await sample.disturb({ path: UPLOAD, answer, times: 1 })
-  await uploadKind('hypertension', [{ id }])
+  await uploadRecords('hypertension', [{ id }])
   return id
 }
 
 async function uploadElsewhere(visit: StoredRecord) {
   const { account } = sample
-  const pwd = digestOf({ account, password: sample.password, passwordMd5: '' })
+  const pwd = getPasswordDigest({ account, password: sample.password, passwordMd5: '' })
   const body = JSON.stringify({ account, pwd, deviceId: 'other', followUpList: [visit] })
   await fetch(`${sample.url}/korvel-sys/upload/follow/${UPLOAD}`, { method: 'POST', body })
 }
@@ -390,28 +390,28 @@ it.each([
   const earlier = await record(first)
   obstacle = why
   if (!why) await sample.disturb({ path: UPLOAD, answer: 'refuse', msg: '系统维护中', times: 1 })
-  expect(await uploadKind('hypertension', [{ id: earlier }])).toMatchObject({
+  expect(await uploadRecords('hypertension', [{ id: earlier }])).toMatchObject({
     isAnswered: false,
     isOffline: !!why,
     failed: [{ id: earlier, certNumId: first, reason: expect.stringMatching(reason) }],
   })
   obstacle = ''
   // Of two visits, the server shows the later one alone.
-  await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
-  expect((await uploadKind('hypertension', [{ id: earlier }])).message).toBe('成功：1条，失败：0条')
+  await uploadRecords('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
+  expect((await uploadRecords('hypertension', [{ id: earlier }])).message).toBe('成功：1条，失败：0条')
 })
 
 it('no longer says why it held a visit back when that is settled', async () => {
   const id = await loseVisit('lose')
-  await uploadKind('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
-  await uploadKind('hypertension', [{ id }])
+  await uploadRecords('hypertension', [{ id: await record(first, { followupDate: '2026-05-20' }) }])
+  await uploadRecords('hypertension', [{ id }])
   expect(await stored()).toMatchObject([{ reason: expect.stringContaining('请先同步数据') }, { reason: '' }])
-  expect(await failedUploads()).toMatchObject([{ id }])
+  expect(await readFailedUploads()).toMatchObject([{ id }])
   const { account, password, url } = sample
-  await synchronise({ ...restoreSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
+  await synchronise({ ...readSyncForm(), account, password, posturl: url, dataType: [FOLLOW_UPS] })
   const rows = await sqlModel('SELECT reason FROM followUp WHERE id = ?', [id])
   expect(rows).toEqual([{ reason: '' }])
-  expect(await failedUploads()).toEqual([])
+  expect(await readFailedUploads()).toEqual([])
 })
 
 it('no longer says why it held a visit back when the next upload fails for another reason', async () => {

@@ -1,20 +1,20 @@
 /** Brings records of one kind to the server. */
-import { baseAddress, explainNoAnswer } from '@/api/request'
+import { explainNoAnswer, getBaseAddress } from '@/api/request'
 import { errorText, isNetworkError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
-import { finishLongWork } from '@/guards/at-work'
+import { runLongTask } from '@/guards/at-work'
 import { NotSentError, platform } from '@/platform'
-import { inTurn } from '@/sync/in-turn'
-import { askFirst } from './answers/ask-first'
+import { runExclusive } from '@/sync/in-turn'
+import { checkDoubtfulRows } from './answers/ask-first'
 import { ANSWER_TIMEOUT_MS } from './answers/on-server'
-import { summarise, toFailedRecord, type UploadOutcome } from './answers/outcome'
-import { keepFailures } from './failures'
-import { type UploadKindName, uploadOf } from './kinds'
-import { leaveOutSent, prepare } from './prepare'
-import { storeOf } from './stores/store'
-import { transfer } from './transfer'
+import { summariseUpload, toFailedRecord, type UploadOutcome } from './answers/outcome'
+import { saveFailures } from './failures'
+import { loadUploadKind, type UploadKindName } from './kinds'
+import { omitSentRows, prepareRecords } from './prepare'
+import { getRecordStore } from './stores/store'
+import { sendRecords } from './transfer'
 import type { Inputter, RowId, UploadKind, UploadOptions } from './types'
-import { usualWords } from './words'
+import { defaultUploadMessages } from './words'
 
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 
@@ -23,7 +23,7 @@ export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
  * is asked for leads elsewhere on some servers.
  */
 async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
-  const url = baseAddress(server)
+  const url = getBaseAddress(server)
   await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
     // From a network that doesn't lead to an address, mostly nothing comes back at all.
     const isLost = /timeout/.test(errorText(error))
@@ -33,20 +33,20 @@ async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> 
 }
 
 async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
-  const kind: UploadKind = { ...(await uploadOf(name)), ...options.kind }
-  const store = storeOf(name)
+  const kind: UploadKind = { ...(await loadUploadKind(name)), ...options.kind }
+  const store = getRecordStore(name)
   await reachServer(kind)
-  const findings = await askFirst(name, kind, ids, options)
+  const findings = await checkDoubtfulRows(name, kind, ids, options)
   const asked = await store.read(ids, kind)
-  const entries = leaveOutSent(asked, findings, ids.length === 1)
-  const { records, held } = prepare(kind, entries, findings)
+  const entries = omitSentRows(asked, findings, ids.length === 1)
+  const { records, held } = prepareRecords(kind, entries, findings)
   // The reason of a refusal stays until the next answer; any other one no longer holds.
   const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
   await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
 
   const leftOut = asked.length - entries.length
   const known = findings.filter(({ why, found, reason }) => why === 'new' && found && !reason).length
-  return { kind, records, held, leftOut, known, done: await transfer(name, kind, records, options) }
+  return { kind, records, held, leftOut, known, done: await sendRecords(name, kind, records, options) }
 }
 
 async function conclude(
@@ -60,12 +60,12 @@ async function conclude(
     ...(leftOut ? [`${leftOut}条此前已上传且没有修改，未重复上传`] : []),
     ...((await kind.finish?.(done.answers, options)) ?? []),
   ]
-  const words = { ...usualWords, ...kind.words }
-  const { refused, missing, ...outcome } = summarise(records, held, done, words, notes)
-  await storeOf(name).setReasons(missing)
+  const words = { ...defaultUploadMessages, ...kind.words }
+  const { refused, missing, ...outcome } = summariseUpload(records, held, done, words, notes)
+  await getRecordStore(name).setReasons(missing)
   const waiting = new Set(done.unsent.map(({ id }) => id))
   const treated = ids.filter((id) => !waiting.has(id))
-  if (!options.silent) keepFailures(name, treated, refused)
+  if (!options.silent) saveFailures(name, treated, refused)
   return outcome
 }
 
@@ -75,8 +75,8 @@ async function uploadRows(
   options: UploadOptions,
 ): Promise<UploadOutcome> {
   const none = async (message: string, isOffline = false): Promise<UploadOutcome> => {
-    const entries = await uploadOf(name)
-      .then((kind) => storeOf(name).read(ids, kind))
+    const entries = await loadUploadKind(name)
+      .then((kind) => getRecordStore(name).read(ids, kind))
       .catch(() => [])
     const failed = entries.map(({ row }) => toFailedRecord({ row, reason: message }))
     return {
@@ -97,7 +97,12 @@ async function uploadRows(
     // Nobody waits until the doctor has answered what an earlier upload asks.
     // On a shared tablet another doctor may log in before the server has answered.
     const sender = { account, pwd: passwordMd5 }
-    return await conclude(name, ids, await inTurn(() => send(name, ids, { ...options, sender })), options)
+    return await conclude(
+      name,
+      ids,
+      await runExclusive(() => send(name, ids, { ...options, sender })),
+      options,
+    )
   } catch (error) {
     console.error('上传失败', error)
     const reason = explainNoAnswer(error)
@@ -106,12 +111,12 @@ async function uploadRows(
 }
 
 /** Resolves when everything is written, and never fails. A restart before that would lose what the server has answered. */
-export const uploadKind = (
+export const uploadRecords = (
   name: UploadKindName,
   rows: readonly { id: RowId }[],
   options: UploadOptions = {},
 ): Promise<UploadOutcome> =>
-  finishLongWork(() =>
+  runLongTask(() =>
     uploadRows(
       name,
       rows.map(({ id }) => id),

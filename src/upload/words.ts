@@ -1,12 +1,12 @@
 /** What the doctor reads after an upload. */
-export interface Words {
+export interface UploadMessages {
   counts: (success: number, fail: number) => string
   /** Records without a result among those that have one. */
   missing: (count: number) => string
   noResults: string
 }
 
-export const usualWords: Words = {
+export const defaultUploadMessages: UploadMessages = {
   counts: (success, fail) => `成功：${success}条，失败：${fail}条`,
   missing: (count) => `${count}条没有收到结果，仍为“未上传”`,
   noResults: '服务器没有返回上传结果，记录仍为“未上传”',

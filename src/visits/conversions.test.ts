@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
 import { partten } from '@/dictionary'
-import { options } from '@/dictionary/options/option'
+import { createOptions } from '@/dictionary/options/option'
 import type { FormRecord } from '@/forms/types'
 import { CopdToDm, DmToCopd, DmToHbp, HbpToCopd, HbpToDm } from './conversions'
 
@@ -54,7 +54,7 @@ it.each([
 })
 
 it('says in the codes of a downloaded list whether there were adverse reactions', () => {
-  partten.sfBadList = options('1 无', '2 有')
+  partten.sfBadList = createOptions('1 无', '2 有')
   expect(DmToHbp({ adverseReactions: '2' }, {})).toEqual({ advDrugReac: '2' })
   expect(HbpToDm({ advDrugReac: '2' }, {})).toEqual({ adverseReactions: '2' })
 })

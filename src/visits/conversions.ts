@@ -5,12 +5,12 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
-import { type Convert, type MapRow, mapRecord } from '@/forms/map-record'
+import { type KeyMapping, mapRecord, type ValueConverter } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { newMedicationRows } from './form/medication/copied-rows'
+import { copyMedicationRows } from './form/medication/copied-rows'
 import { doctorName } from './history-import/place'
 
-const SAME_KEYS: readonly MapRow[] = [
+const SAME_KEYS: readonly KeyMapping[] = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -32,7 +32,7 @@ const SAME_KEYS: readonly MapRow[] = [
 ]
 
 /** Forms for COPD ask for it under other keys, and would hide these. */
-const REFERRAL: readonly MapRow[] = ['reasonRef', 'refHosp']
+const REFERRAL: readonly KeyMapping[] = ['reasonRef', 'refHosp']
 
 /** Diabetes and COPD share their keys. */
 const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
@@ -57,24 +57,24 @@ const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
 const TO_Y_N: Record<string, string> = { 2: 'y', 1: 'n' }
 const FROM_Y_N: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
 
-const toHypertensionReaction: Convert = (code) =>
+const toHypertensionReaction: ValueConverter = (code) =>
   translateCodes(code, partten.sfBBadList, partten.sfBadList) || (TO_Y_N[String(code)] ?? code)
 
-const fromHypertensionReaction: Convert = (code) =>
+const fromHypertensionReaction: ValueConverter = (code) =>
   translateCodes(code, partten.sfBadList, partten.sfBBadList) || (FROM_Y_N[String(code)] ?? code)
 
 /** The words beside the code go with it, also when there are none. COPD has a list of its own. */
-const reactionText: Convert = (_, { advDrugReacDescr }) => advDrugReacDescr
+const reactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
-const TO_HYPERTENSION: readonly MapRow[] = [
+const TO_HYPERTENSION: readonly KeyMapping[] = [
   ...SAME_KEYS,
   ...REFERRAL,
-  ...PAIRS.map(([hypertension, others]): MapRow => [others, hypertension]),
+  ...PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
   ['adverseReactions', 'advDrugReac', toHypertensionReaction],
   ['adverseReactions', 'advDrugReacDescr', reactionText],
 ]
 
-const FROM_HYPERTENSION: readonly MapRow[] = [
+const FROM_HYPERTENSION: readonly KeyMapping[] = [
   ...SAME_KEYS,
   ...PAIRS,
   ['advDrugReac', 'adverseReactions', fromHypertensionReaction],
@@ -86,9 +86,9 @@ interface Settings {
 }
 
 const conversion =
-  (rows: readonly MapRow[], drugs: string, newDrugs: string) =>
+  (rows: readonly KeyMapping[], drugs: string, newDrugs: string) =>
   (record: FormRecord, { syncDrugstat }: Settings): FormRecord =>
-    mapRecord(record, syncDrugstat === true ? [...rows, [drugs, newDrugs, newMedicationRows]] : rows, {
+    mapRecord(record, syncDrugstat === true ? [...rows, [drugs, newDrugs, copyMedicationRows]] : rows, {
       isEmpty: isEmptyFor.conversion,
     })
 

@@ -1,8 +1,8 @@
 import { recordKinds } from '@/records/kinds'
-import type { Places } from './history-import/place'
-import type { VisitName } from './kind'
+import type { ImportMapping } from './history-import/place'
+import type { VisitKindName } from './kind'
 
-const kinds: Record<VisitName, { imports: () => Promise<Places> }> = recordKinds
+const kinds: Record<VisitKindName, { imports: () => Promise<ImportMapping> }> = recordKinds
 
 /** Where a kind of visit has the values that forms take over from earlier visits of any kind. */
-export const importSource = (name: VisitName): Promise<Places> => kinds[name].imports()
+export const loadImportMapping = (name: VisitKindName): Promise<ImportMapping> => kinds[name].imports()

@@ -1,37 +1,37 @@
 import type { SetOptions } from '@/config/types'
 import type { SpecialArchiveKey } from '@/database/special-archives'
-import type { Failure, Rules } from '@/forms/checks'
-import type { MapRow } from '@/forms/map-record'
-import type { Form, FormRecord, FormTable } from '@/forms/types'
+import type { ValidationFailure, ValidationRules } from '@/forms/checks'
+import type { KeyMapping } from '@/forms/map-record'
+import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import { type KindWith, kindsWith, type RecordKind, recordKinds } from '@/records/kinds'
 
 export type VisitTable = 'followUp' | 'commonFollowUp'
 
-export type VisitName = KindWith<{ table: VisitTable }>
+export type VisitKindName = KindWith<{ table: VisitTable }>
 
 /** Where the visits of a kind are stored, and on which pages they stand. */
-export interface VisitSource extends RecordKind {
+export interface VisitRecordKind extends RecordKind {
   table: VisitTable
 }
 
 /** In the order in which doctors read them. */
-export const visitNames: readonly VisitName[] = kindsWith('imports')
+export const visitKindNames: readonly VisitKindName[] = kindsWith('imports')
 
-export const visitSource = (name: VisitName): VisitSource => recordKinds[name]
+export const getVisitRecordKind = (name: VisitKindName): VisitRecordKind => recordKinds[name]
 
 /** What sets one kind of visit apart from the others; the page that records it is the same. */
 export interface VisitKind {
   /** Its line in the table of all kinds of records, which knows its table and its pages. */
-  name: VisitName
+  name: VisitKindName
   blank: FormRecord
   /** What a complete visit has filled in; nothing for kinds of which it isn't asked. */
   completeness: readonly string[]
-  form: FormTable
+  form: FormDefinition
   /** What the conditions of the form can ask for besides the record and the settings. */
   state?: Record<string, unknown>
-  rules: (form: Form) => Rules
+  rules: (form: Form) => ValidationRules
   /** How the doctor is told what is wrong; usually by the messages of the checks. */
-  tellFailures?: (form: Form, failures: readonly Failure[]) => Promise<void>
+  tellFailures?: (form: Form, failures: readonly ValidationFailure[]) => Promise<void>
   /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
   drugs?: { list: string; type: string }
   /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
@@ -71,7 +71,7 @@ export interface VisitKind {
     /** What a new archive says of the diagnosis and of the doctor who opens it. */
     opening: (diagnosed: string, doctor: { name: string; doctorNo: string }) => FormRecord
     /** What the archive takes from the visit. */
-    fromVisit: readonly MapRow[]
+    fromVisit: readonly KeyMapping[]
   }
   /**
    * Said when the resident has no other disease for which a visit could be turned into one. Left out for kinds that

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, initTable } from '@/database/connection'
+import { addModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { findSameDayFollowUpRecordId, type SameDayLookup } from './same-day'
 
@@ -9,7 +9,7 @@ const midnight = new Date(2024, 2, 6).getTime()
 beforeEach(async () => {
   vi.useFakeTimers({ now: midnight, toFake: ['Date'] })
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('followUp')
   const visit = { certNumId: RESIDENT, type: 1, followupDate: midnight - 1 }
   await addModel('followUp', [

@@ -1,6 +1,6 @@
 import dayjs from 'dayjs'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 
 export interface SameDayLookup {
@@ -24,7 +24,7 @@ export async function findSameDayFollowUpRecordId(lookup: SameDayLookup): Promis
   const date = dayjs(followupDateMillis)
   const day = date.isValid() ? date : dayjs()
   const conditions: [condition: string, ...values: unknown[]][] = [
-    [ofResident(), certNumId],
+    [buildResidentCondition(), certNumId],
     ['followupDate BETWEEN ? AND ?', day.startOf('day').valueOf(), day.endOf('day').valueOf()],
     [notDeletedCondition()],
   ]

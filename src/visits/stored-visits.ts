@@ -1,17 +1,17 @@
 /** A resident's visits of one kind, as they are stored on this device. */
-import { dayOf, readDay, today } from '@/common/dates'
-import { text } from '@/common/values'
-import { businessTables, ofType } from '@/database/business-tables'
+import { parseDay, storedTimeToDay, today } from '@/common/dates'
+import { toText } from '@/common/values'
+import { buildTypeCondition, businessTables } from '@/database/business-tables'
 import { findModel, sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isAwaited, isAwaitedRow } from '@/database/unsent'
+import { buildDueVisitCondition, isDueVisitRow } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
-import { fromServer } from '@/records/server-names'
-import { readRecord } from '@/records/stored'
+import { withLocalKeys } from '@/records/server-names'
+import { parseRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
-import type { VisitKind, VisitSource, VisitTable } from './kind'
+import type { VisitKind, VisitRecordKind, VisitTable } from './kind'
 
 export type StoredVisit = Pick<
   TableRow<VisitTable>,
@@ -19,23 +19,23 @@ export type StoredVisit = Pick<
 >
 
 /** Nobody has made it yet. */
-export const isDue = (visit: StoredVisit): boolean =>
-  isAwaitedRow(visit, readRecord(visit.data)?.firstFollowUp)
+export const isDueVisit = (visit: StoredVisit): boolean =>
+  isDueVisitRow(visit, parseRecord(visit.data)?.firstFollowUp)
 
-type Source = Pick<VisitSource, 'table' | 'type'>
+type Source = Pick<VisitRecordKind, 'table' | 'type'>
 
 const alive = notDeletedCondition()
 
 /** Latest first. */
 const ofBoth = ({ type }: Source) =>
-  `${ofResident()} AND ${ofType(type)} AND ${alive} ORDER BY followupDate DESC`
+  `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${alive} ORDER BY followupDate DESC`
 
-export async function visitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
+export async function findVisitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
   return findModel<StoredVisit>(source.table, ofBoth(source), [certNumId])
 }
 
 /** What the resident's visits before that day say under these keys. None is read whole: it may hold photographs. */
-export async function valuesBefore(
+export async function findValuesBefore(
   source: Source,
   certNumId: unknown,
   day: string,
@@ -45,27 +45,27 @@ export async function valuesBefore(
   const visits = await sqlModel<{ followupDate: number; form: string }>(
     `SELECT followupDate, json_object(${fields}) AS form FROM ${source.table}
      WHERE json_valid(data) AND ${ofBoth(source)}`,
-    [text(certNumId)],
+    [toText(certNumId)],
   )
   return visits
-    .filter(({ followupDate }) => followupDate && dayOf(followupDate) < day)
-    .map(({ form }) => readRecord(form) ?? {})
+    .filter(({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day)
+    .map(({ form }) => parseRecord(form) ?? {})
 }
 
-export async function visitWithId({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
+export async function findVisitById({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
   const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${alive}`, [id])
   return visit
 }
 
 /** The record as the form knows it; nothing when it can't be read. */
-export function formOf(
+export function visitToForm(
   { name, fromStored }: Pick<VisitKind, 'name' | 'fromStored'>,
   visit: StoredVisit,
 ): FormRecord | undefined {
-  const record = readRecord(visit.data)
+  const record = parseRecord(visit.data)
   if (!record) return undefined
   const { certNumId, residentName } = visit
-  const form = fromServer(name, record)
+  const form = withLocalKeys(name, record)
   return {
     ...(fromStored?.(form) ?? form),
     ...(!record.certNumId && { certNumId }),
@@ -75,14 +75,14 @@ export function formOf(
 }
 
 /** The columns of a visit that is made here: those of a download, but for what the server calls it. It is to be sent. */
-export function columnsOf({ table, type }: Source, visit: FormRecord) {
-  const followupDate = readDay(visit.followupDate) || today()
-  const dated = { ...visit, followupDate, nextFlupDate: readDay(visit.nextFlupDate) }
+export function toVisitColumns({ table, type }: Source, visit: FormRecord) {
+  const followupDate = parseDay(visit.followupDate) || today()
+  const dated = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
   const { itemId, data, ...columns } = toColumns(table, dated)
   return {
     ...columns,
     ...(type !== undefined && { type }),
-    compeleteRate: text(visit.compeleteRate),
+    compeleteRate: toText(visit.compeleteRate),
     uploadStatus: '未上传',
     reason: '',
     lastTime: Date.now(),
@@ -99,8 +99,8 @@ export interface HistoryItem {
 export async function readVisitDates(source: Source, certNumId: string): Promise<HistoryItem[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
     `SELECT id, followupDate FROM ${source.table}
-     WHERE NOT ${isAwaited(businessTables[source.table])} AND ${ofBoth(source)}`,
+     WHERE NOT ${buildDueVisitCondition(businessTables[source.table])} AND ${ofBoth(source)}`,
     [certNumId],
   )
-  return visits.map(({ id, followupDate }) => ({ id, text: dayOf(followupDate) }))
+  return visits.map(({ id, followupDate }) => ({ id, text: storedTimeToDay(followupDate) }))
 }

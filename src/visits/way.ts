@@ -1,8 +1,8 @@
-import { ofType } from '@/database/business-tables'
+import { buildTypeCondition } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import type { WayToRecord } from '@/navigation/way-to-record'
+import type { KindDetailResolver } from '@/navigation/way-to-record'
 import { findArchive, hasDisease } from '@/records/archive'
 
 const texts = {
@@ -11,11 +11,14 @@ const texts = {
 }
 
 /** The resident's latest visit of a kind, else a new one for the resident. */
-export const visitRoute: WayToRecord = async ({ certNum }, { table, type, page, disease, short: name }) => {
+export const visitRoute: KindDetailResolver = async (
+  { certNum },
+  { table, type, page, disease, short: name },
+) => {
   const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
   try {
     const [latest] = await sqlModel<{ id: number }>(
-      `SELECT id FROM ${table} WHERE ${ofResident()} AND ${ofType(type)} AND ${notDeletedCondition()}
+      `SELECT id FROM ${table} WHERE ${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${notDeletedCondition()}
        ORDER BY followupDate DESC LIMIT 1`,
       [certNum],
     )

@@ -1,7 +1,7 @@
 /** What a screen reader is told of a box: that it is asked for, and what is wrong with it. */
 import { type ComputedRef, computed, type InjectionKey, inject, provide } from 'vue'
 
-export interface FieldMarks {
+export interface FieldAria {
   /** For whoever comes to the box by key, past the label. */
   'aria-label'?: string
   'aria-required'?: true
@@ -9,10 +9,9 @@ export interface FieldMarks {
   'aria-describedby'?: string
 }
 
-const fieldMarks: InjectionKey<ComputedRef<FieldMarks>> = Symbol('field marks')
+const fieldMarks: InjectionKey<ComputedRef<FieldAria>> = Symbol('field marks')
 
-export const provideFieldMarks = (marks: () => FieldMarks) => provide(fieldMarks, computed(marks))
+export const provideFieldAria = (marks: () => FieldAria) => provide(fieldMarks, computed(marks))
 
 /** For `v-bind` on the box itself; nothing outside a labelled field. */
-export const useFieldMarks = (): ComputedRef<FieldMarks> =>
-  inject(fieldMarks, () => computed(() => ({})), true)
+export const useFieldAria = (): ComputedRef<FieldAria> => inject(fieldMarks, () => computed(() => ({})), true)

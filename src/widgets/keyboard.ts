@@ -1,5 +1,5 @@
 /** What working by keyboard takes beside the browser's own: Esc, ticks, and a focus that never gets lost. */
-import { dialogs, waitingBoxes } from '@/platform/browser/feedback'
+import { dialogs, loadingMasks } from '@/platform/browser/feedback'
 import { closeTopLayer } from '@/platform/browser/layers'
 
 /** Enough to find one that is still there after a long popup. */
@@ -20,7 +20,7 @@ const canTakeFocus = (element: HTMLElement) =>
  * last place that is still there, or at the beginning of a new page. A finger needs no focus, which could call the
  * keyboard up.
  */
-export function keepFocus(): void {
+export function restoreFocus(): void {
   if (!isByKey || document.activeElement !== document.body) return
   const page = [...document.querySelectorAll<HTMLElement>('.page')].findLast(canTakeFocus)
   const place = visited.findLast(canTakeFocus) ?? page
@@ -51,7 +51,7 @@ const TAKEN = 229
  */
 function refuse(event: KeyboardEvent): void {
   if (event.isComposing && (event.key !== 'Enter' || event.keyCode === TAKEN)) event.stopPropagation()
-  if (!waitingBoxes.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
+  if (!loadingMasks.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
   event.preventDefault()
   event.stopPropagation()
 }
@@ -66,7 +66,7 @@ function ignoreAbsence(event: FocusEvent): void {
   if (target === interrupted) event.stopPropagation()
 }
 
-export function serveKeyboard(): void {
+export function installKeyboardHandling(): void {
   for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
     document.addEventListener(type, ignoreAbsence, { capture: true })
   document.addEventListener('keydown', refuse, { capture: true })
@@ -79,6 +79,6 @@ export function serveKeyboard(): void {
     visited = [...others, target as HTMLElement].slice(-MOST_VISITED)
   })
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
-    if (!relatedTarget) setTimeout(() => canTakeFocus(target as HTMLElement) || keepFocus())
+    if (!relatedTarget) setTimeout(() => canTakeFocus(target as HTMLElement) || restoreFocus())
   })
 }

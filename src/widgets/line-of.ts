@@ -1,5 +1,5 @@
 /** What stands in a box that shows a long text on several lines, but takes only one. */
-export function lineOf(event: Event): string {
+export function readSingleLine(event: Event): string {
   const box = event.target as HTMLTextAreaElement
   const line = box.value.replace(/\s*\n\s*/g, ' ')
   if (line !== box.value) box.value = line

@@ -7,7 +7,7 @@ const LEVELS = 6
 /** Chosen by itself where the topmost level is hidden. */
 const OWN_PROVINCE = 'Velmora'
 
-export interface Region {
+export interface RegionOption {
   code: string
   name: string
 }
@@ -17,18 +17,18 @@ export interface ChosenRegion {
   codes: string[]
   names: string[]
   fullAddress: string
-  items: (Region | undefined)[]
+  items: (RegionOption | undefined)[]
 }
 
 export function useRegionCascade(hideLevels: () => number) {
-  const selectedItems = ref<(Region | undefined)[]>([])
+  const selectedItems = ref<(RegionOption | undefined)[]>([])
   /** The regions to choose from, one list a level. */
-  const cascaderColumns = shallowRef<readonly (readonly Region[])[]>([])
+  const cascaderColumns = shallowRef<readonly (readonly RegionOption[])[]>([])
   const loading = ref(false)
   /** Counts the taps: what an earlier one still loads is dropped. */
   let latest = 0
 
-  async function load(level: number, parent: Region | undefined, choosesAlone: boolean): Promise<void> {
+  async function load(level: number, parent: RegionOption | undefined, choosesAlone: boolean): Promise<void> {
     const asked = latest
     loading.value = true
     try {
@@ -48,14 +48,14 @@ export function useRegionCascade(hideLevels: () => number) {
     }
   }
 
-  async function fill(level: number, region: Region): Promise<void> {
+  async function fill(level: number, region: RegionOption): Promise<void> {
     selectedItems.value = [...selectedItems.value.slice(0, level), region]
     cascaderColumns.value = cascaderColumns.value.slice(0, level + 1)
     if (level < LEVELS - 1) await load(level + 1, region, true)
   }
 
   /** A tap: what was chosen below the old region is gone. */
-  function choose(level: number, region: Region): Promise<void> {
+  function choose(level: number, region: RegionOption): Promise<void> {
     latest++
     return fill(level, region)
   }
@@ -69,8 +69,8 @@ export function useRegionCascade(hideLevels: () => number) {
     cascaderColumns.value = []
     if (!wanted.length) return load(0, undefined, true)
     loading.value = true
-    const columns: Region[][] = []
-    const items: Region[] = []
+    const columns: RegionOption[][] = []
+    const items: RegionOption[] = []
     for (const [level, code] of wanted.entries()) {
       const regions = await queryRegionData(level, wanted[level - 1])
       if (regions.length) columns[level] = regions

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, initTable } from '@/database/connection'
+import { addModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { identifyResident, searchResidents } from './residents'
 
@@ -7,7 +7,7 @@ let feedback: TestFeedback
 
 beforeEach(async () => {
   feedback = installTestPlatform().feedback
-  await connect()
+  await openDatabase()
   await initTable('profile')
   await addModel('profile', [
     { residentName: '李秀英', certNumId: '11011919480315012x', lastTime: 1 },

@@ -1,11 +1,11 @@
 /** Finds residents by their archives on this device. */
-import { idNumberKey } from '@/common/id-card'
-import { nameAsPattern } from '@/common/text'
-import { onceEach } from '@/common/values'
+import { normalizeIdNumber } from '@/common/id-card'
+import { nameToLikePattern } from '@/common/text'
+import { uniqueBy } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import { readRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored'
 
 const COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
 
@@ -20,7 +20,7 @@ const MOST_SUGGESTIONS = 20
 
 /** Of archives with the same ID number the newest counts. Those without one are different people. */
 const onePerIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
-  onceEach(rows, (row) => idNumberKey(row.certNumId) || row)
+  uniqueBy(rows, (row) => normalizeIdNumber(row.certNumId) || row)
 
 /** The archives themselves, which may hold photographs, are read only for the rows that are answered. */
 async function readArchives(condition: string, text: string): Promise<Resident[]> {
@@ -29,9 +29,9 @@ async function readArchives(condition: string, text: string): Promise<Resident[]
        SELECT id FROM profile WHERE ${notDeletedCondition()} AND (${condition})
        ORDER BY lastTime DESC LIMIT ?2
      ) ORDER BY lastTime DESC`,
-    [text, MOST_SUGGESTIONS, nameAsPattern(text)],
+    [text, MOST_SUGGESTIONS, nameToLikePattern(text)],
   )
-  return onePerIdNumber(rows).map((row) => ({ ...row, sex: String(readRecord(row.data)?.sex ?? '') }))
+  return onePerIdNumber(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
 }
 
 /** Those whose name or ID number contains the text, the one that changed last first. */
@@ -45,7 +45,7 @@ export const searchResidents = (text: string): Promise<Resident[]> =>
 const AROUND = 'char(9, 10, 13, 32, 160, 12288, 12290, 65377)'
 
 /** Those whose name or ID number is exactly this. */
-export const residentsCalled = (text: string): Promise<Resident[]> =>
+export const findResidentsExactly = (text: string): Promise<Resident[]> =>
   readArchives(
     `trim(residentName, ${AROUND}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
     text.trim(),
@@ -62,7 +62,7 @@ export async function identifyResident(
 ): Promise<Resident | string | undefined> {
   const name = text.trim()
   if (!name) return text
-  const residents = await residentsCalled(name).catch((error) => {
+  const residents = await findResidentsExactly(name).catch((error) => {
     console.error('查找居民失败', error)
     return []
   })

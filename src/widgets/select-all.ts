@@ -1,3 +1,3 @@
 /** On entering a box whose text is seldom corrected and often replaced: the next key takes the place of it all. */
-export const selectAll = ({ target }: Event): void =>
+export const selectAllText = ({ target }: Event): void =>
   (target as HTMLInputElement | HTMLTextAreaElement).select()

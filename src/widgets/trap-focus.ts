@@ -1,19 +1,19 @@
 import { createFocusTrap, type FocusTrap } from 'focus-trap'
 import type { ObjectDirective } from 'vue'
-import { DOUBLE_TAP_MS, showNews } from './drawn'
-import { keepFocus } from './keyboard'
+import { DOUBLE_TAP_MS, markContentChanged } from './drawn'
+import { restoreFocus } from './keyboard'
 
 const traps = new WeakMap<HTMLElement, FocusTrap>()
 
 function hold(element: HTMLElement, isShown: boolean): void {
   if (isShown === traps.has(element)) return
   if (!isShown) {
-    showNews()
+    markContentChanged()
     traps.get(element)?.deactivate()
     traps.delete(element)
     return
   }
-  showNews(DOUBLE_TAP_MS)
+  markContentChanged(DOUBLE_TAP_MS)
   element.tabIndex = -1
   const trap = createFocusTrap(element, {
     // Not the first box in it, which would call the keyboard up.
@@ -26,7 +26,7 @@ function hold(element: HTMLElement, isShown: boolean): void {
     // After a box was left by Enter the browser still knows the next one; the trap would begin at the top.
     isKeyForward: ({ key, shiftKey }) =>
       key === 'Tab' && !shiftKey && document.activeElement !== document.body,
-    onPostDeactivate: keepFocus,
+    onPostDeactivate: restoreFocus,
   })
   traps.set(element, trap)
   trap.activate()

@@ -10,7 +10,7 @@ type Settle = () => Promise<boolean>
 const boxesKey: InjectionKey<Set<Settle>> = Symbol('unsettled boxes')
 
 /** For whoever saves what stands in the boxes below: settles them now. */
-export function provideUnsettled(): Settle {
+export function providePendingInputs(): Settle {
   const boxes = new Set<Settle>()
   provide(boxesKey, boxes)
   return async () => {
@@ -19,7 +19,7 @@ export function provideUnsettled(): Settle {
   }
 }
 
-export function useUnsettled(settle: Settle): void {
+export function usePendingInput(settle: Settle): void {
   const boxes = inject(boxesKey, undefined)
   boxes?.add(settle)
   onScopeDispose(() => boxes?.delete(settle))

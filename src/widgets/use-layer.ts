@@ -5,7 +5,7 @@ import { addLayer } from '@/platform/browser/layers'
 export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')
 
 /** Lets the back key close something that the widget shows above the page. */
-export function useLayer(shown: Ref<boolean>, close: () => void): void {
+export function useCloseOnBack(shown: Ref<boolean>, close: () => void): void {
   let removeLayer: (() => void) | undefined
   watch(
     shown,

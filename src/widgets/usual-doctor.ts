@@ -1,12 +1,12 @@
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { platform } from '@/platform'
-import { readRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import type { ChoiceKey } from '@/store/choices'
+import type { ChoiceStorageKey } from '@/store/choices'
 
 /** Whom `DeDoctorSelectPicker` has remembered under this key, else whoever is logged in. */
-export function usualDoctor(storageKey: ChoiceKey): { name: string; doctorNo: string } {
-  const remembered = readRecord(platform.storage.get(storageKey))
+export function getDefaultDoctor(storageKey: ChoiceStorageKey): { name: string; doctorNo: string } {
+  const remembered = parseRecord(platform.storage.get(storageKey))
   const { name, doctorNo } = remembered ?? useAppStore().userInfo.doctorInfo ?? {}
-  return { name: text(name), doctorNo: text(doctorNo) }
+  return { name: toText(name), doctorNo: toText(doctorNo) }
 }

@@ -3,15 +3,15 @@ import { inject, nextTick, type Ref, shallowReactive, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
 import { stackedPageKey } from '@/navigation/page'
 import { guardPopup } from '@/navigation/unsaved-changes'
-import { type OpenPage, platform, type Question } from '@/platform'
+import { type ConfirmOptions, type OpenPage, platform } from '@/platform'
 
-export interface Writing {
+export interface PopupForm {
   /** Tells the popups of a page apart. */
   name: string
   /** All that is written in it. */
   read(): unknown
   /** What the doctor is asked before that is lost. */
-  question: Question
+  question: ConfirmOptions
   /** Opens the popup with what was read from it before the device closed the application. */
   reopen?(written: unknown): void
 }
@@ -26,7 +26,7 @@ export function reopenPopups(page: OpenPage, written: Readonly<Record<string, un
 }
 
 /** Answers the doctor's own way out of a popup, which asks first. It is false when they go on writing. */
-export function useWriting(writing: Writing | undefined, shown: Ref<boolean>, close: () => void) {
+export function usePopupGuard(writing: PopupForm | undefined, shown: Ref<boolean>, close: () => void) {
   const snapshot = formSnapshotGuard(() => writing?.read())
   let isReopened = false
   const hasUnsavedChanges = () => shown.value && (isReopened || snapshot.hasUnsavedChanges())

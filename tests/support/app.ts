@@ -5,11 +5,11 @@
 import { setTimeout } from 'node:timers/promises'
 import { test as base, expect, type Page } from '@playwright/test'
 import dayjs from 'dayjs'
-import { startSample } from '../../sample/main'
+import { startSampleServer } from '../../sample/main'
 import { type Host, startHost } from '../../server/host'
 import { today } from '../../src/common/dates'
-import { copyOf, discard, makeReadyDevice, newProfile, type ReadyDevice } from './ready-device'
-import { tapUnhurried } from './unhurried'
+import { copyProfile, createProfile, deleteProfile, makeReadyDevice, type ReadyDevice } from './ready-device'
+import { slowDownTaps } from './unhurried'
 
 export { expect }
 
@@ -26,13 +26,13 @@ export interface TestHost {
   start(folder?: string): Promise<void>
 }
 
-export type Sample = Awaited<ReturnType<typeof startSample>>
+export type SampleServer = Awaited<ReturnType<typeof startSampleServer>>
 
 interface TestParts {
   isNew: boolean
   /** What the test's device is a copy of. */
   original: ReadyDevice | undefined
-  sample: Sample
+  sample: SampleServer
   host: TestHost
 }
 
@@ -61,7 +61,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
         return make()
       }
       await use(() => (made[today()] ??= make().catch(makeAnew)))
-      for (const device of Object.values(made)) await discard((await device).profile)
+      for (const device of Object.values(made)) await deleteProfile((await device).profile)
     },
     { scope: 'worker', timeout: 120_000 },
   ],
@@ -73,7 +73,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
     { timeout: 2 * LONGEST_PREPARATION_MS + LONGEST_TEST_MS },
   ],
   sample: async ({ original }, use) => {
-    const sample = await startSample({ port: original?.samplePort ?? 0 })
+    const sample = await startSampleServer({ port: original?.samplePort ?? 0 })
     await use(sample)
     await sample.close()
   },
@@ -100,7 +100,7 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
     { original, playwright, launchOptions, baseURL, viewport, isMobile, hasTouch, locale, timezoneId },
     use,
   ) => {
-    const profile = await (original ? copyOf(original) : newProfile())
+    const profile = await (original ? copyProfile(original) : createProfile())
     const context = await playwright.chromium.launchPersistentContext(profile, {
       ...launchOptions,
       baseURL,
@@ -110,10 +110,10 @@ export const test = base.extend<TestParts, { readyDevice: () => Promise<ReadyDev
       locale,
       timezoneId,
     })
-    tapUnhurried(context.pages()[0] ?? (await context.newPage()))
+    slowDownTaps(context.pages()[0] ?? (await context.newPage()))
     await use(context)
     await context.close()
-    await discard(profile)
+    await deleteProfile(profile)
   },
 })
 

@@ -1,16 +1,16 @@
 import type { Locator, Page } from '@playwright/test'
 import { expect, openApp } from './app'
-import { top } from './page'
+import { topPage } from './page'
 
-export const rows = (page: Page): Locator => top(page).locator('tbody tr')
+export const rows = (page: Page): Locator => topPage(page).locator('tbody tr')
 
 /** Until a list has its answer, the rows of the last one stand there. */
 export const waitForRows = (page: Page): Promise<void> =>
-  expect(top(page).locator('[aria-busy=false]')).toBeVisible()
+  expect(topPage(page).locator('[aria-busy=false]')).toBeVisible()
 
 /** Leaves one row in a list of residents. */
 export async function search(page: Page, text: string): Promise<void> {
-  await top(page).getByPlaceholder('姓名或身份证').fill(text)
+  await topPage(page).getByPlaceholder('姓名或身份证').fill(text)
   await page.keyboard.press('Enter')
   await waitForRows(page)
   await expect(rows(page)).toHaveCount(1)

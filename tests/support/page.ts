@@ -2,17 +2,17 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 
 /** The page itself; those that it covers stay alive below it. */
-export const top = (page: Page): Locator => page.locator('main').last()
+export const topPage = (page: Page): Locator => page.locator('main').last()
 
 export const field = (page: Page, name: string): Locator =>
-  top(page).getByRole('group', { name, exact: true })
+  topPage(page).getByRole('group', { name, exact: true })
 
 /** Taps the button for it, and doesn't wait for what comes of that. */
-export const save = (page: Page): Promise<void> =>
-  top(page).getByRole('button', { name: '保存', exact: true }).tap()
+export const tapSave = (page: Page): Promise<void> =>
+  topPage(page).getByRole('button', { name: '保存', exact: true }).tap()
 
 /** The doctor looks at another application, and comes back. */
-export async function lookElsewhere(page: Page): Promise<void> {
+export async function switchAppAndReturn(page: Page): Promise<void> {
   const window = await page.context().newCDPSession(page)
   // Tests run side by side, so each page takes itself for the one in front.
   await window.send('Emulation.setFocusEmulationEnabled', { enabled: false })
@@ -24,7 +24,7 @@ export async function lookElsewhere(page: Page): Promise<void> {
 }
 
 /** From then on the database answers as late as on an old tablet that has much to do. */
-export async function slowDown(page: Page, delay = 500): Promise<void> {
+export async function slowDownDatabase(page: Page, delay = 500): Promise<void> {
   const slow = (ms: number) => {
     const { postMessage } = Worker.prototype
     Worker.prototype.postMessage = function (message: unknown) {
@@ -36,8 +36,8 @@ export async function slowDown(page: Page, delay = 500): Promise<void> {
 }
 
 /** The row of a list with this text, or several. */
-export const rowOf = (page: Page, text: string): Locator =>
-  top(page).getByRole('row').filter({ hasText: text })
+export const findRow = (page: Page, text: string): Locator =>
+  topPage(page).getByRole('row').filter({ hasText: text })
 
 /** Of the resident whom the row is about. */
 export async function idNumberIn(row: Locator): Promise<string> {
@@ -46,5 +46,5 @@ export async function idNumberIn(row: Locator): Promise<string> {
 }
 
 /** Waits until the application says this. */
-export const toast = (page: Page, text: string): Promise<void> =>
+export const expectToast = (page: Page, text: string): Promise<void> =>
   expect(page.getByRole('status').filter({ hasText: text })).toBeVisible()

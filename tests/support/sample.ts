@@ -1,20 +1,20 @@
 /** What tests ask of their sample server, and what they have go wrong there. */
 import type { Page } from '@playwright/test'
-import type { Rule } from '../../sample/faults'
-import type { Kind } from '../../sample/records'
-import type { Sample } from './app'
+import type { FaultRule } from '../../sample/faults'
+import type { SampleRecordKind } from '../../sample/records'
+import type { SampleServer } from './app'
 
 /** The records that the server holds: everybody's, or one resident's. */
-export async function recordsOn<Kept = Record<string, unknown>>(
-  { url }: Sample,
-  kind: Kind,
+export async function fetchServerRecords<Kept = Record<string, unknown>>(
+  { url }: SampleServer,
+  kind: SampleRecordKind,
   certNumId = '',
 ): Promise<Kept[]> {
   const reply = await fetch(`${url}/__records?${new URLSearchParams({ kind, certNumId })}`)
   return reply.json()
 }
 
-export async function disturb({ url }: Sample, ...rules: Rule[]): Promise<void> {
+export async function injectFaults({ url }: SampleServer, ...rules: FaultRule[]): Promise<void> {
   await fetch(`${url}/__control`, { method: 'POST', body: JSON.stringify(rules) })
 }
 

@@ -19,7 +19,7 @@ const placeOf = (locator: Locator) =>
  * Has taps wait a little where the one before was on the page and this one is in a dialog, or the other way round. At the
  * same place the time begins only when there is something to tap.
  */
-export function tapUnhurried(page: Page): void {
+export function slowDownTaps(page: Page): void {
   const locators: Locator = Object.getPrototypeOf(page.locator('main'))
   if (patched.has(locators)) return
   patched.add(locators)

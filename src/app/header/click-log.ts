@@ -1,6 +1,6 @@
 /** The latest menu clicks and what came of them, so that a click that led nowhere can be found afterwards. */
-import { timeOfDay } from '@/common/dates'
-import { createRing } from '@/common/ring'
+import { formatTimeOfDay } from '@/common/dates'
+import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
@@ -32,7 +32,7 @@ interface ClickRecord {
   [detail: string]: unknown
 }
 
-const navClickRing = createRing<ClickRecord>(NAV_CLICK_RING_MAX)
+const navClickRing = createRingBuffer<ClickRecord>(NAV_CLICK_RING_MAX)
 let navClickSeq = 0
 
 function remember(
@@ -101,7 +101,7 @@ exposeToConsole({
       .last()
       .map(
         ({ t, click, stage, outcome, label, page }) =>
-          `${timeOfDay(t)} #${click} ${stage} ${outcome ?? label ?? ''} ${page}`,
+          `${formatTimeOfDay(t)} #${click} ${stage} ${outcome ?? label ?? ''} ${page}`,
       )
       .join('\n'),
 })

@@ -6,7 +6,10 @@ const PRECHECK_TIMEOUT_MS = 3_000
  * Runs a look-up under a time limit, so that a click never hangs behind a long write. Answers nothing when the
  * limit is over; the look-up may then ask no more questions, and a late answer is dropped.
  */
-export function resolveInTime(resolver: DetailResolver, certNum: string): Promise<DetailAnswer | undefined> {
+export function resolveWithTimeout(
+  resolver: DetailResolver,
+  certNum: string,
+): Promise<DetailAnswer | undefined> {
   return new Promise((resolve, reject) => {
     let isOver = false
     let timer: ReturnType<typeof setTimeout> | undefined

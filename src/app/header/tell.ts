@@ -1,4 +1,5 @@
 import { platform } from '@/platform'
 
 /** Says what came of a tap, and takes no other one for the moment. */
-export const tell = (text: string): void => platform.feedback.toast({ text, duration: 1500, mask: true })
+export const showBlockingToast = (text: string): void =>
+  platform.feedback.toast({ text, duration: 1500, mask: true })

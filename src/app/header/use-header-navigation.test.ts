@@ -1,11 +1,11 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope } from 'vue'
-import { openRecord, showsResident } from '@/navigation/open-record'
-import { HOME, registerPages, SETTINGS } from '@/navigation/registry'
+import { getOpenRecord, setShownResident } from '@/navigation/open-record'
+import { HOME_PAGE, registerPages, SETTINGS_PAGE } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { guardMoves, guardPage } from '@/navigation/unsaved-changes'
+import { guardUnsavedChanges, installNavigationGuards } from '@/navigation/unsaved-changes'
 import type { DetailAnswer, DetailResolver } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
@@ -47,11 +47,11 @@ beforeEach(async () => {
   feedback = installTestPlatform().feedback
   setActivePinia(createPinia())
   useAppStore().setActiveMenuList([archive, visit, contract])
-  guardMoves()
+  installNavigationGuards()
   const load = () => Promise.reject(new Error('not opened here'))
   registerPages([
     { path: '/record/visit', title: '', savesOnSwitch: true, load },
-    { path: SETTINGS, title: '', keepsMenu: true, load },
+    { path: SETTINGS_PAGE, title: '', keepsMenu: true, load },
   ])
   for (const { name, url1 = '' } of [archive, visit, contract]) answers[name] = async () => ({ url: url1 })
 
@@ -71,7 +71,7 @@ function guardOpenRecord(isChanged: boolean, save = async () => true) {
   const dropChanges = () => {
     isDropped = true
   }
-  guardPage(page, { hasUnsavedChanges: () => isChanged && !isDropped, save, dropChanges })
+  guardUnsavedChanges(page, { hasUnsavedChanges: () => isChanged && !isDropped, save, dropChanges })
   platform.events.on('app:saveCurrentForm', async () => {
     const answer = { page: page.key, saved: await save() }
     if (answer.saved) dropChanges()
@@ -157,17 +157,17 @@ it('looks for the records of the person that the form names by now', async () =>
     asked.push(certNum)
     return { url: '/record/archive' }
   }
-  showsResident(page, { certNumId: 'B' })
+  setShownResident(page, { certNumId: 'B' })
   await header.gotoPage(archive)
-  expect([asked, openRecord()?.certNum]).toEqual([['B'], 'B'])
+  expect([asked, getOpenRecord()?.certNum]).toEqual([['B'], 'B'])
 })
 
 it.each([
-  ['the record below the settings', SETTINGS, visit],
+  ['the record below the settings', SETTINGS_PAGE, visit],
   ['a record that another one of the resident covers', '/record/archive', visit],
 ])('returns to %s instead of opening it again', async (_case, above, target) => {
   const { key } = guardOpenRecord(true)
-  if (above === SETTINGS) await platform.navigation.open(above)
+  if (above === SETTINGS_PAGE) await platform.navigation.open(above)
   else await $goLevel2(above, 'A')
   guardOpenRecord(false)
   await header.gotoPage(target)
@@ -177,7 +177,7 @@ it.each([
 
 it('asks on the way home about a record that the settings cover, and shows it', async () => {
   guardOpenRecord(true)
-  await platform.navigation.open(SETTINGS)
+  await platform.navigation.open(SETTINGS_PAGE)
   await header.gotoPage('home')
   expect([route(), feedback.questions.length, outcomes(1)]).toEqual(['record/visit', 1, ['confirm-popup']])
 })
@@ -194,7 +194,7 @@ it('goes home from a record, and back to the list below all records, which loads
 
   await vi.advanceTimersByTimeAsync(400)
   await header.gotoPage('home')
-  expect(platform.navigation.pages()).toMatchObject([{ route: HOME.slice(1) }])
+  expect(platform.navigation.pages()).toMatchObject([{ route: HOME_PAGE.slice(1) }])
   expect(useAppStore()).toMatchObject({ moudleMenu: [], pageActive: '0' })
 })
 
@@ -203,7 +203,7 @@ it('leads to the list of a record that was opened at the home page, with the men
   const pageList = [{ name: '糖尿病', type: '5', url: list }]
   navigationState.navMenuList = [{ id: MODULE_IDS.followUps, name: '随访', index: 0, pageList }]
   useAppStore().clearActiveMenuList()
-  await platform.navigation.relaunch(HOME)
+  await platform.navigation.relaunch(HOME_PAGE)
   await $goLevel2(page, 'A')
   await header.gotoBack()
   expect(`/${route()}`).toBe(list)

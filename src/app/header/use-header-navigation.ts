@@ -1,18 +1,18 @@
 /** What the entries of the header do: to a list, to another of the resident's records, home, or back. */
 import { computed, onScopeDispose } from 'vue'
 import { errorText } from '@/common/errors'
-import { type OpenRecord, openRecord, returnTo } from '@/navigation/open-record'
-import { HOME } from '@/navigation/registry'
+import { getOpenRecord, type OpenRecord, returnToPage } from '@/navigation/open-record'
+import { HOME_PAGE } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel1 } from '@/navigation/shortcuts'
-import { hasUnsavedChanges, mayLeave } from '@/navigation/unsaved-changes'
+import { confirmLeaving, hasUnsavedChanges } from '@/navigation/unsaved-changes'
 import { type OpenPage, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
-import { defaultDetailMenu } from '../menus'
+import { getDefaultDetailMenu } from '../menus'
 import { beginNavClickLog, type TrackedClick } from './click-log'
-import { tell } from './tell'
+import { showBlockingToast } from './tell'
 import { useRecordSwitch } from './use-record-switch'
 
 const MENU_LOCK_MS = 800
@@ -24,7 +24,7 @@ const tabPages = kinds.flatMap(({ tab, page }) => (tab ? [page] : []))
 
 const isList = ({ route }: OpenPage) => kinds.some(({ list }) => list === `/${route}`)
 const listOf = (record?: OpenRecord) =>
-  kinds.find(({ page }) => page === `/${record?.page.route}`)?.list ?? HOME
+  kinds.find(({ page }) => page === `/${record?.page.route}`)?.list ?? HOME_PAGE
 
 const leadsTo = ({ url, url1 = url }: MenuEntry, page: string) =>
   url1 === page || (tabPages.includes(url1) && tabPages.includes(page))
@@ -36,13 +36,13 @@ export function useHeaderNavigation() {
   let unlockTimer: ReturnType<typeof setTimeout> | undefined
   const { sought, switchRecord } = useRecordSwitch((click) => click !== latest)
 
-  const record = computed(openRecord)
+  const record = computed(getOpenRecord)
   const isDetailMenu = computed(() => record.value !== undefined)
 
   const detailMenus = computed<readonly MenuEntry[]>(() => {
     const pageList = navigationState.navMenuList.find(({ id }) => id === record.value?.moduleId)?.pageList
     if (pageList?.length) return pageList
-    return app.moudleMenu.length ? app.moudleMenu : defaultDetailMenu()
+    return app.moudleMenu.length ? app.moudleMenu : getDefaultDetailMenu()
   })
 
   /** A record without an entry of its own belongs to that of the page it was opened from. */
@@ -71,7 +71,7 @@ export function useHeaderNavigation() {
   /** Asks about the unsaved changes of the pages that the click would close. */
   function mayFollow(click: TrackedClick, closing?: number): Promise<boolean> {
     if (hasUnsavedChanges(closing)) click.settle('confirm-popup')
-    return mayLeave(closing)
+    return confirmLeaving(closing)
   }
 
   /** A record may have been opened from another one, which isn't where the doctor wants to go. */
@@ -82,7 +82,7 @@ export function useHeaderNavigation() {
       const pages = platform.navigation.pages()
       const list = pages.findLast(isList)
       if (!(await mayFollow(click, list && pages.length - 1 - pages.indexOf(list)))) return
-      if (list) await returnTo(list)
+      if (list) await returnToPage(list)
       else {
         // A record that was left unsaved is opened from the home page, which has no module's menu.
         if (!app.moudleMenu.length) app.setActiveMenuList(detailMenus.value)
@@ -111,12 +111,12 @@ export function useHeaderNavigation() {
         app.clearActiveMenuList()
         app.setPageActive('0')
       }
-      await $goLevel1(target === 'home' ? HOME : target.url)
+      await $goLevel1(target === 'home' ? HOME_PAGE : target.url)
       click.settle('navigated', { via: target === 'home' ? 'level1-home' : 'level1-menu' })
     } catch (error) {
       console.error('菜单跳转失败', error)
       click.settle('error', { message: errorText(error) })
-      tell('跳转出错了')
+      showBlockingToast('跳转出错了')
     }
   }
 

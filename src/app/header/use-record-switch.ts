@@ -3,11 +3,11 @@ import { shallowRef } from 'vue'
 import { $toast } from '@/common/toast'
 import { fileLogger } from '@/logging/file-logger'
 import { askSwitchMenu } from '@/navigation/choices'
-import { type OpenRecord, openRecord, pageOf, returnTo } from '@/navigation/open-record'
+import { findOpenPage, getOpenRecord, type OpenRecord, returnToPage } from '@/navigation/open-record'
 import { findPage } from '@/navigation/registry'
 import { navigationState } from '@/navigation/shared-state'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import { guardOf } from '@/navigation/unsaved-changes'
+import { findPageGuard } from '@/navigation/unsaved-changes'
 import type { DetailTarget } from '@/navigation/way-to-record'
 import { type OpenPage, platform } from '@/platform'
 import { normalizePagePath } from '@/platform/address'
@@ -15,12 +15,12 @@ import { useAppStore } from '@/store/app'
 import type { MenuEntry } from '@/store/menu'
 import { DETAIL_ROUTES } from '../detail-routes'
 import type { TrackedClick } from './click-log'
-import { resolveInTime } from './resolve-in-time'
-import { tell } from './tell'
+import { resolveWithTimeout } from './resolve-in-time'
+import { showBlockingToast } from './tell'
 
 /** A later click overtakes an earlier one that is still looking: the earlier one then opens nothing. */
 export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
-  const certNum = () => openRecord()?.certNum ?? ''
+  const certNum = () => getOpenRecord()?.certNum ?? ''
   const topPage = () => platform.navigation.pages().at(-1)?.key
   /** The entry whose record is being looked for. */
   const sought = shallowRef<MenuEntry>()
@@ -36,7 +36,7 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     }
     const shown = topPage()
     sought.value = entry
-    const answer = await click.during(resolveInTime(resolver, certNum())).finally(() => {
+    const answer = await click.during(resolveWithTimeout(resolver, certNum())).finally(() => {
       if (sought.value === entry) sought.value = undefined
     })
     // Nor does it take the doctor away from a page that was opened since.
@@ -47,19 +47,19 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
     if (!answer) {
       fileLogger.error('NAV-CLICK', '详情查询超时', { routeKey })
       click.settle('precheck-timeout', { routeKey })
-      tell('数据库繁忙，请稍后重试')
+      showBlockingToast('数据库繁忙，请稍后重试')
       return undefined
     }
     if ('url' in answer) return answer
     click.settle('no-url', { message: answer.error })
-    tell(answer.error)
+    showBlockingToast(answer.error)
     return undefined
   }
 
   /** A record of this kind that is still open below is returned to: a second copy would go its own way. */
   async function open({ url, params, notice }: DetailTarget, click: TrackedClick): Promise<void> {
-    const isOpen = pageOf(normalizePagePath(url), certNum())
-    if (isOpen) await returnTo(isOpen)
+    const isOpen = findOpenPage(normalizePagePath(url), certNum())
+    if (isOpen) await returnToPage(isOpen)
     else {
       if (notice) $toast(notice)
       await $goLevel2(url, certNum(), 'redirectTo', params)
@@ -85,15 +85,15 @@ export function useRecordSwitch(isOvertaken: (click: TrackedClick) => boolean) {
   async function switchRecord({ page }: OpenRecord, entry: MenuEntry, click: TrackedClick): Promise<void> {
     const isCovered = topPage() !== page.key
     // The doctor sees the record that the next questions are about.
-    if (!(await returnTo(page))) return click.settle('confirm-popup')
+    if (!(await returnToPage(page))) return click.settle('confirm-popup')
     if (entry.url1 && normalizePagePath(entry.url1) === page.route) {
       if (isCovered) return click.settle('navigated', { via: 'back' })
       click.settle('already-here')
-      return tell('已在当前编辑页')
+      return showBlockingToast('已在当前编辑页')
     }
     const target = await findRecord(entry, click)
     if (!target) return
-    const guard = guardOf(page)
+    const guard = findPageGuard(page)
     if (guard && !guard.hasUnsavedChanges()) return open(target, click)
 
     click.settle('confirm-popup')

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import type { MenuItem } from '@/config/types'
-import { registerPages, SETTINGS } from '@/navigation/registry'
+import type { PermissionItem } from '@/config/types'
+import { registerPages, SETTINGS_PAGE } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { readPermissions } from '@/store/permissions'
@@ -11,7 +11,7 @@ installTestPlatform()
 platform.storage.set('hostSettings', { ecg: 'https://ecg.example' })
 
 const pages = [
-  SETTINGS,
+  SETTINGS_PAGE,
   '/pages/demo/tijian/tjList',
   '/pages/demo/followList/recordList',
   '/pages/demo/followList/highblood-followList',
@@ -21,10 +21,10 @@ const pages = [
 ]
 registerPages(pages.map((path) => ({ path, title: '', load: () => Promise.reject(new Error('not opened')) })))
 
-const open = (...paths: string[]): MenuItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
+const open = (...paths: string[]): PermissionItem[] => paths.map((path) => ({ path, isOpen: 1, status: 1 }))
 const always = { 心电衣: ['心电衣'], 设置: ['设置'] }
 
-it.each<[string, MenuItem[], boolean, Record<string, string[]>]>([
+it.each<[string, PermissionItem[], boolean, Record<string, string[]>]>([
   [
     'says nothing',
     [],

@@ -1,8 +1,8 @@
 /** Which cards the home page shows for this account, and what a tap on one of them opens. */
 import { getHostSettings } from '@/config/host-settings'
 import type { SetOptions, UserInfo } from '@/config/types'
-import { gridName } from '@/dictionary/dict-data'
-import { findPage, SETTINGS, WEB_VIEW } from '@/navigation/registry'
+import { getGridName } from '@/dictionary/dict-data'
+import { findPage, SETTINGS_PAGE, WEB_VIEW_PAGE } from '@/navigation/registry'
 import { platform } from '@/platform'
 import { hasMenuPermission, type MenuModule } from '@/store/menu'
 import type { MenuPermission } from '@/store/permissions'
@@ -14,14 +14,21 @@ function fixedModules(): MenuModule[] {
   const monitorList = {
     name: '心电衣',
     type: '1',
-    url: WEB_VIEW,
+    url: WEB_VIEW_PAGE,
     isExternal: true,
     externalUrl: `${ecg}/?#/patientManagement/monitorList`,
   }
   return [
     ...(ecg ? [{ id: '/ecg-cloth', name: '心电衣', index: 0, pageList: [monitorList] }] : []),
-    ...(findPage(SETTINGS)
-      ? [{ id: '/shezhi', name: '设置', index: 0, pageList: [{ name: '设置', type: '1', url: SETTINGS }] }]
+    ...(findPage(SETTINGS_PAGE)
+      ? [
+          {
+            id: '/shezhi',
+            name: '设置',
+            index: 0,
+            pageList: [{ name: '设置', type: '1', url: SETTINGS_PAGE }],
+          },
+        ]
       : []),
   ]
 }
@@ -39,7 +46,7 @@ export function buildCards(permission: MenuPermission, settings: SetOptions): Me
 /** The village that was chosen last in a list. */
 function chosenGrid(): string {
   try {
-    return gridName(platform.storage.get('divisionId'))
+    return getGridName(platform.storage.get('divisionId'))
   } catch (error) {
     console.warn('加载账号网格信息失败:', error)
     return ''

@@ -21,7 +21,7 @@ export function checkSyncForm(form: SyncForm): Errors<SyncForm> {
 }
 
 /** What is wrong with a form shows when somebody sends it, and goes as soon as it is mended. */
-export function useErrors<Form extends object>(form: Form, check: (form: Form) => Errors<Form>) {
+export function useFormErrors<Form extends object>(form: Form, check: (form: Form) => Errors<Form>) {
   const errors = shallowRef<Errors<Form>>({})
   const hasErrors = () => Object.keys(errors.value).length > 0
   const checkNow = () => {

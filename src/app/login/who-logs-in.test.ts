@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
-import { accounts } from '@/api/known-accounts'
+import { recentAccounts } from '@/api/known-accounts'
 import { setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
-import { noteGrids } from '@/sync/merge/seen'
-import { whoLogsIn } from './who-logs-in'
+import { saveGridOwners } from '@/sync/merge/seen'
+import { getAccountToLogIn } from './who-logs-in'
 
 /** Before, with whose account the villages came, who has logged in, the latest last, and who stands in the login form. */
 it.each([
@@ -22,8 +22,8 @@ it.each([
   ['a colleague’s account, and somebody was chosen', ['chen'], ['li', 'chen'], 'li', 'chen', 'li'],
 ])('%s', (_case, brought, loggedIn, standing, synchronised, expected) => {
   installTestPlatform()
-  for (const account of brought) noteGrids('profile', account, [`village of ${account}`])
-  for (const account of loggedIn) accounts.add({ account, passwordMd5: '', name: '' })
+  for (const account of brought) saveGridOwners('profile', account, [`village of ${account}`])
+  for (const account of loggedIn) recentAccounts.add({ account, passwordMd5: '', name: '' })
   setCachedConfig('loginInfo', { account: loggedIn.at(-1) })
-  expect(whoLogsIn(synchronised, standing)).toBe(expected)
+  expect(getAccountToLogIn(synchronised, standing)).toBe(expected)
 })

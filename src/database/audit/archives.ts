@@ -1,8 +1,8 @@
 /** Files with the entries that the audit log had no more room for. */
 import { formatSize } from '@/common/text'
-import { knownTime } from '@/config/host-settings'
+import { getTrustedTime } from '@/config/host-settings'
 import { fileLogger } from '@/logging/file-logger'
-import { type FileEntry, platform, type Row } from '@/platform'
+import { type FileEntry, platform, type SqlRow } from '@/platform'
 import { type AuditConfig, DAY_MS, loadAuditConfig } from './config'
 
 const FOLDER = 'audit_archive'
@@ -14,7 +14,7 @@ interface Archive extends FileEntry {
 
 const bytesOf = (archives: readonly Archive[]) => archives.reduce((total, { size }) => total + size, 0)
 
-export const archiveRowsToFile = (rows: readonly Row[]): Promise<void> =>
+export const archiveRowsToFile = (rows: readonly SqlRow[]): Promise<void> =>
   platform.files.append(`${FOLDER}/audit_log_${Date.now()}.json`, JSON.stringify(rows))
 
 async function listArchives(): Promise<Archive[]> {
@@ -35,7 +35,7 @@ export function planArchiveCleanup(archives: readonly Archive[], limits: Partial
   const keep = [...archives].sort((a, b) => a.time - b.time || a.name.localeCompare(b.name))
   const remove: Archive[] = []
   const isTooMuch = () =>
-    (days > 0 && keep[0]!.time < knownTime() - days * DAY_MS) ||
+    (days > 0 && keep[0]!.time < getTrustedTime() - days * DAY_MS) ||
     (maxFiles > 0 && keep.length > maxFiles) ||
     (maxBytes > 0 && bytesOf(keep) > maxBytes)
   while (keep.length > 1 && isTooMuch()) remove.push(keep.shift()!)

@@ -3,7 +3,7 @@ import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
 import { saveSystemConfig } from '@/database/system-config'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { addModel, connect, findModel, initTable } from '../connection'
+import { addModel, findModel, initTable, openDatabase } from '../connection'
 import { notDeletedCondition, softDeleteModel } from '../soft-delete'
 import { runQueuedSqliteWriteStatement as executeSql } from '../write-queue'
 import { planArchiveCleanup } from './archives'
@@ -19,7 +19,7 @@ beforeEach(async () => {
   vi.useFakeTimers()
   documents = installTestPlatform().documents
   invalidateBigDataCache()
-  await connect()
+  await openDatabase()
   await initTable('system_config')
   await initTable('profile')
   await initTable('systemErrorLog')

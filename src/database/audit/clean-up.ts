@@ -1,8 +1,8 @@
 /** Keeps the audit log within its time and its size. */
-import { knownTime } from '@/config/host-settings'
+import { getTrustedTime } from '@/config/host-settings'
 import { saveSystemConfig } from '@/database/system-config'
-import type { Row } from '@/platform'
-import { IN_LIST, untilShort } from '../batches'
+import type { SqlRow } from '@/platform'
+import { IN_LIST, repeatUntilDone } from '../batches'
 import { sqlModel } from '../connection'
 import { runQueuedSqliteWriteStatement as executeSql } from '../write-queue'
 import { archiveRowsToFile } from './archives'
@@ -36,9 +36,9 @@ export async function estimateTableSize(): Promise<number> {
 /** The log of errors holds its times as texts. */
 async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
   if (retentionDays <= 0) return
-  const cutoff = knownTime() - retentionDays * DAY_MS
+  const cutoff = getTrustedTime() - retentionDays * DAY_MS
   await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
-  const rounds = untilShort(DELETE_BATCH, () =>
+  const rounds = repeatUntilDone(DELETE_BATCH, () =>
     executeSql(
       'DELETE FROM audit_log WHERE id IN (SELECT id FROM audit_log WHERE create_time < ? ORDER BY id LIMIT ?)',
       [cutoff, DELETE_BATCH],
@@ -55,7 +55,7 @@ async function trimToSize(
   const bytes = maxSizeBytes > 0 ? await estimateTableSize() : 0
   if (bytes <= maxSizeBytes) return
   const count = Math.min(TRIM_MAX_ROWS, Math.ceil((bytes - 0.8 * maxSizeBytes) / 1_000))
-  const rows = await sqlModel<Row>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [count])
+  const rows = await sqlModel<SqlRow>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [count])
   if (archiveEnabled) {
     // Rows whose file can't be written stay where they are.
     await archiveRowsToFile(rows)

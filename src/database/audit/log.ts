@@ -2,7 +2,7 @@
 import { formatTime } from '@/common/dates'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { addModel } from '../connection'
-import { firstText } from '../journal/reader'
+import { findFirstNonBlank } from '../journal/reader'
 import { getAuditConfigSync } from './config'
 import { getDeviceInfo } from './device'
 import { computeDiff, serialize } from './serialize'
@@ -35,8 +35,8 @@ function currentUser() {
   const doctor = user.doctorInfo
   const accounts = [getLoginInfo().account, user.account]
   return {
-    user_id: firstText([user.id, doctor?.id, ...accounts]),
-    user_name: firstText([doctor?.name, user.doctorName, user.name, ...accounts, '未知用户']),
+    user_id: findFirstNonBlank([user.id, doctor?.id, ...accounts]),
+    user_name: findFirstNonBlank([doctor?.name, user.doctorName, user.name, ...accounts, '未知用户']),
   }
 }
 

@@ -1,9 +1,9 @@
 /** Operations on records that leave an entry in the audit log. Of many records, the entry describes the first. */
 import { addModel, delModel, editModel, findModel, sqlModel } from '../connection'
-import { firstText } from '../journal/reader'
+import { findFirstNonBlank } from '../journal/reader'
 import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
-import type { Values } from '../operations'
+import type { SqlParameters } from '../operations'
 import { type AuditAction, type AuditEvent, recordAuditLog } from './log'
 
 const ID_COLUMNS = ['id', 'itemId', 'code']
@@ -33,7 +33,7 @@ const TABLES_WITH_AUDITED_QUERIES = [
 
 export interface AuditOptions {
   /** Bound to the condition. */
-  values?: Values
+  values?: SqlParameters
   /** Spares reading the record as it was before. */
   oldRecord?: DataRecord
   recordId?: string
@@ -49,20 +49,20 @@ export const shouldAutoAudit = (table: string, action: AuditAction): boolean =>
     : table !== '' && !UNAUDITED_TABLES.includes(table)
 
 /** The 42 of `id = 42`, or of `id = ?` with that value. */
-function findIdIn(condition: string, values: Values): string | undefined {
+function findIdIn(condition: string, values: SqlParameters): string | undefined {
   let next = 0
   const text = condition.replace(/\?/g, () => String(values[next++]))
   return /(?:^|\s)(?:id|itemId|code)\s*=\s*['"]?([^'"\s]+)/i.exec(text)?.[1]
 }
 
-const describe = (record: DataRecord = {}, condition = '', values: Values = []) => ({
-  recordId: firstText([...ID_COLUMNS.map((column) => record[column]), findIdIn(condition, values)]),
+const describe = (record: DataRecord = {}, condition = '', values: SqlParameters = []) => ({
+  recordId: findFirstNonBlank([...ID_COLUMNS.map((column) => record[column]), findIdIn(condition, values)]),
   recordDesc: DESCRIBING_COLUMNS.map((column) => record[column])
     .filter(Boolean)
     .join(' / '),
 })
 
-const readFirst = (table: string, where: string, values?: Values): Promise<DataRecord | undefined> =>
+const readFirst = (table: string, where: string, values?: SqlParameters): Promise<DataRecord | undefined> =>
   sqlModel(`SELECT * FROM ${quote(table)}${where && ` WHERE ${where}`} LIMIT 1`, values).then(
     ([row]) => row,
     () => undefined,
@@ -119,7 +119,7 @@ export async function findModelWithAudit(table: string, where = '', options: Aud
 export async function recordSoftDeleteAudit(
   table: string,
   where: string,
-  values: Values,
+  values: SqlParameters,
   newData: DataRecord,
   detail: unknown,
 ): Promise<void> {

@@ -1,13 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { close, connect } from '../connection'
+import { closeDatabase, openDatabase } from '../connection'
 import { execSql } from '../operations'
 import { getResumeCursor, saveResumeCursor } from '../resume-cursor'
-import { checkDatabaseFile, journalDaysToCheck, journalWasChecked } from './file-check'
+import { checkDatabaseFile, getJournalDaysToCheck, markJournalChecked } from './file-check'
 import { readDatabaseCorruptionMarker } from './guard'
-import { keepStructure } from './kept-structure'
-import { BACKUP_PATH } from './vacuum'
+import { backUpDatabaseStructure } from './kept-structure'
+import { VACUUM_BACKUP_PATH } from './vacuum'
 
 const MAIN = '_doc/korvel.db'
 
@@ -15,7 +15,7 @@ let device: ReturnType<typeof installTestPlatform>
 
 beforeEach(() => {
   device = installTestPlatform()
-  journalWasChecked()
+  markJournalChecked()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
@@ -79,7 +79,7 @@ it.each([
     'CREATE INDEX j ON t (id)',
     "INSERT INTO t (a) VALUES ('one')",
   )
-  if (backup) await platform.sqlite.copy(MAIN, BACKUP_PATH)
+  if (backup) await platform.sqlite.copy(MAIN, VACUUM_BACKUP_PATH)
   await run(MAIN, "INSERT INTO t (a) VALUES ('two')")
   await damage?.()
   if (damage) markDamage()
@@ -88,9 +88,9 @@ it.each([
 
   await checkDatabaseFile()
   expect(await rows()).toEqual(left)
-  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
+  expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
-  expect(journalDaysToCheck()).toBe(told ? 30 : 3)
+  expect(getJournalDaysToCheck()).toBe(told ? 30 : 3)
   expect(getResumeCursor('t')?.current).toBe(told ? undefined : 4)
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
     told ? [expect.stringContaining(told)] : [],
@@ -136,7 +136,7 @@ it.each([
   ['the page at which everything begins', losePage('pageno = 1'), 2_000],
   ['a letter of a definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
 ])('loses nothing that is intact with %s', async (_, damage, least) => {
-  await connect()
+  await openDatabase()
   for (const sql of [
     'PRAGMA page_size = 512',
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
@@ -147,8 +147,8 @@ it.each([
     'DELETE FROM t WHERE id > 2000',
   ])
     await execSql(sql)
-  await keepStructure()
-  await close()
+  await backUpDatabaseStructure()
+  await closeDatabase()
   await run(MAIN, 'PRAGMA writable_schema = ON', damage)
   markDamage()
   await checkDatabaseFile()
@@ -160,7 +160,7 @@ it.each([
 
 it('finishes putting a backup in place', async () => {
   await run(
-    BACKUP_PATH,
+    VACUUM_BACKUP_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
     "INSERT INTO t (a) VALUES ('one')",
   )
@@ -170,7 +170,7 @@ it('finishes putting a backup in place', async () => {
 
 it('keeps the damaged file, and tells of it once, when a start ends while its backup is put in place', async () => {
   await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
-  await platform.sqlite.copy(MAIN, BACKUP_PATH)
+  await platform.sqlite.copy(MAIN, VACUUM_BACKUP_PATH)
   await loseTable()
   vi.spyOn(platform.sqlite, 'copy').mockImplementationOnce(async (_from, to) => {
     await platform.sqlite.remove(to)
@@ -193,19 +193,19 @@ it.each([
   { name: 'says nothing on a new device', wasThere: false, told: [] },
 ])('$name', async ({ wasThere, told }) => {
   if (wasThere) {
-    await connect()
-    await keepStructure()
-    await close()
+    await openDatabase()
+    await backUpDatabaseStructure()
+    await closeDatabase()
     await platform.sqlite.remove(MAIN)
   }
   await checkDatabaseFile()
-  await connect()
-  await close()
+  await openDatabase()
+  await closeDatabase()
   await checkDatabaseFile()
   expect(device.feedback.questions.map(({ content }) => content)).toEqual(
     told.map((text) => expect.stringContaining(text)),
   )
-  expect(journalDaysToCheck()).toBe(wasThere ? 30 : 3)
+  expect(getJournalDaysToCheck()).toBe(wasThere ? 30 : 3)
 })
 
 it('touches nothing when the device is full', async () => {

@@ -1,11 +1,11 @@
 /** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
 import { NAMELESS_DATABASE, platform } from '@/platform'
-import { connection } from '../operations'
+import { currentDatabase } from '../operations'
 import { clearResumeCursors } from '../resume-cursor'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
-import { keptStructure } from './kept-structure'
-import { removePartialCopies, setAside } from './set-aside'
-import { BACKUP_PATH } from './vacuum'
+import { readDatabaseStructureBackup } from './kept-structure'
+import { copyDamagedDatabase, deletePartialCopies } from './set-aside'
+import { VACUUM_BACKUP_PATH } from './vacuum'
 
 const CHECK = 'check'
 
@@ -69,16 +69,18 @@ async function forgetDigests(path: string): Promise<void> {
   }
 }
 
-const isBackupSound = async () => (await examine(BACKUP_PATH, 'quick_check')) === 'sound'
+const isBackupSound = async () => (await examine(VACUUM_BACKUP_PATH, 'quick_check')) === 'sound'
 
 async function prepareReplacement(damaged: string): Promise<Outcome> {
   if (await isBackupSound()) return 'restored'
-  const rows = await platform.sqlite.salvage(damaged, BACKUP_PATH, keptStructure()).catch((error) => {
-    if (isCorruption(error)) return 0
-    throw error
-  })
+  const rows = await platform.sqlite
+    .salvage(damaged, VACUUM_BACKUP_PATH, readDatabaseStructureBackup())
+    .catch((error) => {
+      if (isCorruption(error)) return 0
+      throw error
+    })
   if (!rows || !(await isBackupSound())) return 'new'
-  await forgetDigests(BACKUP_PATH)
+  await forgetDigests(VACUUM_BACKUP_PATH)
   return 'rebuilt'
 }
 
@@ -107,7 +109,7 @@ async function remember(replacement: Replacement): Promise<void> {
 
 async function mend(damaged: string): Promise<void> {
   const { sqlite, files } = platform
-  const original = await setAside(damaged)
+  const original = await copyDamagedDatabase(damaged)
   let outcome: Outcome
   try {
     outcome = await prepareReplacement(damaged)
@@ -117,33 +119,34 @@ async function mend(damaged: string): Promise<void> {
     throw error
   }
   await remember({ original, outcome })
-  if (outcome === 'new') await sqlite.remove(connection.path)
-  else await sqlite.copy(BACKUP_PATH, connection.path)
+  if (outcome === 'new') await sqlite.remove(currentDatabase.path)
+  else await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
 }
 
 /** Fails, and leaves the file as it is, when it can't be told whether the file is damaged. */
 export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
-  await removePartialCopies()
-  const hasBackup = await sqlite.exists(BACKUP_PATH)
+  await deletePartialCopies()
+  const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
   const suspected = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
-  const condition = await examine(connection.path, hasBackup ? 'quick_check' : suspected)
+  const condition = await examine(currentDatabase.path, hasBackup ? 'quick_check' : suspected)
   // A download that was interrupted must not go on behind pages whose records are gone.
   if (condition !== 'sound') clearResumeCursors()
-  if (condition === 'damaged') await mend(connection.path)
+  if (condition === 'damaged') await mend(currentDatabase.path)
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE))) await mend(NAMELESS_DATABASE)
   // An earlier start was ended while it put the backup in place.
-  else if (condition !== 'sound' && (await isBackupSound())) await sqlite.copy(BACKUP_PATH, connection.path)
-  else if (condition === 'missing' && keptStructure()) await remember({ outcome: 'deleted' })
+  else if (condition !== 'sound' && (await isBackupSound()))
+    await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
+  else if (condition === 'missing' && readDatabaseStructureBackup()) await remember({ outcome: 'deleted' })
   // Whatever was written since the backup is in the file that has just passed.
-  await sqlite.remove(BACKUP_PATH)
+  await sqlite.remove(VACUUM_BACKUP_PATH)
   await sqlite.remove(NAMELESS_DATABASE)
   clearDatabaseCorruptionMarker()
   void tellPerson()
 }
 
 /** How far back the journal may hold what is missing: damage costs more than a crash. */
-export const journalDaysToCheck = (): number =>
+export const getJournalDaysToCheck = (): number =>
   platform.storage.get(JOURNAL_CHECKED_KEY) ? USUAL_JOURNAL_DAYS : ALL_JOURNAL_DAYS
 
-export const journalWasChecked = (): void => platform.storage.set(JOURNAL_CHECKED_KEY, true)
+export const markJournalChecked = (): void => platform.storage.set(JOURNAL_CHECKED_KEY, true)

@@ -4,8 +4,8 @@ import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import {
   getSqliteGuardStats,
   installSqliteGuard,
-  lettingOthersWait,
   readDatabaseCorruptionMarker,
+  runWithoutTimeouts,
 } from './guard'
 
 let feedback: TestFeedback
@@ -54,7 +54,7 @@ it('takes an answer that comes right after the device has slept', async () => {
 
 it('lets a page wait while the database is compacted', async () => {
   const query = guardedQuery(answerAfter(70_000))
-  const work = lettingOthersWait(() => answerAfter(60_000)())
+  const work = runWithoutTimeouts(() => answerAfter(60_000)())
   const result = query('SELECT 1')
   await vi.advanceTimersByTimeAsync(70_000)
   await work

@@ -6,8 +6,8 @@ import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { type Platform, platform } from '@/platform'
-import { wrap } from '@/platform/wrap'
-import { connection } from '../operations'
+import { wrapMethod } from '@/platform/wrap'
+import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
 /** A timer that runs later than this one comes from a device that slept, or from a thread that was busy. */
@@ -51,7 +51,7 @@ let noticeShown = false
 let occupiedUntil = 0
 
 /** For work that occupies the database for as long as its file is large: a list is late then, but nothing is wrong. */
-export async function lettingOthersWait<T>(work: () => Promise<T>): Promise<T> {
+export async function runWithoutTimeouts<T>(work: () => Promise<T>): Promise<T> {
   occupiedUntil = Infinity
   try {
     return await work()
@@ -122,7 +122,7 @@ const guard =
   (method: Operation) =>
   (operation: Call, name: string, ...args: never[]): Promise<unknown> => {
     // Other files are opened only to be examined and mended, which takes its time and finds damage by design.
-    if (name !== connection.name) return operation(name, ...args)
+    if (name !== currentDatabase.name) return operation(name, ...args)
     const sql = STATEMENTS.some((statement) => statement === method) ? String(args[0]) : ''
     const startedAt = Date.now()
     state.totalCalls++
@@ -169,7 +169,7 @@ export function installSqliteGuard({ platform: target = platform, timeoutMs }: G
     return { installed: true, alreadyInstalled: true, timeoutMs: state.timeoutMs }
   }
   const patched = guards
-    .filter(({ method, around }) => wrap(service, method, around))
+    .filter(({ method, around }) => wrapMethod(service, method, around))
     .map(({ method }) => method)
   guardedPlatform = target
   state.installed = true

@@ -8,7 +8,7 @@ import { sqlModel } from '../connection'
 const KEY = 'databaseStructure'
 
 /** After every change of it. Never fails: it only matters when damage follows. */
-export async function keepStructure(): Promise<void> {
+export async function backUpDatabaseStructure(): Promise<void> {
   try {
     const [size] = await sqlModel<{ page_size: number }>('PRAGMA page_size')
     const definitions = await sqlModel<DatabaseStructure['definitions'][number]>(
@@ -20,4 +20,4 @@ export async function keepStructure(): Promise<void> {
   }
 }
 
-export const keptStructure = () => platform.storage.get(KEY) as DatabaseStructure | undefined
+export const readDatabaseStructureBackup = () => platform.storage.get(KEY) as DatabaseStructure | undefined

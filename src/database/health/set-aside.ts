@@ -11,7 +11,7 @@ const PARTIAL = '.part'
 const pathOf = (name: string) => `${FOLDER}/${name}`
 
 /** Answers where the copy is. */
-export async function setAside(databasePath: string): Promise<string> {
+export async function copyDamagedDatabase(databasePath: string): Promise<string> {
   const path = pathOf(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
   await platform.sqlite.saveToDocuments(databasePath, path + PARTIAL)
   await platform.files.move(path + PARTIAL, path)
@@ -19,14 +19,14 @@ export async function setAside(databasePath: string): Promise<string> {
 }
 
 /** Left behind by a start that was ended meanwhile. */
-export async function removePartialCopies(): Promise<void> {
+export async function deletePartialCopies(): Promise<void> {
   for (const { name } of await platform.files.list(FOLDER))
     if (name.endsWith(PARTIAL)) await platform.files.remove(pathOf(name))
 }
 
-export const filesSetAside = (): Promise<FileEntry[]> => platform.files.list(FOLDER)
+export const listDamagedDatabases = (): Promise<FileEntry[]> => platform.files.list(FOLDER)
 
-export const exportSetAside = (name: string): Promise<string> =>
+export const exportDamagedDatabase = (name: string): Promise<string> =>
   platform.files.offerDownload(pathOf(name), name)
 
-export const removeSetAside = (name: string): Promise<void> => platform.files.remove(pathOf(name))
+export const deleteDamagedDatabase = (name: string): Promise<void> => platform.files.remove(pathOf(name))

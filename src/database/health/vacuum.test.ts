@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DATABASE_PAGE_SIZE, platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { connect, sqlModel } from '../connection'
+import { openDatabase, sqlModel } from '../connection'
 import { runQueuedSqliteWriteStatement as write } from '../write-queue'
-import { BACKUP_PATH, getDbFileBytes, vacuumDatabase } from './vacuum'
+import { getDbFileBytes, VACUUM_BACKUP_PATH, vacuumDatabase } from './vacuum'
 
 let feedback: TestFeedback
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   feedback = installTestPlatform().feedback
-  await connect()
+  await openDatabase()
   await write(`PRAGMA page_size = ${DATABASE_PAGE_SIZE}`)
   await write('CREATE TABLE t (a)')
   await write('INSERT INTO t VALUES (zeroblob(2000000)), (1)')
@@ -33,7 +33,7 @@ it('gives the space of deleted rows back, once, and keeps a write that comes mea
   expect(run.mock.calls.filter(([, sql]) => sql === 'VACUUM')).toHaveLength(1)
   expect(await getDbFileBytes()).toBeLessThan(before / 10)
   expect(await sqlModel('SELECT a FROM t')).toEqual([{ a: 1 }, { a: 2 }])
-  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
+  expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
 })
 
 it.each([
@@ -78,7 +78,7 @@ it.each([
 ])('leaves no backup behind when $when, and waits a week', async ({ what }) => {
   what()
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
-  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(false)
+  expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
   vi.restoreAllMocks()
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
   expect(await vacuumDatabase({ force: true })).toBe(true)
@@ -89,6 +89,6 @@ it('keeps the backup and says so when the file does not pass its check', async (
     sql.includes('quick_check') ? ([{ quick_check: 'row 1 missing' }] as never) : [],
   )
   expect(await vacuumDatabase({ force: true })).toBe(false)
-  expect(await platform.sqlite.exists(BACKUP_PATH)).toBe(true)
+  expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(true)
   expect(feedback.questions).toMatchObject([{ title: '数据库维护未完成', cancel: false }])
 })

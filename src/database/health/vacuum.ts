@@ -4,13 +4,13 @@ import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { DATABASE_PAGE_SIZE, platform } from '@/platform'
 import { sqlModel } from '../connection'
-import { connection } from '../operations'
+import { currentDatabase } from '../operations'
 import { enqueueSqliteWriteTask } from '../write-queue'
-import { lettingOthersWait } from './guard'
-import { keepStructure } from './kept-structure'
+import { runWithoutTimeouts } from './guard'
+import { backUpDatabaseStructure } from './kept-structure'
 
 /** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
-export const BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
+export const VACUUM_BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
 
 const LAST_ATTEMPT_KEY = 'dbVacuumAttemptAt'
 const LAST_DONE_KEY = 'dbVacuumDoneAt'
@@ -41,16 +41,16 @@ export async function getDbFileBytes(): Promise<number> {
 async function vacuum(): Promise<void> {
   const { sqlite } = platform
   // SQLite would otherwise build the new file in memory, which a tablet may not have.
-  await sqlite.run(connection.name, 'PRAGMA temp_store = FILE')
+  await sqlite.run(currentDatabase.name, 'PRAGMA temp_store = FILE')
   try {
-    await sqlite.run(connection.name, 'VACUUM')
+    await sqlite.run(currentDatabase.name, 'VACUUM')
   } finally {
-    await sqlite.run(connection.name, 'PRAGMA temp_store = DEFAULT')
+    await sqlite.run(currentDatabase.name, 'PRAGMA temp_store = DEFAULT')
   }
 }
 
 async function quickCheck(): Promise<string> {
-  const [row] = await platform.sqlite.query(connection.name, 'PRAGMA quick_check;')
+  const [row] = await platform.sqlite.query(currentDatabase.name, 'PRAGMA quick_check;')
   return String(Object.values(row ?? {})[0] ?? 'quick_check 无返回')
 }
 
@@ -83,7 +83,7 @@ async function compact(): Promise<boolean> {
     return false
   }
   try {
-    await sqlite.copy(connection.path, BACKUP_PATH)
+    await sqlite.copy(currentDatabase.path, VACUUM_BACKUP_PATH)
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 前备份失败，已跳过本次 VACUUM（主库未动）', {
       message: errorText(error),
@@ -97,10 +97,10 @@ async function compact(): Promise<boolean> {
     return false
   }
   // The file is sound, compacted or as it was, and the space may be needed for today's photographs.
-  await sqlite.remove(BACKUP_PATH)
+  await sqlite.remove(VACUUM_BACKUP_PATH)
   if (run.status === 'rejected') throw run.reason
   storage.set(LAST_DONE_KEY, Date.now())
-  await keepStructure()
+  await backUpDatabaseStructure()
   return true
 }
 
@@ -122,7 +122,7 @@ export async function vacuumDatabase({
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {
     if (!force && !(await isWorthwhile(minBytes))) return false
-    return await enqueueSqliteWriteTask(() => lettingOthersWait(compact))
+    return await enqueueSqliteWriteTask(() => runWithoutTimeouts(compact))
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 失败（若已复制备份，重启后启动预检会自动还原）', {
       message: errorText(error),

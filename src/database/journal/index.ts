@@ -9,9 +9,9 @@ import { isRecord } from '@/common/values'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
-import type { Json } from '@/platform'
+import type { JsonValue } from '@/platform'
 import {
-  firstText,
+  findFirstNonBlank,
   GAP_TABLE,
   JOURNAL_VERSION,
   type JournalOps,
@@ -19,7 +19,7 @@ import {
   readerStats,
   readJournal,
 } from './reader'
-import { degradedSnapshot, HARD_SNAPSHOT_CHARS, snapshot } from './snapshot'
+import { createReducedSnapshot, createSnapshot, HARD_SNAPSHOT_CHARS } from './snapshot'
 
 const MAX_PER_TICK = 25
 const MAX_PENDING = 500
@@ -59,32 +59,32 @@ let account = ''
 
 function refreshAccountCache(): string {
   const user = getUserInfo()
-  account = firstText([getLoginInfo().account, user.account, user.doctorInfo?.id, user.id])
+  account = findFirstNonBlank([getLoginInfo().account, user.account, user.doctorInfo?.id, user.id])
   return account
 }
 
 const currentAccount = () => account || refreshAccountCache()
 
 function buildLine(table: string, action: string, data: unknown): string {
-  const serialize = (s: Json | undefined, degraded?: true) => {
+  const serialize = (s: JsonValue | undefined, degraded?: true) => {
     stats.serializeCount++
     return JSON.stringify({
       v: JOURNAL_VERSION,
       ts: Date.now(),
       tb: table,
       a: action,
-      id: isRecord(data) ? firstText(ID_KEYS.map((key) => data[key])) : '',
+      id: isRecord(data) ? findFirstNonBlank(ID_KEYS.map((key) => data[key])) : '',
       acct: currentAccount(),
       src: restoreMode ? 'restore' : 'user',
       s,
       __degraded: degraded,
     })
   }
-  let line = serialize(snapshot(data))
+  let line = serialize(createSnapshot(data))
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
   stats.oversized++
   stats.degraded++
-  line = serialize(degradedSnapshot(data), true)
+  line = serialize(createReducedSnapshot(data), true)
   if (line.length <= HARD_SNAPSHOT_CHARS) return line
   stats.degraded++
   return serialize({ __degraded: true, __oversized: true }, true)

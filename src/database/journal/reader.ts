@@ -1,7 +1,7 @@
 /** Reads the journal's files back into operations. */
 import { isBlank, isRecord } from '@/common/values'
 import { fileLogger, JOURNAL_PREFIX } from '@/logging/file-logger'
-import type { Json } from '@/platform'
+import type { JsonValue } from '@/platform'
 
 export const JOURNAL_VERSION = 1
 export const GAP_TABLE = '__gap__'
@@ -11,7 +11,7 @@ export interface JournalOp {
   table: string
   action: string
   recordId: string
-  snapshotObj?: Json
+  snapshotObj?: JsonValue
   ts: number
   account: string
   source: string
@@ -29,9 +29,9 @@ export type JournalOps = JournalOp[] & { gaps: JournalGap[]; droppedTotal: numbe
 
 export const readerStats = { parseErrors: 0 }
 
-export const firstText = (values: unknown[]) => String(values.find((value) => !isBlank(value)) ?? '')
+export const findFirstNonBlank = (values: unknown[]) => String(values.find((value) => !isBlank(value)) ?? '')
 
-function parseJson(text: unknown): Json | undefined {
+function parseJson(text: unknown): JsonValue | undefined {
   if (typeof text !== 'string' || !text) return undefined
   try {
     return JSON.parse(text)
@@ -50,12 +50,12 @@ export function parseJournalLine(text: string): JournalOp | JournalGap | undefin
     if (line.tb === GAP_TABLE) return { gap: true, dropped: Number(line.dropped) || 0, ts }
     return {
       table: String(line.tb),
-      action: firstText([line.a]),
-      recordId: firstText([line.id]),
+      action: findFirstNonBlank([line.a]),
+      recordId: findFirstNonBlank([line.id]),
       snapshotObj: line.s,
       ts,
-      account: firstText([line.acct]),
-      source: firstText([line.src, 'user']),
+      account: findFirstNonBlank([line.acct]),
+      source: findFirstNonBlank([line.src, 'user']),
       degraded: line.__degraded === true,
     }
   }
@@ -64,12 +64,12 @@ export function parseJournalLine(text: string): JournalOp | JournalGap | undefin
   if (line.tag !== 'DATA-OP' || !isRecord(extra) || !extra.table) return undefined
   return {
     table: String(extra.table),
-    action: firstText([extra.action]),
-    recordId: firstText([extra.recordId]),
+    action: findFirstNonBlank([extra.action]),
+    recordId: findFirstNonBlank([extra.recordId]),
     snapshotObj: parseJson(extra.snapshot),
     ts: Number(extra.ts) || ts,
-    account: firstText([extra.account]),
-    source: firstText([extra.source, 'user']),
+    account: findFirstNonBlank([extra.account]),
+    source: findFirstNonBlank([extra.source, 'user']),
     degraded: false,
   }
 }

@@ -5,7 +5,7 @@
  * kept whole, and left out only when the line has no room for them.
  */
 import { isRecord } from '@/common/values'
-import type { Json } from '@/platform'
+import type { JsonValue } from '@/platform'
 
 export const HARD_SNAPSHOT_CHARS = 20_000
 const MAX_FIELD_LEN = 3_000
@@ -93,19 +93,19 @@ function boundedCopy(data: unknown, budget: number, keepJsonTexts: boolean) {
     return kept
   }
 
-  function copyList(list: unknown[], depth: number): Json {
+  function copyList(list: unknown[], depth: number): JsonValue {
     const copies = list.slice(0, ARRAY_SAMPLE_MAX).map((item) => copy(item, depth + 1) ?? null)
     const more = list.length - copies.length
     return more ? [...copies, `__more:${more}`] : copies
   }
 
-  function copyRecord(record: DataRecord, depth: number): Json | undefined {
+  function copyRecord(record: DataRecord, depth: number): JsonValue | undefined {
     const names = inKeepingOrder(record)
     if (!names.length) return undefined
-    const result: Record<string, Json> = {}
+    const result: Record<string, JsonValue> = {}
     for (const name of names) {
       const value = record[name]
-      let copied: Json | undefined
+      let copied: JsonValue | undefined
       if (keepJsonTexts && depth === 0 && isJsonText(value)) copied = stripPictures(value)
       else if (charge(name.length + 8)) copied = copy(value, depth + 1)
       if (copied === undefined) omitted.push(name)
@@ -115,7 +115,7 @@ function boundedCopy(data: unknown, budget: number, keepJsonTexts: boolean) {
   }
 
   /** Nothing when the value can't be kept. */
-  function copy(value: unknown, depth: number): Json | undefined {
+  function copy(value: unknown, depth: number): JsonValue | undefined {
     if (value === null) return null
     if (typeof value === 'string') return copyText(value)
     if (typeof value === 'bigint') return copyText(String(value))
@@ -132,7 +132,7 @@ function boundedCopy(data: unknown, budget: number, keepJsonTexts: boolean) {
   return { copied: copy(data, 0), omitted }
 }
 
-export function snapshot(data: unknown): Json | undefined {
+export function createSnapshot(data: unknown): JsonValue | undefined {
   if (typeof data === 'string') return cut(data, MAX_FIELD_LEN)
   if (Array.isArray(data)) {
     // Rows are never restored from a batch, so its sample needs no whole forms.
@@ -145,12 +145,12 @@ export function snapshot(data: unknown): Json | undefined {
 }
 
 /** For a record that is too long for its line: short values, then as many whole JSON texts as there is room for. */
-export function degradedSnapshot(data: unknown): Json {
+export function createReducedSnapshot(data: unknown): JsonValue {
   const record = Array.isArray(data) ? data[0] : data
   const names = isRecord(record) ? inKeepingOrder(record) : []
   if (!isRecord(record) || !names.length) return { __degraded: true }
 
-  const result: Record<string, Json> = {}
+  const result: Record<string, JsonValue> = {}
   const omitted: string[] = []
   let used = 0
   for (const name of names) {

@@ -2,7 +2,7 @@
  * Whom each household consists of, by ID number. Lists ask for the visits of a household's people, and reading
  * thousands of stored households for every question would take seconds. The database itself keeps the table right.
  */
-import type { Step } from './steps'
+import type { MigrationStep } from './steps'
 
 /** An ID number may end in "x" or "X". With a row for each, other tables are searched by the number as it stands. */
 const insertMembers = (which: string) => `
@@ -16,7 +16,7 @@ const insertMembers = (which: string) => `
 
 const removeMembers = (household: string) => `DELETE FROM familyMember WHERE familyId = ${household}.id`
 
-export const keepFamilyMembers: readonly Step[] = [
+export const familyMemberSteps: readonly MigrationStep[] = [
   { create: 'familyMember', columns: { familyId: 'INTEGER NOT NULL', certNumId: 'TEXT NOT NULL' } },
   { index: 'familyMember_household', on: 'familyMember', columns: ['familyId', 'certNumId'] },
   { index: 'familyMember_number', on: 'familyMember', columns: ['certNumId', 'familyId'] },

@@ -1,15 +1,15 @@
 /** Every change of the schema since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
-import { takeDayFromUntouched } from '@/database/awaited-visits'
+import { clearDayOfUntouchedVisits } from '@/database/awaited-visits'
 import {
   type BusinessTable,
   type BusinessTableName,
+  buildNotEmptyCondition,
   businessTables,
-  isGiven,
 } from '@/database/business-tables'
 import { columnsOfType } from '@/database/schema'
-import { keepFamilyMembers } from './family-members'
-import type { Migration, Step } from './steps'
+import { familyMemberSteps } from './family-members'
+import type { Migration, MigrationStep } from './steps'
 
 const text = columnsOfType('TEXT')
 const integer = columnsOfType('INTEGER')
@@ -26,12 +26,12 @@ const category = {
   ...text('add_time', 'diseaseType', 'diseaseName'),
 }
 
-const createCategory: Step = {
+const createCategory: MigrationStep = {
   create: 'tcm_category',
   columns: { ...localKey, ...text('diseaseType', 'diseaseName'), sort: 'INTEGER DEFAULT 0' },
 }
 
-const createDietaryFollowUp: Step = {
+const createDietaryFollowUp: MigrationStep = {
   create: 'tcm_dietary_followup',
   columns: {
     ...localKey,
@@ -43,7 +43,7 @@ const createDietaryFollowUp: Step = {
   },
 }
 
-const createVillageDoctor: Step = {
+const createVillageDoctor: MigrationStep = {
   create: 'tcm_village_doctor',
   columns: {
     ...localKey,
@@ -54,7 +54,7 @@ const createVillageDoctor: Step = {
   },
 }
 
-const dietaryTables: Step[] = [
+const dietaryTables: MigrationStep[] = [
   {
     create: 'tcm_dietary',
     columns: { ...localKey, ...text('itemId', 'data'), ...recipe, ...integer('createTime', 'updateTime') },
@@ -66,14 +66,14 @@ const dietaryTables: Step[] = [
   { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
 ]
 
-const addSoftDeletion = (table: string): Step => ({
+const addSoftDeletion = (table: string): MigrationStep => ({
   addColumns: table,
   columns: { is_deleted: 'INTEGER DEFAULT 0', delete_time: 'INTEGER', log_data: 'TEXT' },
 })
 
 const { profile, followUp, commonFollowUp, familyFile, personSign } = businessTables
 
-const removeCopies = (version: string): Step[] =>
+const removeCopies = (version: string): MigrationStep[] =>
   [familyFile, profile, followUp, commonFollowUp, personSign].map((entry) => ({
     dedupe: entry,
     failure: `❌ V${version} ${entry.table} 去重失败:`,
@@ -84,7 +84,7 @@ const indexes = (
   version: string,
   name: string,
   columnsOf: Partial<Record<BusinessTableName, string>>,
-): Step[] =>
+): MigrationStep[] =>
   Object.entries(columnsOf).map(([table, columns]) => ({
     index: `${table}_${name}`,
     on: table,
@@ -94,7 +94,7 @@ const indexes = (
   }))
 
 /** A download looks every record up, by each of its keys. */
-const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): Step[] =>
+const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): MigrationStep[] =>
   [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].flatMap((columns) =>
     indexes('1.1.6', columns.join('_'), { [table]: columns.join(', ') }),
   )
@@ -195,7 +195,7 @@ export const migrations: readonly Migration[] = [
     steps: [
       { create: 'audit_log', columns: AUDIT_LOG_COLUMNS, failure: 'V1.0.8: 创建审计日志表失败:' },
       ...Object.entries(AUDIT_LOG_INDEXES).map(
-        ([index, columns]): Step => ({
+        ([index, columns]): MigrationStep => ({
           index,
           on: 'audit_log',
           columns,
@@ -271,7 +271,7 @@ export const migrations: readonly Migration[] = [
     steps: [
       ...removeCopies('1.1.4'),
       ...[profile, followUp].map(
-        ({ table }): Step => ({
+        ({ table }): MigrationStep => ({
           // A row that was edited after it was reverted has something the server lacks, and stays unsent.
           update: table,
           needs: [revertMark, 'lastTime'],
@@ -281,7 +281,7 @@ export const migrations: readonly Migration[] = [
         }),
       ),
       ...[profile, followUp, commonFollowUp, familyFile].map(
-        ({ table }): Step => ({
+        ({ table }): MigrationStep => ({
           update: table,
           needs: [revertMark],
           set: `${revertMark} = NULL`,
@@ -320,11 +320,11 @@ export const migrations: readonly Migration[] = [
     description: '清除旧版写入的无效服务器标识，并为下载合并的查找新增索引',
     steps: [
       ...[profile, followUp, commonFollowUp, familyFile].map(
-        ({ table }): Step => ({
+        ({ table }): MigrationStep => ({
           update: table,
           needs: ['itemId'],
           set: 'itemId = NULL',
-          where: `itemId IS NOT NULL AND NOT ${isGiven('itemId')}`,
+          where: `itemId IS NOT NULL AND NOT ${buildNotEmptyCondition('itemId')}`,
           failure: `❌ V1.1.6 ${table} 清除无效标识失败:`,
         }),
       ),
@@ -365,7 +365,7 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.1.8',
     description: '新增家庭成员索引表 familyMember：按成员的随访状态筛选家庭时，不再逐户读取家庭档案',
-    steps: keepFamilyMembers,
+    steps: familyMemberSteps,
   },
   {
     version: '1.1.9',
@@ -375,7 +375,7 @@ export const migrations: readonly Migration[] = [
         update: personSign.table,
         needs: ['itemId'],
         set: "itemId = CAST(data ->> '$.id' AS TEXT)",
-        where: `json_valid(data) AND ${isGiven("data ->> '$.id'")}`,
+        where: `json_valid(data) AND ${buildNotEmptyCondition("data ->> '$.id'")}`,
       },
       ...indexes('1.1.9', 'itemId', { personSign: 'itemId' }),
       {
@@ -407,7 +407,7 @@ export const migrations: readonly Migration[] = [
       }),
       // Few visits wait for their upload: an index of these alone is small.
       ...[followUp, commonFollowUp].map(
-        ({ table }): Step => ({
+        ({ table }): MigrationStep => ({
           run: `CREATE INDEX IF NOT EXISTS ${table}_waiting ON ${table} (certNumId, uploadStatus, is_deleted)
             WHERE uploadStatus IS NOT '已上传'`,
           failure: 'V1.1.10: 创建索引失败（可忽略，仅影响性能）:',
@@ -420,7 +420,7 @@ export const migrations: readonly Migration[] = [
     version: '1.1.11',
     description: '记录下载内容的摘要：再次同步时，未变化的记录不再读取和比较',
     steps: [profile, followUp, commonFollowUp, familyFile, personSign].map(
-      ({ table }): Step => ({
+      ({ table }): MigrationStep => ({
         // Whatever changes a row, it isn't what was received any more.
         run: `CREATE TRIGGER IF NOT EXISTS ${table}_changed AFTER UPDATE ON ${table}
           WHEN NEW.digest = OLD.digest BEGIN UPDATE ${table} SET digest = NULL WHERE id = NEW.id; END`,
@@ -460,7 +460,7 @@ export const migrations: readonly Migration[] = [
         update: personSign.table,
         needs: ['data'],
         set: `data = json_set(data, ${noEnd}, '$.signingStatus', '')`,
-        where: `json_valid(data) AND NOT ${isGiven("data ->> '$.id'")} AND data ->> 'isTerminContract' != ''`,
+        where: `json_valid(data) AND NOT ${buildNotEmptyCondition("data ->> '$.id'")} AND data ->> 'isTerminContract' != ''`,
       },
       {
         update: profile.table,
@@ -474,6 +474,6 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.1.14',
     description: '建档时自动生成、从未填写的首次随访不再算作已随访，也不再上传：只保留下次随访日期',
-    steps: [{ run: takeDayFromUntouched }],
+    steps: [{ run: clearDayOfUntouchedVisits }],
   },
 ]

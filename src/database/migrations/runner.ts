@@ -1,7 +1,7 @@
 /** Brings the database to the schema of this version, once at every start. */
-import { readAtOnce as sqlModel } from '@/database/connection'
+import { queryWithoutWaiting as sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
-import { transact } from '@/database/write-queue'
+import { runTransactionPastQueue } from '@/database/write-queue'
 import { platform } from '@/platform'
 import { migrations } from './list'
 import { runMigration } from './steps'
@@ -60,7 +60,7 @@ async function bringUpToDate(tx: Tx) {
 /** Everything in one transaction, because each one waits for the device's disk. Most starts need none. */
 export async function migrate(): Promise<void> {
   if (await isUpToDate()) return
-  const { version, hasMoved, isRepaired } = await transact(bringUpToDate)
+  const { version, hasMoved, isRepaired } = await runTransactionPastQueue(bringUpToDate)
   rememberMigrationVersion(version)
   if (isRepaired)
     platform.feedback.toast({ text: '数据库已修复，请重新同步数据', icon: 'success', duration: 3_000 })

@@ -1,14 +1,14 @@
 /** What a migration is made of. Each step can run again without harm. */
 import type { BusinessTable, BusinessTableName } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
-import { createIndexSql } from '@/database/table-sql'
-import { removeDuplicates } from '@/database/upkeep/duplicates'
+import { buildCreateIndexSql } from '@/database/table-sql'
+import { deleteDuplicates } from '@/database/upkeep/duplicates'
 import {
   addMissingColumns,
   type ColumnTypes,
   completeTables,
   getTableColumns,
-  reportFailure,
+  logDatabaseError,
 } from './structure'
 
 type Action =
@@ -24,7 +24,7 @@ type Action =
   /** For what no other step can say. */
   | { run: string | ((tx: Tx) => Promise<unknown>) }
 
-export type Step = Action & {
+export type MigrationStep = Action & {
   failure?: string
   /** A failed step fails its migration, unless the migration goes on or ends here and counts as applied. */
   afterFailure?: 'go on' | 'end'
@@ -33,7 +33,7 @@ export type Step = Action & {
 export interface Migration {
   version: string
   description: string
-  steps: readonly Step[]
+  steps: readonly MigrationStep[]
 }
 
 async function hasColumns(tx: Tx, table: string, needs: readonly string[] = []): Promise<boolean> {
@@ -48,14 +48,14 @@ async function perform(tx: Tx, action: Action, version: string): Promise<void> {
   } else if ('addColumns' in action) {
     await addMissingColumns(tx, action.addColumns, action.columns)
   } else if ('index' in action) {
-    await tx.execSql(createIndexSql(action.on, action.index, action.columns))
+    await tx.execSql(buildCreateIndexSql(action.on, action.index, action.columns))
   } else if ('dropIndex' in action) {
     await tx.execSql(`DROP INDEX IF EXISTS ${action.dropIndex}`)
   } else if ('align' in action) {
     const { failed } = await completeTables(tx)
     if (failed) throw new Error(`V${version} 结构对齐存在 ${failed} 个失败列，保留版本号以便下次启动重试`)
   } else if ('dedupe' in action) {
-    if (await hasColumns(tx, action.dedupe.table)) await removeDuplicates(action.dedupe, tx)
+    if (await hasColumns(tx, action.dedupe.table)) await deleteDuplicates(action.dedupe, tx)
   } else if ('update' in action) {
     if (!(await hasColumns(tx, action.update, action.needs))) return
     await tx.execSql(`UPDATE ${action.update} SET ${action.set} WHERE ${action.where}`)
@@ -72,7 +72,7 @@ export async function runMigration(tx: Tx, { version, steps }: Migration): Promi
     try {
       await perform(tx, action, version)
     } catch (error) {
-      reportFailure(failure, error)
+      logDatabaseError(failure, error)
       if (afterFailure === 'end') return
       if (!afterFailure) throw error
     }

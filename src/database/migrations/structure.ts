@@ -2,8 +2,8 @@
 import { errorText } from '@/common/errors'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import type { Tx } from '@/database/operations'
-import { type Columns, model } from '@/database/schema'
-import { buildAddColumnType, createTableSql } from '@/database/table-sql'
+import { type ColumnDefinitions, model } from '@/database/schema'
+import { buildAddColumnType, buildCreateTableSql } from '@/database/table-sql'
 import { fileLogger } from '@/logging/file-logger'
 
 /** Column names with their SQL types, in order. */
@@ -12,7 +12,7 @@ export type ColumnTypes = Readonly<Record<string, string>>
 type Reads = Pick<Tx, 'sqlModel'>
 
 /** For whoever looks at the console, and for whoever gets the device's log files. */
-export function reportFailure(what: string, error: unknown): void {
+export function logDatabaseError(what: string, error: unknown): void {
   console.error(what, error)
   fileLogger.error('SQLITE-INIT', what, { message: errorText(error) })
 }
@@ -24,7 +24,7 @@ export async function findIncompleteTables({ sqlModel }: Reads) {
      FROM sqlite_master AS tables WHERE type = 'table'`,
   )
   const columnsOf = new Map(tables.map(({ name, columns }) => [name, new Set<string>(JSON.parse(columns))]))
-  return Object.entries<Columns>(model)
+  return Object.entries<ColumnDefinitions>(model)
     .map(([table, columns]) => ({ table, columns, present: columnsOf.get(table) }))
     .filter(({ columns, present }) => !Object.keys(columns).every((column) => present?.has(column)))
 }
@@ -45,7 +45,7 @@ export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTy
       await tx.execSql(`ALTER TABLE ${quote(table)} ADD COLUMN ${quote(name)} ${type}`)
       count.added++
     } catch (error) {
-      reportFailure(`❌ 添加字段 ${table}.${name} 失败:`, error)
+      logDatabaseError(`❌ 添加字段 ${table}.${name} 失败:`, error)
       count.failed++
     }
   }
@@ -62,8 +62,8 @@ export async function completeTables(tx: Tx) {
   const count = { added: 0, failed: 0, isNew: missing.length === Object.keys(model).length }
   for (const { table, columns, present } of incomplete) {
     if (!present) {
-      const creation = tx.execSql(createTableSql(table, columns))
-      await creation.catch((error) => reportFailure(`建表失败 ${table}`, error))
+      const creation = tx.execSql(buildCreateTableSql(table, columns))
+      await creation.catch((error) => logDatabaseError(`建表失败 ${table}`, error))
       continue
     }
     const types = Object.entries(columns).map(([name, column]) => [name, buildAddColumnType(column)])

@@ -1,8 +1,8 @@
 /** Which version the database has, and which migrations it has been through. */
-import { readAtOnce as sqlModel } from '@/database/connection'
+import { queryWithoutWaiting as sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
 import { platform } from '@/platform'
-import { reportFailure } from './structure'
+import { logDatabaseError } from './structure'
 
 const FIRST_VERSION = '1.0.0'
 const STORAGE_KEY = 'dbMigrationVersion'
@@ -40,7 +40,7 @@ const VERSION_TABLES = [
 
 export async function createVersionTables(tx: Tx): Promise<void> {
   for (const sql of VERSION_TABLES) {
-    await tx.execSql(sql).catch((error) => reportFailure('初始化版本表失败:', error))
+    await tx.execSql(sql).catch((error) => logDatabaseError('初始化版本表失败:', error))
   }
 }
 
@@ -82,7 +82,7 @@ export async function markMigrationsApplied(tx: Tx, applied: readonly Version[])
       applied.map(({ version, description }) => [version, description, Date.now()]),
     )
   } catch (error) {
-    reportFailure(`记录迁移 ${applied.map(({ version }) => version)} 失败:`, error)
+    logDatabaseError(`记录迁移 ${applied.map(({ version }) => version)} 失败:`, error)
   }
 }
 
@@ -102,6 +102,6 @@ export async function recordLatestVersion(tx: Tx): Promise<string> {
   if (compareVersions(latest, recorded) <= 0) return recorded
   await tx
     .execSql('REPLACE INTO schema_version (id, version) VALUES (1, ?)', [latest])
-    .catch((error) => reportFailure('写入数据库版本失败:', error))
+    .catch((error) => logDatabaseError('写入数据库版本失败:', error))
   return latest
 }

@@ -4,7 +4,7 @@
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
-import { takeDayFromUntouched } from '../awaited-visits'
+import { clearDayOfUntouchedVisits } from '../awaited-visits'
 import { inBatches } from '../batches'
 import { sqlModel } from '../connection'
 import { bumpDataVersion } from '../data-version'
@@ -21,7 +21,7 @@ import {
   insertRow,
   isRestorable,
   type Outcome,
-  readRecord,
+  readLostRow,
 } from './lost-rows'
 
 export { aggregateByRecord, FORM_LOST, findStoredList, type JournaledRecord }
@@ -67,7 +67,7 @@ async function isMissing(record: JournaledRecord): Promise<boolean> {
   try {
     const list = findStoredList(record.table)
     if (list) return !list.has(record.recordId)
-    const lost = await readRecord({ sqlModel }, record)
+    const lost = await readLostRow({ sqlModel }, record)
     if (!lost || !isRestorable(lost)) return false
     const key = await findRow({ sqlModel }, lost)
     return key === undefined || (await findBrokenForms({ sqlModel }, lost, key)).length > 0
@@ -101,7 +101,7 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
     if (list) return { recordId, ...restoreEntry(list, record) }
     // One step, so that a record which is saved meanwhile doesn't come twice.
     const outcome = await runInTransaction(async (tx): Promise<Outcome> => {
-      const lost = await readRecord(tx, record)
+      const lost = await readLostRow(tx, record)
       if (!lost) return { status: 'skipped', reason: `表 ${table} 不存在` }
       const key = await findRow(tx, lost)
       return key === undefined ? insertRow(tx, lost) : fillRow(tx, key, lost)
@@ -133,7 +133,7 @@ export async function restoreFromLogs(days = 30, onProgress?: (done: number, tot
   } finally {
     setRestoreMode(false)
     // The journal may still have those of former versions.
-    await runInTransaction(takeDayFromUntouched)
+    await runInTransaction(clearDayOfUntouchedVisits)
     bumpDataVersion()
   }
   const count = (...statuses: Outcome['status'][]) =>

@@ -2,7 +2,7 @@
 import { keyOf } from '../business-tables'
 import type { JournalOp } from '../journal/reader'
 import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
-import { marksOf, ownerColumnOf } from './marks'
+import { getRecordIdentifiers, ownerColumnOf } from './marks'
 
 export interface JournaledRecord {
   table: string
@@ -28,7 +28,7 @@ function perRow(op: JournalOp): JournalOp[] {
 
 /** Empty for an operation that doesn't say whose it is, as one on a batch of records. */
 function addressOf({ table, snapshotObj }: JournalOp): string {
-  const { rowIds, others } = marksOf(table, isRecord(snapshotObj) ? snapshotObj : {})
+  const { rowIds, others } = getRecordIdentifiers(table, isRecord(snapshotObj) ? snapshotObj : {})
   const [mark] = [...rowIds, ...others]
   return mark ? [table, mark.condition, ...mark.values].join('|').toUpperCase() : ''
 }

@@ -7,9 +7,9 @@ import type { DataRecord } from '../journal/snapshot'
 import { escapeSqliteStringLiteral as quote } from '../literals'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
-import { isOnlyTurnedBack, isUnsent } from '../unsent'
+import { buildRevertedRowCondition, buildUnsentCondition } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { essentialsOf, marksOf, nameColumnOf, ownerColumnOf } from './marks'
+import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf } from './marks'
 
 type Reads = Pick<Tx, 'sqlModel'>
 
@@ -43,7 +43,10 @@ export const FORM_LOST = '表单内容未能从日志完整找回，请补填并
 export const PICTURES_LOST = '照片和签名未能从日志找回，请核对补填后保存'
 
 /** Undefined when the table doesn't exist. */
-export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): Promise<LostRow | undefined> {
+export async function readLostRow(
+  { sqlModel }: Reads,
+  record: JournaledRecord,
+): Promise<LostRow | undefined> {
   const { table } = record
   const info = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   if (!info.length) return undefined
@@ -62,7 +65,7 @@ export async function readRecord({ sqlModel }: Reads, record: JournaledRecord): 
 
 /** Whether the journal has more of the record than what an upload changed in it. */
 export const isRestorable = ({ table, columns, values }: LostRow): boolean =>
-  essentialsOf(table).every((column) => column in values || !columns.includes(column))
+  getRequiredColumns(table).every((column) => column in values || !columns.includes(column))
 
 /** The key of the row, deleted or not; undefined when the record is missing. */
 export async function findRow(
@@ -77,7 +80,7 @@ export async function findRow(
     )
     return row
   }
-  const { rowIds, others } = marksOf(table, values)
+  const { rowIds, others } = getRecordIdentifiers(table, values)
   for (const mark of rowIds) {
     const row = await find(mark.condition, mark.values)
     // A database that was built anew has given the id to another resident's record. Whose number alone differs is the
@@ -117,7 +120,7 @@ async function columnsWhere(
 export async function findBrokenForms(reads: Reads, lost: LostRow, key: number): Promise<string[]> {
   const entry = findBusinessTable(lost.table)
   if (!entry) return []
-  const isWaiting = `${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)}`
+  const isWaiting = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
   const broken = await columnsWhere(
     reads,
     lost,

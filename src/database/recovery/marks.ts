@@ -2,7 +2,7 @@
 import dayjs from 'dayjs'
 import { isBlank } from '@/common/values'
 import { IN_LIST } from '../batches'
-import { anyCase, type BusinessTable, findBusinessTable } from '../business-tables'
+import { type BusinessTable, findBusinessTable, getCaseVariants } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 
 /** Tables outside the registry go by the identifier alone. */
@@ -16,7 +16,7 @@ export const nameColumnOf = (table: string): string =>
   entryOf(table).headKey ? 'headResidentName' : 'residentName'
 
 /** A row without these would be nobody's, and no list would show it. */
-export function essentialsOf(table: string): string[] {
+export function getRequiredColumns(table: string): string[] {
   const { linkKey } = entryOf(table)
   return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()
 }
@@ -33,7 +33,7 @@ function markOf(record: DataRecord, columns: readonly string[] = [], day?: strin
     columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!day || time > 0)
   if (!isBorne) return []
   const conditions = columns.map((column) => `${column} ${IN_LIST}`)
-  const values: unknown[] = columns.map((column) => anyCase(record[column]))
+  const values: unknown[] = columns.map((column) => getCaseVariants(record[column]))
   if (day) {
     const date = dayjs(time)
     conditions.push(`${day} BETWEEN ? AND ?`)
@@ -43,7 +43,7 @@ function markOf(record: DataRecord, columns: readonly string[] = [], day?: strin
 }
 
 /** What the record can be found by, the surest first. */
-export function marksOf(table: string, record: DataRecord) {
+export function getRecordIdentifiers(table: string, record: DataRecord) {
   const { duplicateKey, linkKey } = entryOf(table)
   return {
     rowIds: ['appId', 'id'].flatMap((column) => markOf(record, [column])),

@@ -4,9 +4,18 @@ import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { IN_LIST } from '../batches'
 import { type BusinessTableName, businessTables } from '../business-tables'
-import { addModel, close, connect, delModel, editModel, editRow, findModel, initTable } from '../connection'
+import {
+  addModel,
+  closeDatabase,
+  delModel,
+  editModel,
+  editRow,
+  findModel,
+  initTable,
+  openDatabase,
+} from '../connection'
 import { getDataVersion } from '../data-version'
-import { changeExams, examEntries, saveExam } from '../exam-entries'
+import { readExams, saveExam, updateExams } from '../exam-entries'
 import { journal } from '../journal'
 import { softDeleteModel } from '../soft-delete'
 import {
@@ -27,7 +36,7 @@ const visit = { ...zhang, type: 1, followupDate: day, data: '{"systolicPress":"1
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect({ name: 'korvel', path: PATH })
+  await openDatabase({ name: 'korvel', path: PATH })
   for (const table of Object.keys(businessTables)) await initTable(table)
 })
 // Lines that still wait would reach the next test's journal.
@@ -51,7 +60,7 @@ it('brings back exactly what was lost', async () => {
   for (const id of [5, 6]) await addModel('commonFollowUp', { id, ...li, followupDate: id, data: '{}' })
   await editModel('commonFollowUp', `id ${IN_LIST}`, { is_deleted: 1 }, [[5, 6]])
 
-  await close()
+  await closeDatabase()
   await platform.sqlite.open('korvel', 'earlier copy')
   await runQueuedSqliteWriteStatement('UPDATE followUp SET data = substr(data, 1, 9) WHERE id = 2')
   const missing = await findMissingSnapshotRecords()
@@ -303,14 +312,14 @@ it('brings back the urine tests and ECG records that a damaged storage has lost,
   save('S2', 'data:image/png;base64,AAAA')
   save('S3', '')
   save('S4', '')
-  changeExams(key, (entry) => (entry.barcodeNum === 'S3' ? { ...entry, statusName: '已上传' } : entry))
-  changeExams(key, (entry) => (entry.barcodeNum === 'S4' ? undefined : entry))
-  const [first, second, third] = examEntries(key)
+  updateExams(key, (entry) => (entry.barcodeNum === 'S3' ? { ...entry, statusName: '已上传' } : entry))
+  updateExams(key, (entry) => (entry.barcodeNum === 'S4' ? undefined : entry))
+  const [first, second, third] = readExams(key)
   platform.storage.remove(key)
   expect(await findMissingSnapshotRecords()).toHaveLength(3)
   expect(await restoreFromLogs()).toMatchObject({ recovered: 3, incomplete: 1, skipped: 1 })
   const reason = expect.stringContaining('照片')
-  expect(examEntries(key)).toEqual([
+  expect(readExams(key)).toEqual([
     first,
     { ...second, reason, newElectrocardiogramList: { ...zhang, barcodeNum: 'S2', pictPath: '' } },
     third,

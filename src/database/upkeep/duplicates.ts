@@ -1,8 +1,8 @@
 /** Removes copies of one record, as earlier downloads left them behind. */
-import { type BusinessTable, isGiven } from '../business-tables'
+import { type BusinessTable, buildNotEmptyCondition } from '../business-tables'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
-import { isUnsent } from '../unsent'
+import { buildUnsentCondition } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 /**
@@ -10,12 +10,12 @@ import { runQueuedSqliteWriteStatement } from '../write-queue'
  * seen, else one that the server knows, else one that isn't deleted. Of those the longest, because the pictures in it
  * may be nowhere else, and at last the latest. Households have no pictures.
  */
-export function byWorth(entry: BusinessTable): string[] {
+export function buildDuplicateRanking(entry: BusinessTable): string[] {
   const { itemId, headKey } = entry
   const rank = `CASE
     WHEN NOT ${notDeletedCondition()} THEN 0
-    WHEN ${isUnsent(entry)} THEN 3
-    WHEN ${itemId ? isGiven('itemId') : 'true'} THEN 2
+    WHEN ${buildUnsentCondition(entry)} THEN 3
+    WHEN ${itemId ? buildNotEmptyCondition('itemId') : 'true'} THEN 2
     ELSE 1
   END`
   return headKey ? [rank, 'id'] : [rank, 'octet_length(data)', 'id']
@@ -31,12 +31,12 @@ function removeCopiesSql(entry: BusinessTable, columns: readonly string[], among
   return `
     DELETE FROM ${table} WHERE id IN (
       SELECT id FROM (
-        SELECT id, ${isUnsent(entry)} AS isUnsent, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
+        SELECT id, ${buildUnsentCondition(entry)} AS isUnsent, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
           PARTITION BY ${key}
-          ORDER BY ${byWorth(entry).join(' DESC, ')} DESC
+          ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC
         ) AS keptId
         FROM ${table}
-        WHERE ${among} AND ${columns.map(isGiven).join(' AND ')}
+        WHERE ${among} AND ${columns.map(buildNotEmptyCondition).join(' AND ')}
           AND (${key}) IN (SELECT ${key} FROM ${table} WHERE ${among} GROUP BY ${key} HAVING count(*) > 1)
       ) AS copies
       WHERE id != keptId AND NOT isUnsent AND ${isSpare}
@@ -44,12 +44,12 @@ function removeCopiesSql(entry: BusinessTable, columns: readonly string[], among
 }
 
 /** Answers how many rows went. Inside a transaction it works with the operations of that transaction. */
-export async function removeDuplicates(entry: BusinessTable, tx?: Tx): Promise<number> {
+export async function deleteDuplicates(entry: BusinessTable, tx?: Tx): Promise<number> {
   const { identity = [], headKey } = entry
   let removed = 0
   for (const [i, columns] of (headKey ? [[headKey]] : identity).entries()) {
     // What the server has named is known by that alone.
-    const sql = removeCopiesSql(entry, columns, i ? `NOT ${isGiven('itemId')}` : 'true')
+    const sql = removeCopiesSql(entry, columns, i ? `NOT ${buildNotEmptyCondition('itemId')}` : 'true')
     removed += await (tx ? tx.execSql(sql) : runQueuedSqliteWriteStatement(sql))
   }
   return removed

@@ -3,7 +3,7 @@ import { generateLocalRowId } from '@/common/row-id'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { businessTables } from '../business-tables'
-import { addModel, connect, findModel, initTable } from '../connection'
+import { addModel, findModel, initTable, openDatabase } from '../connection'
 import { softDeleteModel } from '../soft-delete'
 import { purgeExpiredSoftDeletedRows } from './purge'
 
@@ -11,7 +11,7 @@ const daysAgo = (days: number) => Date.now() - days * 86_400_000
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('profile')
 })
 

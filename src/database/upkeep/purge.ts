@@ -1,6 +1,6 @@
 /** Rows that were deleted long ago go for good. */
-import { knownTime } from '@/config/host-settings'
-import { untilShort } from '../batches'
+import { getTrustedTime } from '@/config/host-settings'
+import { repeatUntilDone } from '../batches'
 import { type BusinessTable, tablesWith } from '../business-tables'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
@@ -12,8 +12,8 @@ const MS_TIMESTAMP_THRESHOLD = 1e12
 
 /** Answers how many rows went, also when it failed on the way. */
 export async function purgeExpiredSoftDeletedRows({ table, key }: BusinessTable): Promise<number> {
-  const cutoff = knownTime() - RETENTION_DAYS * DAY_MS
-  const rounds = untilShort(ROWS_PER_ROUND, () =>
+  const cutoff = getTrustedTime() - RETENTION_DAYS * DAY_MS
+  const rounds = repeatUntilDone(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
       `DELETE FROM ${table} WHERE ${key} IN (
         SELECT ${key} FROM ${table}

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
-import { addModel, connect, findModel, initTable } from '../connection'
+import { addModel, findModel, initTable, openDatabase } from '../connection'
 import { FORM_LOST } from '../recovery'
 import { restoreWronglyRevertedRowsToUploaded } from './repair'
 
@@ -13,7 +13,7 @@ const reverted = {
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of ['profile', 'familyFile', 'followUp', 'commonFollowUp']) await initTable(table)
 })
 

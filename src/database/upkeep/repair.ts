@@ -1,21 +1,21 @@
-import { untilShort } from '../batches'
+import { repeatUntilDone } from '../batches'
 import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
 import { FORM_LOST, PICTURES_LOST } from '../recovery/lost-rows'
 import { notDeletedCondition } from '../soft-delete'
-import { isOnlyTurnedBack, REVERT_MARK } from '../unsent'
+import { buildRevertedRowCondition, REVERT_MARK_COLUMN } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const ROWS_PER_ROUND = 400
 
 async function restoreTable(entry: BusinessTable): Promise<number> {
   const { table } = entry
-  const rounds = untilShort(ROWS_PER_ROUND, () =>
+  const rounds = repeatUntilDone(ROWS_PER_ROUND, () =>
     runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK} = -${REVERT_MARK},
+      `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK_COLUMN} = -${REVERT_MARK_COLUMN},
          reason = iif(reason IN (?, ?), reason, '')
        WHERE id IN (
         SELECT id FROM ${table}
-        WHERE ${isOnlyTurnedBack(entry)} AND ${notDeletedCondition()}
+        WHERE ${buildRevertedRowCondition(entry)} AND ${notDeletedCondition()}
         LIMIT ${ROWS_PER_ROUND}
       )`,
       [FORM_LOST, PICTURES_LOST],

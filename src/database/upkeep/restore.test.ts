@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
 import { type BusinessTableName, businessTables } from '../business-tables'
-import { addModel, connect, findModel, initTable } from '../connection'
+import { addModel, findModel, initTable, openDatabase } from '../connection'
 import {
   countRestorableDeletedRowsByTable,
   countRestoreIdentityConflictsByTable,
@@ -13,7 +13,7 @@ const certNumId = '11010519491231002X'
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of Object.keys(businessTables)) await initTable(table)
 })
 

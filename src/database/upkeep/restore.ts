@@ -1,6 +1,11 @@
 /** Brings deleted rows back, except those whose record exists again. */
 import { IN_LIST, inBatches } from '../batches'
-import { type BusinessTable, type BusinessTableName, isGiven, tablesWith } from '../business-tables'
+import {
+  type BusinessTable,
+  type BusinessTableName,
+  buildNotEmptyCondition,
+  tablesWith,
+} from '../business-tables'
 import { editModel, sqlModel } from '../connection'
 import { notDeletedCondition } from '../soft-delete'
 
@@ -30,9 +35,9 @@ export interface RestoreProgress extends Named {
 const nameOf = ({ table, label }: BusinessTable): Named => ({ tableKey: table, label })
 
 /** Empty when nothing was given; the letter at the end of an ID number may be small or capital. */
-const keyPart = (column: string) => `iif(${isGiven(column)}, upper(trim(${column})), '')`
+const keyPart = (column: string) => `iif(${buildNotEmptyCondition(column)}, upper(trim(${column})), '')`
 
-const IS_KNOWN_TO_SERVER = isGiven('itemId')
+const IS_KNOWN_TO_SERVER = buildNotEmptyCondition('itemId')
 
 /** Whether a row that isn't deleted has the same values. One text is found by an index, a list of values is not. */
 function isTaken(table: string, columns: readonly string[], among = 'true'): string {
@@ -56,7 +61,7 @@ function existsAgain(entry: BusinessTable): string {
 }
 
 function restorableRows(entry: BusinessTable): string {
-  const hasIdentity = entry.headKey ? isGiven(entry.headKey) : 'true'
+  const hasIdentity = entry.headKey ? buildNotEmptyCondition(entry.headKey) : 'true'
   return `${entry.table} WHERE is_deleted = 1 AND ${hasIdentity} AND NOT ${existsAgain(entry)}`
 }
 
@@ -90,7 +95,7 @@ export async function countRestoreIdentityConflictsByTable(): Promise<(Named & {
   const conflicts = []
   for (const entry of tablesWith('duplicateKey', 'linkKey')) {
     const occasion = occasionOf(entry)
-    const rows = `${restorableRows(entry)} AND ${isGiven(occasion[0]!)} AND ${isTaken(entry.table, occasion)}`
+    const rows = `${restorableRows(entry)} AND ${buildNotEmptyCondition(occasion[0]!)} AND ${isTaken(entry.table, occasion)}`
     conflicts.push({ ...nameOf(entry), conflictCount: await count(entry, rows) })
   }
   return conflicts

@@ -3,26 +3,26 @@
  * Other monitors are among the standard devices.
  */
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
-import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
-import { note } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
-import { pause } from '../link/timing'
-import { report } from '../report'
-import { findTimes } from '../times'
+import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
+import { logDeviceEvent } from '../link/diagnostics'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
+import { sleep } from '../link/timing'
+import { emitReading } from '../report'
+import { findMeasurementTimes } from '../times'
 import type { BloodPressureDriver, BpDeviceInfo } from '../types'
 import {
-  COMMANDS,
   type Failure,
   LONGEST_MEASUREMENT_MS,
-  readNotice,
-  readPressure,
+  MONITOR_COMMANDS,
+  parseMonitorNotice,
+  parsePressureFrame,
   SHORTEST_MEASUREMENT_MS,
   toPressureValues,
 } from './frames'
 
-export const PRESSURE = { service: uuid(0x1810), measurement: uuid(0x2a35) } as const
-export const MONITOR_CHANNEL = {
-  service: uuid(0xfe60),
+export const BLOOD_PRESSURE_UUIDS = { service: toFullUuid(0x1810), measurement: toFullUuid(0x2a35) } as const
+export const MONITOR_CHANNEL_UUIDS = {
+  service: toFullUuid(0xfe60),
   command: '02feff01-6000-1000-8000-000000000000',
   notices: '02feff02-6000-1000-8000-000000000000',
 } as const
@@ -40,7 +40,7 @@ const LATE_MS = 6_000
 const SILENT_MS = 12_000
 
 /** By the standard two bytes would do, but this monitor wants a third. */
-const ALL_RECORDS = [...STORED_RECORDS.all, 0] as const
+const ALL_RECORDS = [...RECORD_ACCESS_CONTROL_POINT.all, 0] as const
 
 type Progress = Pick<BpDeviceInfo, 'cmdState' | 'cmdMsg' | 'cmdFix' | 'errTag' | 'lastMeasureAt'> & {
   /** Until then the monitor owes us a result or, after a command, its start. */
@@ -150,13 +150,13 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   const findBegun = ({ deviceId }: Session) => (begun?.session.deviceId === deviceId ? begun : undefined)
 
   function takeMeasurement(bytes: Uint8Array, session: Session, listeningSince: number): void {
-    const frame = readPressure(bytes)
+    const frame = parsePressureFrame(bytes)
     if (!frame) return
     const now = Date.now()
     const owed = findBegun(session)
     // What comes sooner was stored, and the monitor still measures.
     const isResult = owed !== undefined && now - owed.at > SHORTEST_MEASUREMENT_MS
-    const times = findTimes(session.deviceId, {
+    const times = findMeasurementTimes(session.deviceId, {
       message: bytes,
       clock: frame.clock,
       askedAt: Math.max(recalledAt, listeningSince),
@@ -172,11 +172,11 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     if (isNew && frame.issues.length) {
       fail({ message: `测量异常：${frame.issues.join('、')}`, fix: '请按提示调整后重新测量', tag: '' })
     } else if (isNew && !values) fail({ message: '没有测得血压', fix: '请重新测量', tag: '' })
-    if (values) report('YUWELL-BPM', session, values, times)
+    if (values) emitReading('YUWELL-BPM', session, values, times)
   }
 
   function takeNotice(bytes: Uint8Array, session: Session): void {
-    const notice = readNotice(bytes)
+    const notice = parseMonitorNotice(bytes)
     if (!notice) return
     if (notice === 'started') {
       const cmdState = progress.cmdState === 'pending' ? 'ok' : ''
@@ -198,17 +198,25 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
   }
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
-    const measurement = findCharacteristic(services, PRESSURE.service, PRESSURE.measurement)
-    if (!measurement) throw new WrongDevice('血压')
+    const measurement = findCharacteristic(
+      services,
+      BLOOD_PRESSURE_UUIDS.service,
+      BLOOD_PRESSURE_UUIDS.measurement,
+    )
+    if (!measurement) throw new WrongDeviceError('血压')
     const listeningSince = Date.now()
     await measurement.listen((bytes) => {
       if (session.isOpen()) takeMeasurement(bytes, session, listeningSince)
     })
     clearTimeout(silence)
     silence = setTimeout(() => breakSilence(measurement, session), SILENT_MS)
-    command = findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.command)
-    records = findCharacteristic(services, PRESSURE.service, STORED_RECORDS.characteristic)
-    void followUp(services, session).catch((error) => note('YUWELL-BPM', 'channel-failed', error))
+    command = findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.command)
+    records = findCharacteristic(
+      services,
+      BLOOD_PRESSURE_UUIDS.service,
+      RECORD_ACCESS_CONTROL_POINT.characteristic,
+    )
+    void followUp(services, session).catch((error) => logDeviceEvent('YUWELL-BPM', 'channel-failed', error))
   }
 
   function breakSilence(measurement: GattCharacteristic, session: Session): void {
@@ -228,18 +236,20 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
    */
   async function followUp(services: GattService[], session: Session): Promise<void> {
     const isLate = Date.now() - session.connectedAt > LATE_MS
-    await findCharacteristic(services, MONITOR_CHANNEL.service, MONITOR_CHANNEL.notices)?.listen((bytes) => {
-      if (session.isOpen()) takeNotice(bytes, session)
-    })
+    await findCharacteristic(services, MONITOR_CHANNEL_UUIDS.service, MONITOR_CHANNEL_UUIDS.notices)?.listen(
+      (bytes) => {
+        if (session.isOpen()) takeNotice(bytes, session)
+      },
+    )
     await records?.listen(() => {})
     const owed = findBegun(session)
     // Asked while it measures, it would tell the resident before.
-    if (owed) await pause(owed.at + LONGEST_MEASUREMENT_MS - Date.now())
+    if (owed) await sleep(owed.at + LONGEST_MEASUREMENT_MS - Date.now())
     const isOwed = owed !== undefined && owed === begun
     if (!(isLate || isOwed) || !records || !session.isOpen()) return
     const { lastMeasureAt } = progress
-    await recall(STORED_RECORDS.last)
-    await pause(3_000)
+    await recall(RECORD_ACCESS_CONTROL_POINT.last)
+    await sleep(3_000)
     if (session.isOpen() && progress.lastMeasureAt === lastMeasureAt) await recall(ALL_RECORDS)
   }
 
@@ -263,7 +273,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
       throw new Error('上一次测量刚结束，请等待几秒后再试')
     if (progress.cmdState === 'pending') throw new Error('正在等待设备开始测量，请稍候')
     if (progress.owesUntil > now) throw new Error('测量中，请稍候')
-    await send(COMMANDS.start)
+    await send(MONITOR_COMMANDS.start)
     update({
       ...AT_REST,
       cmdState: 'pending',
@@ -276,7 +286,7 @@ function createMonitor(): BloodPressureDriver & ManagedDriver {
     ...driver,
     getDeviceInfo,
     startMeasure,
-    stopMeasure: () => send(COMMANDS.stop),
+    stopMeasure: () => send(MONITOR_COMMANDS.stop),
     pullHistory: () => recall(ALL_RECORDS),
   }
 }

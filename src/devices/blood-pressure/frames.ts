@@ -1,5 +1,5 @@
 /** What blood-pressure monitors send, by the Bluetooth standard and beyond it. */
-import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '../gatt'
+import { keepInRange, keepPossiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 import type { MeasuredValues } from '../types'
 
 const MMHG_PER_KPA = 7.50062
@@ -28,12 +28,12 @@ export interface PressureFrame {
   issues: string[]
 }
 
-export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
+export function parsePressureFrame(bytes: Uint8Array): PressureFrame | undefined {
   const [flags = 0] = bytes
   if (bytes.length < 7) return undefined
   const has = (bit: number) => Boolean(flags & (1 << bit))
   const whole = (at: number, factor = 1) => Math.round((readShortFloat(bytes, at) ?? 0) * factor)
-  const pressure = (at: number) => possible(whole(at, has(0) ? MMHG_PER_KPA : 1), 1, HIGHEST_PRESSURE)
+  const pressure = (at: number) => keepInRange(whole(at, has(0) ? MMHG_PER_KPA : 1), 1, HIGHEST_PRESSURE)
 
   // A frame may end early. What would stand behind the cut can't be told from other fields any more.
   let at = 7
@@ -42,8 +42,8 @@ export function readPressure(bytes: Uint8Array): PressureFrame | undefined {
     at += length
     return at <= bytes.length ? read(at - length) : undefined
   }
-  const clock = has(1) ? (field(1, 7, (start) => readTime(bytes, start)) ?? 0) : undefined
-  const pulse = field(2, 2, (start) => possiblePulse(whole(start)))
+  const clock = has(1) ? (field(1, 7, (start) => readDateTime(bytes, start)) ?? 0) : undefined
+  const pulse = field(2, 2, (start) => keepPossiblePulse(whole(start)))
   field(3, 1, () => undefined)
   const status = field(4, 2, (start) => readUint16(bytes, start)) ?? 0
 
@@ -64,7 +64,7 @@ export function toPressureValues(frame: PressureFrame): MeasuredValues['YUWELL-B
   return { highPressure: systolic, lowPressure: diastolic, heart: pulse, meanArterial, issues }
 }
 
-export const COMMANDS = { start: [0x01, 0x03, 0x5a], stop: [0x01, 0x03, 0xa5] } as const
+export const MONITOR_COMMANDS = { start: [0x01, 0x03, 0x5a], stop: [0x01, 0x03, 0xa5] } as const
 
 const FAILURES: Readonly<Record<number, readonly [reason: string, fix: string]>> = {
   4: ['脉搏检测错误', '重新佩戴袖带后测量'],
@@ -82,7 +82,7 @@ export interface Failure {
 }
 
 /** What the monitor says on its own channel while it measures. */
-export function readNotice(bytes: Uint8Array): 'started' | Failure | undefined {
+export function parseMonitorNotice(bytes: Uint8Array): 'started' | Failure | undefined {
   if (bytes[0] === 0x05) return 'started'
   if (bytes[0] !== 0x01) return undefined
   const code = bytes.length >= 4 ? bytes.at(-1)! : undefined

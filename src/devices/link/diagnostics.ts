@@ -1,7 +1,7 @@
 /** The last steps of every connection, for whoever looks into a problem in the field: `__bleDiag()` in the console. */
-import { timeOfDay } from '@/common/dates'
+import { formatTimeOfDay } from '@/common/dates'
 import { errorText } from '@/common/errors'
-import { createRing } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 
 const MAX_ENTRIES = 200
@@ -13,9 +13,9 @@ interface Entry {
   detail: string
 }
 
-const entries = createRing<Entry>(MAX_ENTRIES)
+const entries = createRingBuffer<Entry>(MAX_ENTRIES)
 
-export function note(device: string, event: string, detail: unknown = ''): void {
+export function logDeviceEvent(device: string, event: string, detail: unknown = ''): void {
   entries.add({ at: Date.now(), device, event, detail: detail === '' ? '' : errorText(detail) })
 }
 
@@ -25,7 +25,7 @@ export function getDiagText(count = 0): string {
   if (!taken.length) return '(蓝牙诊断时间线为空)'
   const lines = taken.map(({ at, device, event, detail }) => {
     const ms = String(at % 1_000).padStart(3, '0')
-    return `${timeOfDay(at)}.${ms} ${device} ${event} ${detail}`.trim()
+    return `${formatTimeOfDay(at)}.${ms} ${device} ${event} ${detail}`.trim()
   })
   return [`蓝牙诊断时间线（共 ${taken.length} 条）`, ...lines].join('\n')
 }

@@ -1,10 +1,10 @@
 /** The link to one device, the same for every kind. What a kind makes of its device's bytes is its profile. */
-import { type BluetoothLink, type GattCharacteristic, type GattService, platform } from '@/platform'
+import { type BluetoothConnection, type GattCharacteristic, type GattService, platform } from '@/platform'
 import { findBattery, readBatteryLevel } from '../gatt'
 import type { ConnectableType, DeviceDriver, DriverState } from '../types'
 import { type ConnectionState, createConnectionState, type StatusEvent } from './connection-state'
-import { note } from './diagnostics'
-import { pause, within } from './timing'
+import { logDeviceEvent } from './diagnostics'
+import { sleep, withTimeout } from './timing'
 
 const CONNECT_MS = 10_000
 /** Devices need a moment before they can be connected again, and before they answer. */
@@ -27,7 +27,7 @@ export interface Session {
 }
 
 /** The device works, but measures something else. Trying again would change nothing. */
-export class WrongDevice extends Error {
+export class WrongDeviceError extends Error {
   constructor(ability: string) {
     super(`这台设备没有${ability}测量功能`)
   }
@@ -53,7 +53,7 @@ export interface ManagedDriver extends DeviceDriver {
 
 interface Attempt extends Session {
   stop: AbortController
-  link?: BluetoothLink
+  link?: BluetoothConnection
   done: Promise<boolean>
 }
 
@@ -92,18 +92,18 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
 
   function lose(attempt: Attempt): void {
     if (!attempt.isOpen()) return
-    note(profile.devType, 'disconnected', attempt.name)
+    logDeviceEvent(profile.devType, 'disconnected', attempt.name)
     end()
     onDisconnected()
   }
 
-  async function openLink(attempt: Attempt, timeout: number): Promise<BluetoothLink> {
+  async function openLink(attempt: Attempt, timeout: number): Promise<BluetoothConnection> {
     const { signal } = attempt.stop
     const open = () => platform.bluetooth.connect(attempt.deviceId, () => lose(attempt), signal)
     const timer = setTimeout(() => attempt.stop.abort(new Error('连接超时，请靠近设备后重试')), timeout)
     try {
       return await open().catch(async (error) => {
-        await pause(BEFORE_SECOND_TRY_MS)
+        await sleep(BEFORE_SECOND_TRY_MS)
         if (signal.aborted) throw error
         return open()
       })
@@ -112,22 +112,22 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
     }
   }
 
-  async function askForValues(attempt: Attempt, link: BluetoothLink): Promise<void> {
+  async function askForValues(attempt: Attempt, link: BluetoothConnection): Promise<void> {
     const services = await link.services()
     if (!attempt.isOpen()) return
     await profile.subscribe(services, attempt)
     battery = findBattery(services)
   }
 
-  async function subscribe(attempt: Attempt, link: BluetoothLink): Promise<void> {
-    await pause(BEFORE_FIRST_QUESTION_MS)
+  async function subscribe(attempt: Attempt, link: BluetoothConnection): Promise<void> {
+    await sleep(BEFORE_FIRST_QUESTION_MS)
     while (attempt.isOpen()) {
       try {
-        return await within(ANSWER_MS, askForValues(attempt, link), '设备没有回应，请重新打开设备后重试')
+        return await withTimeout(ANSWER_MS, askForValues(attempt, link), '设备没有回应，请重新打开设备后重试')
       } catch (error) {
-        note(profile.devType, 'no-values', error)
+        logDeviceEvent(profile.devType, 'no-values', error)
         if (Date.now() - attempt.connectedAt > SILENCE_MS) throw error
-        await pause(BETWEEN_QUESTIONS_MS)
+        await sleep(BETWEEN_QUESTIONS_MS)
       }
     }
   }
@@ -144,7 +144,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
       change({ connected: true, connecting: false, connectedAt: attempt.connectedAt })
       await subscribe(attempt, link)
       if (!attempt.isOpen()) return false
-      note(profile.devType, 'connected', attempt.name)
+      logDeviceEvent(profile.devType, 'connected', attempt.name)
       change({ subscribed: true })
       void followBattery(attempt)
       return true
@@ -164,7 +164,7 @@ export function createDriver(profile: DriverProfile): ManagedDriver {
     try {
       if (battery?.canRead) takeBattery(await battery.read())
     } catch (error) {
-      note(profile.devType, 'no-battery-level', error)
+      logDeviceEvent(profile.devType, 'no-battery-level', error)
     }
   }
 

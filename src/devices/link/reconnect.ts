@@ -1,10 +1,10 @@
 /** Keeps a bound device connected: devices are switched off between measurements, carried away and brought back. */
 import { type BluetoothPeripheral, platform } from '@/platform'
-import { findBoundRow, readBindList, setBoundDevice } from '../bind-list'
-import { note } from './diagnostics'
-import { type ManagedDriver, WrongDevice } from './driver'
+import { findBoundDevice, readBindList, setBoundDevice } from '../bind-list'
+import { logDeviceEvent } from './diagnostics'
+import { type ManagedDriver, WrongDeviceError } from './driver'
 import { scan, waitForChoice } from './scan'
-import { within } from './timing'
+import { withTimeout } from './timing'
 
 export interface ReconnectPolicy {
   /** Names of devices that may stand in for the bound one when it isn't there. */
@@ -162,7 +162,7 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
     await waitForChoice()
     const { bluetooth } = platform
     const asked = Promise.all([bluetooth.state(), bluetooth.chosen()])
-    const [state, chosen] = await within(BROWSER_MS, asked, '浏览器没有回应')
+    const [state, chosen] = await withTimeout(BROWSER_MS, asked, '浏览器没有回应')
     if (search.signal.aborted) return
     if (state === 'unsupported') return giveUp('此浏览器不支持蓝牙设备')
     if (state === 'off') {
@@ -180,9 +180,9 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
     try {
       if (!(await driver.connect(target.id, target.name || bound.name))) return
     } catch (error) {
-      note(devType, 'failed', error)
+      logDeviceEvent(devType, 'failed', error)
       if (search.signal.aborted) return setStatusDetail('未连接')
-      if (error instanceof WrongDevice && target.id === bound.id) return giveUp(error.message)
+      if (error instanceof WrongDeviceError && target.id === bound.id) return giveUp(error.message)
       return fail('连接失败，准备重试', isThere)
     }
     if (target.id !== bound.id) setBoundDevice(devType, target)
@@ -191,7 +191,7 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
 
   /** Runs at the latest after the search that is under way. */
   async function attemptReconnect(): Promise<void> {
-    const row = findBoundRow(devType)
+    const row = findBoundDevice(devType)
     if (!started || !row || !isLookedFor() || driver.isConnected()) return
     if (isRunning) {
       runAgain = true
@@ -203,7 +203,7 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
     try {
       await reach({ id: row.bleMac, name: row.name ?? '' })
     } catch (error) {
-      note(devType, 'failed', error)
+      logDeviceEvent(devType, 'failed', error)
       fail('连接失败，准备重试', true)
     } finally {
       isRunning = false
@@ -278,7 +278,7 @@ export function createReconnect(driver: ManagedDriver, policy: ReconnectPolicy) 
         if (driver.isConnected()) return
         if (active) return void attemptReconnect()
         stopSearching()
-        if (findBoundRow(devType)) schedule()
+        if (findBoundDevice(devType)) schedule()
       }, PAGE_CHANGE_MS)
     },
   }

@@ -1,7 +1,7 @@
 /** Looking for devices. All who look share one scan, and wait while the doctor chooses in the browser's own window. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type BluetoothPeripheral, type BluetoothRequest, platform } from '@/platform'
-import { within } from './timing'
+import { withTimeout } from './timing'
 
 /** The doctor may have walked away from the window. */
 const LONGEST_CHOICE_MS = 35_000
@@ -20,7 +20,7 @@ export function chooseDevice(request: BluetoothRequest): Promise<BluetoothPeriph
 }
 
 /** A device that we connect to meanwhile would vanish from the window. */
-export const waitForChoice = () => within(LONGEST_CHOICE_MS, choice, '').catch(() => {})
+export const waitForChoice = () => withTimeout(LONGEST_CHOICE_MS, choice, '').catch(() => {})
 
 interface Seeker {
   heard(device: BluetoothPeripheral): void

@@ -1,20 +1,24 @@
 /** The pulse oximeter, by whichever of three protocols it speaks. */
 import { type GattService, platform } from '@/platform'
-import { findCharacteristic, uuid } from '../gatt'
-import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
-import { report } from '../report'
-import { type Circumstances, findTimes } from '../times'
+import { findCharacteristic, toFullUuid } from '../gatt'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
+import { emitReading } from '../report'
+import { findMeasurementTimes, type ReadingContext } from '../times'
 import type { OximeterDriver, OximeterRealtime } from '../types'
 import {
   createFrameReader,
   type OximeterValues,
+  parseOximeterValues,
+  parseSpotCheckTime,
+  parseStandardRecord,
   REQUEST_VALUES,
-  readSpotCheckTime,
-  readStandardRecord,
-  readValues,
 } from './frames'
 
-const STANDARD = { service: uuid(0x1822), spotCheck: uuid(0x2a5e), continuous: uuid(0x2a5f) } as const
+const STANDARD = {
+  service: toFullUuid(0x1822),
+  spotCheck: toFullUuid(0x2a5e),
+  continuous: toFullUuid(0x2a5f),
+} as const
 
 /** Both carry the same frames. */
 const STREAMS = [
@@ -23,7 +27,7 @@ const STREAMS = [
     values: '6e400003-b5a3-f393-e0a9-e50e24dcca9e',
     requests: '6e400002-b5a3-f393-e0a9-e50e24dcca9e',
   },
-  { service: uuid(0xfff0), values: uuid(0xfff2), requests: uuid(0xfff1) },
+  { service: toFullUuid(0xfff0), values: toFullUuid(0xfff2), requests: toFullUuid(0xfff1) },
 ] as const
 
 export const OXIMETER_SERVICES = [STANDARD.service, ...STREAMS.map(({ service }) => service)]
@@ -34,7 +38,7 @@ const FINGER_OUT_MS = 3_000
 const LONGEST_MS = 30_000
 
 /** What a single measurement tells of itself, which may have been stored. */
-type Stored = Pick<Circumstances, 'message' | 'askedAt' | 'clock'>
+type Stored = Pick<ReadingContext, 'message' | 'askedAt' | 'clock'>
 
 function createOximeter(): OximeterDriver & ManagedDriver {
   let last: OximeterValues & { updatedAt: number } = { spo2: null, pr: null, pi: null, updatedAt: 0 }
@@ -56,12 +60,12 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     if (now - heardAt > FINGER_OUT_MS) startedAt = now
     heardAt = now
     const times = stored
-      ? findTimes(session.deviceId, { ...stored, takes: LONGEST_MS })
+      ? findMeasurementTimes(session.deviceId, { ...stored, takes: LONGEST_MS })
       : { measuredAt: now, startedAt }
     if (!times) return
     const { spo2, pr, pi } = values
     const measured = { spo2: spo2 ?? undefined, pr: pr ?? undefined, pi: pi ?? undefined }
-    report('PULSE-OXIMETER', session, measured, times)
+    emitReading('PULSE-OXIMETER', session, measured, times)
     last = { ...values, updatedAt: times.measuredAt || now }
     platform.events.emit('oximeterRealtime', getRealtime())
   }
@@ -81,9 +85,13 @@ function createOximeter(): OximeterDriver & ManagedDriver {
     const continuous = findCharacteristic(services, STANDARD.service, STANDARD.continuous)
     const askedAt = Date.now()
     await spotCheck?.listen((bytes) =>
-      take(readStandardRecord(bytes), session, { message: bytes, askedAt, clock: readSpotCheckTime(bytes) }),
+      take(parseStandardRecord(bytes), session, {
+        message: bytes,
+        askedAt,
+        clock: parseSpotCheckTime(bytes),
+      }),
     )
-    await continuous?.listen((bytes) => take(readStandardRecord(bytes), session))
+    await continuous?.listen((bytes) => take(parseStandardRecord(bytes), session))
     if (spotCheck || continuous) return
 
     for (const { service, values, requests } of STREAMS) {
@@ -92,7 +100,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
       if (!stream) continue
       const readFrames = createFrameReader()
       await stream.listen((bytes) => {
-        for (const data of readFrames(bytes)) take(readValues(data), session)
+        for (const data of readFrames(bytes)) take(parseOximeterValues(data), session)
       })
       // Most send their values unasked, so neither a refusal nor silence matters.
       void findCharacteristic(services, service, requests)
@@ -100,7 +108,7 @@ function createOximeter(): OximeterDriver & ManagedDriver {
         .catch(() => {})
       return
     }
-    throw new WrongDevice('血氧')
+    throw new WrongDeviceError('血氧')
   }
 
   return { ...driver, getRealtime }

@@ -1,5 +1,5 @@
 /** What pulse oximeters send: the standard record, or a stream of frames of their own. */
-import { possible, possiblePulse, readShortFloat, readTime, readUint16 } from '../gatt'
+import { keepInRange, keepPossiblePulse, readDateTime, readShortFloat, readUint16 } from '../gatt'
 
 export interface OximeterValues {
   /** In percent. */
@@ -10,16 +10,16 @@ export interface OximeterValues {
   pi: number | null
 }
 
-export function readStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
+export function parseStandardRecord(bytes: Uint8Array): OximeterValues | undefined {
   const whole = (at: number) => Math.round(readShortFloat(bytes, at) ?? 0)
   const spo2 = whole(1)
-  const pr = possiblePulse(whole(3)) ?? null
+  const pr = keepPossiblePulse(whole(3)) ?? null
   if (spo2 > 100 || !(spo2 > 0 || pr)) return undefined
-  return { spo2: possible(spo2, 1, 100) ?? null, pr, pi: null }
+  return { spo2: keepInRange(spo2, 1, 100) ?? null, pr, pi: null }
 }
 
 /** By the oximeter's own clock, in ms. Only records of single measurements tell it, and may have been stored. */
-export const readSpotCheckTime = (bytes: Uint8Array) => (bytes[0]! & 1 ? readTime(bytes, 5) : undefined)
+export const parseSpotCheckTime = (bytes: Uint8Array) => (bytes[0]! & 1 ? readDateTime(bytes, 5) : undefined)
 
 const HEAD = [0xaa, 0x55] as const
 /** Head, type and length stand before a frame's data. */
@@ -30,11 +30,11 @@ const LONGEST_DATA = 64
 export const REQUEST_VALUES = [...HEAD, 0x01, 0x02, 0x01, 0x00] as const
 
 /** One frame's data: its kind, oxygen, pulse and perfusion. Without a finger there is no oxygen, and no reading. */
-export function readValues(data: Uint8Array): OximeterValues | undefined {
+export function parseOximeterValues(data: Uint8Array): OximeterValues | undefined {
   const [kind, spo2] = data
   if (kind !== 1 || !spo2 || spo2 > 100 || data.length < 3) return undefined
   const pr = readUint16(data, 2) ?? data[2]!
-  return { spo2, pr: possiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
+  return { spo2, pr: keepPossiblePulse(pr) ?? null, pi: data[4] ? data[4] / 10 : null }
 }
 
 /** Puts together what arrives in pieces, and finds the next frame after anything else. */

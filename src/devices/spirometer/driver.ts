@@ -1,15 +1,15 @@
 /** The spirometer. Its records are for the lung-function fields, where the doctor applies them. */
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { type GattCharacteristic, type GattService, platform } from '@/platform'
-import { uuid } from '../gatt'
-import { note } from '../link/diagnostics'
-import { createDriver, type ManagedDriver, type Session, WrongDevice } from '../link/driver'
+import { toFullUuid } from '../gatt'
+import { logDeviceEvent } from '../link/diagnostics'
+import { createDriver, type ManagedDriver, type Session, WrongDeviceError } from '../link/driver'
 import { getScanStats } from '../link/scan'
-import { wasTold } from '../times'
+import { saveAndDetectRepeat } from '../times'
 import type { CopdLungFunctionRecord, SpirometerDriver } from '../types'
-import { answerTo, createMessageReader, hasValues, readRecord } from './frames'
+import { buildReplyTo, createMessageReader, hasMeasuredValues, parseSpirometerFrame } from './frames'
 
-export const SPIROMETER_SERVICE = uuid(0xfff0)
+export const SPIROMETER_SERVICE = toFullUuid(0xfff0)
 
 const MAX_RECORDS = 50
 /** When it is connected it tells its last test again, perhaps of another resident. */
@@ -32,7 +32,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     const newAt = new Map<string, number>()
     return (line: string): 'new' | 'old' | 'doubled' => {
       const now = Date.now()
-      const wasOld = wasTold(line)
+      const wasOld = saveAndDetectRepeat(line)
       const before = newAt.get(line)
       if (before !== undefined && now - before < SHORTEST_TEST_MS) return 'doubled'
       if (before === undefined && (wasOld || now - listeningSince < TELLING_AGAIN_MS)) return 'old'
@@ -48,10 +48,11 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
     { name, deviceId, isOpen }: Session,
   ): void {
     if (!isOpen()) return
-    const answer = answerTo(message, name.trim() || deviceId.slice(-10))
-    if (answer) void answers.write(answer).catch((error) => note('COPD-RESP', 'answer-failed', error))
-    const record = readRecord(message)
-    if (!record || !hasValues(record)) return
+    const answer = buildReplyTo(message, name.trim() || deviceId.slice(-10))
+    if (answer)
+      void answers.write(answer).catch((error) => logDeviceEvent('COPD-RESP', 'answer-failed', error))
+    const record = parseSpirometerFrame(message)
+    if (!record || !hasMeasuredValues(record)) return
     const verdict = record.isNewTest ? judge(message.join()) : 'old'
     if (verdict === 'doubled') return
     record.isNewTest = verdict === 'new'
@@ -63,7 +64,7 @@ function createSpirometer(): SpirometerDriver & ManagedDriver {
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const own = services.find(({ uuid }) => uuid === SPIROMETER_SERVICE)?.characteristics ?? []
     const values = own.find(({ canNotify }) => canNotify)
-    if (!values) throw new WrongDevice('肺功能')
+    if (!values) throw new WrongDeviceError('肺功能')
     const answers = own.find(({ canWrite }) => canWrite) ?? values
     const readMessages = createMessageReader()
     const judge = createJudge()

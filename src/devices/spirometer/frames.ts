@@ -132,7 +132,7 @@ export function createMessageReader() {
 }
 
 /** Nothing when the bytes are too few to mean anything. */
-export function readRecord(bytes: Uint8Array): CopdLungFunctionRecord | undefined {
+export function parseSpirometerFrame(bytes: Uint8Array): CopdLungFunctionRecord | undefined {
   const text = toText(bytes)
   const measured = text.startsWith('#') ? readLine(text) : readVitalSigns(bytes)
   if (!measured) return undefined
@@ -141,11 +141,12 @@ export function readRecord(bytes: Uint8Array): CopdLungFunctionRecord | undefine
 }
 
 /** Some lines only introduce the device or want an answer. */
-export const hasValues = (record: CopdLungFunctionRecord) =>
+export const hasMeasuredValues = (record: CopdLungFunctionRecord) =>
   Object.entries(NOTHING).some(([key, nothing]) => nothing === null && record[key as keyof Measured] !== null)
 
 /** What the spirometer tells when it connects may be its last test. Vital signs, which name no protocol, are new. */
-export const mayBeOld = ({ protocol, isNewTest }: CopdLungFunctionRecord) => Boolean(protocol) && !isNewTest
+export const mayBeOldTest = ({ protocol, isNewTest }: CopdLungFunctionRecord) =>
+  Boolean(protocol) && !isNewTest
 
 const VITAL_SIGNS = [
   ['heartRate', '心率数据缺失'],
@@ -167,7 +168,7 @@ function assess(measured: Measured): DataQuality {
 }
 
 /** The device goes on only after it has been answered. The figures are what it expects to hear. */
-export function answerTo(bytes: Uint8Array, identity: string): number[] | undefined {
+export function buildReplyTo(bytes: Uint8Array, identity: string): number[] | undefined {
   const text = toText(bytes)
   const [command] = text.replaceAll('\r\n', '').replaceAll(',da', '').split(',')
   const start = `${command},0b1,${identity},B8.01,1`

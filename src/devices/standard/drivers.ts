@@ -1,21 +1,21 @@
 /** Devices that only measure, and tell it in the same way whoever made them. */
 import type { GattService } from '@/platform'
-import { PRESSURE } from '../blood-pressure/driver'
-import { LONGEST_MEASUREMENT_MS, readPressure, toPressureValues } from '../blood-pressure/frames'
-import { findCharacteristic, STORED_RECORDS, uuid } from '../gatt'
+import { BLOOD_PRESSURE_UUIDS } from '../blood-pressure/driver'
+import { LONGEST_MEASUREMENT_MS, parsePressureFrame, toPressureValues } from '../blood-pressure/frames'
+import { findCharacteristic, RECORD_ACCESS_CONTROL_POINT, toFullUuid } from '../gatt'
 import type { StatusEvent } from '../link/connection-state'
-import { note } from '../link/diagnostics'
-import { createDriver, type Session, WrongDevice } from '../link/driver'
-import { pause } from '../link/timing'
-import { report } from '../report'
-import { findTimes } from '../times'
+import { logDeviceEvent } from '../link/diagnostics'
+import { createDriver, type Session, WrongDeviceError } from '../link/driver'
+import { sleep } from '../link/timing'
+import { emitReading } from '../report'
+import { findMeasurementTimes } from '../times'
 import type { MeasuredValues } from '../types'
-import { readGlucose, readTemperature, readWeight } from './frames'
-import { createNews } from './news'
+import { parseGlucose, parseTemperature, parseWeight } from './frames'
+import { createRecordRequester } from './news'
 
-export const THERMOMETER = { service: uuid(0x1809), measurement: uuid(0x2a1c) } as const
-export const SCALE = { service: uuid(0x181d), measurement: uuid(0x2a9d) } as const
-export const GLUCOSE_METER = { service: uuid(0x1808), measurement: uuid(0x2a18) } as const
+export const THERMOMETER_UUIDS = { service: toFullUuid(0x1809), measurement: toFullUuid(0x2a1c) } as const
+export const SCALE_UUIDS = { service: toFullUuid(0x181d), measurement: toFullUuid(0x2a9d) } as const
+export const GLUCOSE_METER_UUIDS = { service: toFullUuid(0x1808), measurement: toFullUuid(0x2a18) } as const
 
 type StandardType = 'Bioland-BPM' | 'Bioland-IT' | 'SH' | 'Bioland-BGM'
 
@@ -41,9 +41,9 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
 
   async function subscribe(services: GattService[], session: Session): Promise<void> {
     const measurement = findCharacteristic(services, device.service, device.measurement)
-    if (!measurement) throw new WrongDevice(device.ability)
-    const records = findCharacteristic(services, device.service, STORED_RECORDS.characteristic)
-    const news = createNews(async () => records?.write(STORED_RECORDS.last))
+    if (!measurement) throw new WrongDeviceError(device.ability)
+    const records = findCharacteristic(services, device.service, RECORD_ACCESS_CONTROL_POINT.characteristic)
+    const news = createRecordRequester(async () => records?.write(RECORD_ACCESS_CONTROL_POINT.last))
     const listeningSince = Date.now()
     await measurement.listen((bytes) => {
       const measured = session.isOpen() && device.read(bytes)
@@ -54,7 +54,7 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
       const startedAt = since ? since - takes : undefined
       // Whoever speaks only when asked may be telling of any time.
       const askedAt = device.isSilent ? Date.now() : listeningSince
-      const times = findTimes(session.deviceId, {
+      const times = findMeasurementTimes(session.deviceId, {
         message: bytes,
         clock,
         askedAt,
@@ -62,7 +62,7 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
         startedAt,
         isNumbered: number !== undefined,
       })
-      if (times) report(devType, session, values, times)
+      if (times) emitReading(devType, session, values, times)
     })
     if (!device.isSilent) return
     await records?.listen(() => {})
@@ -73,9 +73,9 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
   /** As long as a page waits for news: questions keep the device awake. */
   async function goOnAsking(ask: () => Promise<void>, session: Session): Promise<void> {
     while (session.isOpen()) {
-      await pause(BETWEEN_QUESTIONS_MS)
+      await sleep(BETWEEN_QUESTIONS_MS)
       if (session.isOpen() && driver.connection.isPageActive())
-        await ask().catch((error) => note(devType, 'question-failed', error))
+        await ask().catch((error) => logDeviceEvent(devType, 'question-failed', error))
     }
   }
 
@@ -85,11 +85,11 @@ function createStandardDriver<Type extends StandardType>(devType: Type, device: 
 
 export const pressureMonitor = createStandardDriver('Bioland-BPM', {
   status: 'pressureStatus',
-  ...PRESSURE,
+  ...BLOOD_PRESSURE_UUIDS,
   ability: '血压',
   takes: LONGEST_MEASUREMENT_MS,
   read(bytes) {
-    const frame = readPressure(bytes)
+    const frame = parsePressureFrame(bytes)
     const values = frame && toPressureValues(frame)
     return values && { clock: frame.clock, values }
   },
@@ -97,22 +97,22 @@ export const pressureMonitor = createStandardDriver('Bioland-BPM', {
 
 export const thermometer = createStandardDriver('Bioland-IT', {
   status: 'thermometerStatus',
-  ...THERMOMETER,
+  ...THERMOMETER_UUIDS,
   ability: '体温',
-  read: readTemperature,
+  read: parseTemperature,
 })
 
 export const scale = createStandardDriver('SH', {
   status: 'scaleStatus',
-  ...SCALE,
+  ...SCALE_UUIDS,
   ability: '体重',
-  read: readWeight,
+  read: parseWeight,
 })
 
 export const glucoseMeter = createStandardDriver('Bioland-BGM', {
   status: 'glucoseStatus',
-  ...GLUCOSE_METER,
+  ...GLUCOSE_METER_UUIDS,
   ability: '血糖',
   isSilent: true,
-  read: readGlucose,
+  read: parseGlucose,
 })

@@ -3,7 +3,7 @@
 /** A question that has no answer by then was lost. */
 const LOST_MS = 30_000
 
-export function createNews(ask: () => Promise<void>) {
+export function createRecordRequester(ask: () => Promise<void>) {
   /** When the question was put that has no answer yet. */
   let askedAt = 0
   let last: { number: number; askedAt: number } | undefined

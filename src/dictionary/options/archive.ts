@@ -1,25 +1,25 @@
-import { options } from './option'
+import { createOptions } from './option'
 
 /** The person in a resident's archive. */
 export const archiveOptions = {
   /** Is the householder. */
-  sfHuzhuList: options('y 是', 'n 否'),
+  sfHuzhuList: createOptions('y 是', 'n 否'),
   /** Has signed a contract. */
-  sfSignList: options('y 是', 'n 否'),
+  sfSignList: createOptions('y 是', 'n 否'),
   /** Household registration. */
-  hujiList: options('1 本地户籍常住', '2 本地户籍不常住', '3 外地户籍常住', '4 不详'),
+  hujiList: createOptions('1 本地户籍常住', '2 本地户籍不常住', '3 外地户籍常住', '4 不详'),
   /** Ethnic group. */
-  nationList: options('1 汉族', '2 满族', '3 蒙古族', '4 回族', '5 藏族', '6 维吾尔族'),
+  nationList: createOptions('1 汉族', '2 满族', '3 蒙古族', '4 回族', '5 藏族', '6 维吾尔族'),
   /** Sex. */
-  sfSexList: options('1 未知的性别', '2 男', '3 女', '4 未说明的性别'),
+  sfSexList: createOptions('1 未知的性别', '2 男', '3 女', '4 未说明的性别'),
   /** Marital status. */
-  sfMaritalList: options('1 未婚', '2 已婚', '3 丧偶', '4 离婚', '5 未说明的婚姻状况'),
+  sfMaritalList: createOptions('1 未婚', '2 已婚', '3 丧偶', '4 离婚', '5 未说明的婚姻状况'),
   /** Blood group. */
-  sfBloodTList: options('1 A型', '2 B型', '3 O型', '4 AB型', '5 不详'),
+  sfBloodTList: createOptions('1 A型', '2 B型', '3 O型', '4 AB型', '5 不详'),
   /** Rhesus factor. */
-  sfRhList: options('1 阴性', '2 阳性', '3 不详'),
+  sfRhList: createOptions('1 阴性', '2 阳性', '3 不详'),
   /** Education. */
-  sfLevelList: options(
+  sfLevelList: createOptions(
     '1 研究生',
     '2 大学本科',
     '3 大学专科和专科学校',
@@ -32,7 +32,7 @@ export const archiveOptions = {
     '10 不详',
   ),
   /** Occupation. */
-  sfJoblList: options(
+  sfJoblList: createOptions(
     '1 国家机关、党群组织、企业、事业单位负责人',
     '2 专业技术人员',
     '3 办事人员和有关人员',
@@ -44,7 +44,7 @@ export const archiveOptions = {
     '9 无职业',
   ),
   /** Who pays for treatment. */
-  sfPayWaylList: options(
+  sfPayWaylList: createOptions(
     '1 城镇职工基本医疗保险',
     '2 城镇居民基本医疗保险',
     '3 新型农村合作医疗',
@@ -55,5 +55,5 @@ export const archiveOptions = {
     '8 其他',
   ),
   /** Special population classes, such as the old or people with hypertension. Only the server knows them. */
-  spopClassList: options(),
+  spopClassList: createOptions(),
 }

@@ -1,9 +1,9 @@
-import { fromServerOnly, options } from './option'
+import { createOptions, serverOnlyOptions } from './option'
 
 /** The elderly health check-up apart from the physical examination. */
 export const checkupOptions = {
   /** Symptoms. */
-  zzList: options(
+  zzList: createOptions(
     '1 无症状',
     '2 头疼',
     '3 头晕',
@@ -31,23 +31,23 @@ export const checkupOptions = {
     '25 其他',
   ),
   /** How residents rate their own health. */
-  healthZwPgList: options('1 满意', '2 基本满意', '3 说不清楚', '4 不太满意', '5 不满意'),
+  healthZwPgList: createOptions('1 满意', '2 基本满意', '3 说不清楚', '4 不太满意', '5 不满意'),
   /** Result of the cognitive and emotional screening. */
-  oldMenStatus: options('1 粗筛阴性', '2 粗筛阳性'),
+  oldMenStatus: createOptions('1 粗筛阴性', '2 粗筛阳性'),
   /** Exposed to harmful factors at work? */
-  isHarmStatus: options('1 有', '2 无'),
+  isHarmStatus: createOptions('1 有', '2 无'),
   /** Protected against dust? */
-  isHarmStatus1: options('1 有', '2 无'),
+  isHarmStatus1: createOptions('1 有', '2 无'),
   /** Protected against radiation? */
-  isHarmStatus2: options('1 有', '2 无'),
+  isHarmStatus2: createOptions('1 有', '2 无'),
   /** Protected against physical factors? */
-  isHarmStatus3: options('1 有', '2 无'),
+  isHarmStatus3: createOptions('1 有', '2 无'),
   /** Protected against chemicals? */
-  isHarmStatus4: options('1 有', '2 无'),
+  isHarmStatus4: createOptions('1 有', '2 无'),
   /** Protected against other factors? */
-  isHarmStatus5: options('1 有', '2 无'),
+  isHarmStatus5: createOptions('1 有', '2 无'),
   /** Cerebrovascular disease. */
-  naoxueguanList: options(
+  naoxueguanList: createOptions(
     '1 未发现',
     '2 缺血性卒中',
     '3 脑出血',
@@ -56,9 +56,16 @@ export const checkupOptions = {
     '6 其他',
   ),
   /** Kidney disease. */
-  shenzangList: options('1 未发现', '2 糖尿病肾病', '3 肾功能衰竭', '4 急性肾炎', '5 慢性肾炎', '6 其他'),
+  shenzangList: createOptions(
+    '1 未发现',
+    '2 糖尿病肾病',
+    '3 肾功能衰竭',
+    '4 急性肾炎',
+    '5 慢性肾炎',
+    '6 其他',
+  ),
   /** Heart disease. */
-  xinzangList: options(
+  xinzangList: createOptions(
     '1 未发现',
     '2 心肌梗塞',
     '3 心绞痛',
@@ -68,11 +75,11 @@ export const checkupOptions = {
     '7 其他',
   ),
   /** Vascular disease. */
-  xueguanList: options('1 未发现', '2 夹层动脉瘤', '3 动脉闭塞性疾病', '4 其他'),
+  xueguanList: createOptions('1 未发现', '2 夹层动脉瘤', '3 动脉闭塞性疾病', '4 其他'),
   /** Eye disease. */
-  yanbuList1: options('1 未发现', '2 视网膜出血或渗出', '3 视乳头水肿', '4 白内障', '5 其他'),
+  yanbuList1: createOptions('1 未发现', '2 视网膜出血或渗出', '3 视乳头水肿', '4 白内障', '5 其他'),
   /** Chronic diseases. */
-  chronicDiseaseList: options(
+  chronicDiseaseList: createOptions(
     '7 未发现',
     '1 高血压',
     '2 糖尿病',
@@ -82,11 +89,11 @@ export const checkupOptions = {
     '6 其他',
   ),
   /** Other diseases of the nervous system. */
-  shenjingList: options('1 未发现', '2 其他'),
+  shenjingList: createOptions('1 未发现', '2 其他'),
   /** Other systemic diseases. */
-  otherDiseasesone: options(),
+  otherDiseasesone: createOptions(),
   /** Health guidance. */
-  zhidaoList: fromServerOnly,
+  zhidaoList: serverOnlyOptions,
   /** Risk factors to be controlled. */
-  weixianList: fromServerOnly,
+  weixianList: serverOnlyOptions,
 }

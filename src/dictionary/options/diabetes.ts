@@ -1,8 +1,8 @@
-import { options } from './option'
+import { createOptions } from './option'
 
 export const diabetesOptions = {
   /** Symptoms of diabetes. */
-  tnBzList: options(
+  tnBzList: createOptions(
     '1 无症状',
     '2 多饮',
     '3 多食',
@@ -15,7 +15,7 @@ export const diabetesOptions = {
     '99 其他',
   ),
   /** Pulse of the dorsal artery of the foot. */
-  sfZbList: options(
+  sfZbList: createOptions(
     '1 触及正常',
     '2 双侧减弱',
     '3 左侧减弱',
@@ -25,13 +25,13 @@ export const diabetesOptions = {
     '7 右侧消失',
   ),
   /** Type of diabetes at a visit. */
-  sfCaseList: options('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '5 IGT', '6 IFG', '9 其他'),
+  sfCaseList: createOptions('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '5 IGT', '6 IFG', '9 其他'),
   /** Type of diabetes in the special archive. */
-  sfTypeCaseList: options('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '4 IGT', '5 IFG', '6 其他'),
+  sfTypeCaseList: createOptions('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '4 IGT', '5 IFG', '6 其他'),
   /** Family history. */
-  sfFamilyTList: options('2 无', '1 有', '3 不详'),
+  sfFamilyTList: createOptions('2 无', '1 有', '3 不详'),
   /** Risk factors. */
-  sfHazardList: options(
+  sfHazardList: createOptions(
     '01 年龄≥40岁',
     '02 年龄≥40岁, 有糖调节受损史',
     '03 超重、肥胖（BMI≥24kg/m2），男性腰围≥90cm，女性腰围≥85cm',

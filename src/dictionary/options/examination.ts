@@ -1,55 +1,55 @@
-import { fromServerOnly, options } from './option'
+import { createOptions, serverOnlyOptions } from './option'
 
 /** The physical examination of the elderly health check-up. */
 export const examinationOptions = {
   /** Lips. */
-  mouthJunLie: options('1 红润', '2 苍白', '3 发绀', '4 皲裂', '5 疱疹'),
+  mouthJunLie: createOptions('1 红润', '2 苍白', '3 发绀', '4 皲裂', '5 疱疹'),
   /** Teeth. */
-  mouthChiLie: options('1 正常', '2 缺齿', '3 龋齿', '4 义齿(假牙)'),
+  mouthChiLie: createOptions('1 正常', '2 缺齿', '3 龋齿', '4 义齿(假牙)'),
   /** Throat. */
-  yanbuList: options('1 无充血', '2 充血', '3 淋巴滤泡增生'),
+  yanbuList: createOptions('1 无充血', '2 充血', '3 淋巴滤泡增生'),
   /** Hearing. */
-  tingliList: options('1 听见', '2 听不清或无法听见'),
+  tingliList: createOptions('1 听见', '2 听不清或无法听见'),
   /** Movement. */
-  sportsList: options('1 可顺利完成', '2 无法独立完成任何一个动作'),
+  sportsList: createOptions('1 可顺利完成', '2 无法独立完成任何一个动作'),
   /** Skin. */
-  pifuList: options('1 正常', '2 潮红', '3 苍白', '4 发绀', '5 黄染', '6 色素沉着', '7 其他'),
+  pifuList: createOptions('1 正常', '2 潮红', '3 苍白', '4 发绀', '5 黄染', '6 色素沉着', '7 其他'),
   /** Sclera. */
-  gongmoList: options('1 正常', '2 黄染', '3 充血', '4 其他'),
+  gongmoList: createOptions('1 正常', '2 黄染', '3 充血', '4 其他'),
   /** Lymph nodes. */
-  linbajieList: options('1 未触及', '2 锁骨上', '3 腋窝', '4 其他'),
+  linbajieList: createOptions('1 未触及', '2 锁骨上', '3 腋窝', '4 其他'),
   /** Barrel chest. */
-  lungChst: fromServerOnly,
+  lungChst: serverOnlyOptions,
   /** Breath sounds; also the result of an ECG. */
-  yanliList: options('1 正常', '2 异常'),
+  yanliList: createOptions('1 正常', '2 异常'),
   /** Rales. */
-  luoyinList: options('1 无', '2 干罗音', '3 湿罗音', '4 其他'),
+  luoyinList: createOptions('1 无', '2 干罗音', '3 湿罗音', '4 其他'),
   /** Heart rhythm. */
-  xinlvList: options('1 齐', '2 不齐', '3 绝对不齐'),
+  xinlvList: createOptions('1 齐', '2 不齐', '3 绝对不齐'),
   /** Heart murmur. */
-  heartMurmur: fromServerOnly,
+  heartMurmur: serverOnlyOptions,
   /** Tenderness of the abdomen. */
-  abdominalTenderness: fromServerOnly,
+  abdominalTenderness: serverOnlyOptions,
   /** Mass in the abdomen. */
-  abdominalMass: fromServerOnly,
+  abdominalMass: serverOnlyOptions,
   /** Enlarged liver. */
-  abdominalHepatomegaly: fromServerOnly,
+  abdominalHepatomegaly: serverOnlyOptions,
   /** Enlarged spleen. */
-  abdominalSplen: fromServerOnly,
+  abdominalSplen: serverOnlyOptions,
   /** Shifting dullness. */
-  abdominalMbVoice: fromServerOnly,
+  abdominalMbVoice: serverOnlyOptions,
   /** Oedema of the legs. */
-  xiazhiList: options('1 无', '2 单侧', '3 双侧不对称', '4 双侧对称'),
+  xiazhiList: createOptions('1 无', '2 单侧', '3 双侧不对称', '4 双侧对称'),
   /** Pulse of the dorsal artery of the foot. */
-  zumaidongList: options('1 未触及', '2 触及双侧对称', '3 触及左侧减弱或消失', '4 触及右侧减弱或消失'),
+  zumaidongList: createOptions('1 未触及', '2 触及双侧对称', '3 触及左侧减弱或消失', '4 触及右侧减弱或消失'),
   /** Rectal examination. */
-  gangmenList: options('1 未及异常', '2 触痛', '3 包块', '4 前列腺异常', '5 其他'),
+  gangmenList: createOptions('1 未及异常', '2 触痛', '3 包块', '4 前列腺异常', '5 其他'),
   /** Breasts, with choices of its own until the server's arrive. */
-  ruxianList: options('1 未见异常', '2 乳房切除', '3 异常泌乳', '4 乳腺包块', '5 其他'),
+  ruxianList: createOptions('1 未见异常', '2 乳房切除', '3 异常泌乳', '4 乳腺包块', '5 其他'),
   /** Breasts. */
-  gynMagland: fromServerOnly,
+  gynMagland: serverOnlyOptions,
   /** Each of the gynaecological findings. */
-  isYichang: options('1 未见异常', '2 异常'),
+  isYichang: createOptions('1 未见异常', '2 异常'),
   /** Yes or no. */
-  isOrNot1: options('1 是', '2 否'),
+  isOrNot1: createOptions('1 是', '2 否'),
 }

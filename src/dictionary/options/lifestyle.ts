@@ -1,15 +1,15 @@
-import { fromServerOnly, options } from './option'
+import { createOptions, serverOnlyOptions } from './option'
 
 /** Smoking, drinking, eating and exercise. */
 export const lifestyleOptions = {
   /** Smoking. */
-  smokeStatus: options('1 从不吸烟', '2 吸烟', '3 已戒烟'),
+  smokeStatus: createOptions('1 从不吸烟', '2 吸烟', '3 已戒烟'),
   /** Smoking, as the hypertension archive asks. */
-  sfSmokingList: options('1 现在每天吸', '2 现在吸,但不是每天吸', '3 过去吸,现在不吸', '4 从不吸'),
+  sfSmokingList: createOptions('1 现在每天吸', '2 现在吸,但不是每天吸', '3 过去吸,现在不吸', '4 从不吸'),
   /** How often alcohol is drunk. */
-  drinkStatus: options('1 从不', '2 偶尔', '3 经常', '4 每天'),
+  drinkStatus: createOptions('1 从不', '2 偶尔', '3 经常', '4 每天'),
   /** How often alcohol is drunk, as the hypertension archive asks. "21" and "22" refine "2". */
-  sfDringList: options(
+  sfDringList: createOptions(
     '0 已戒酒',
     '1 从不',
     '2 偶尔',
@@ -22,21 +22,28 @@ export const lifestyleOptions = {
     '4 每天',
   ),
   /** Has given up drinking. */
-  isNotDrink: options('1 否', '2 是'),
+  isNotDrink: createOptions('1 否', '2 是'),
   /** Was drunk within the last year. */
-  drkInfoIsAbsYear: fromServerOnly,
+  drkInfoIsAbsYear: serverOnlyOptions,
   /** Kinds of alcohol. */
-  wineTypeList: options('1 白酒', '2 啤酒', '3 红酒', '4 黄酒', '5 其他'),
+  wineTypeList: createOptions('1 白酒', '2 啤酒', '3 红酒', '4 黄酒', '5 其他'),
   /** Kinds of alcohol, as the hypertension archive asks. */
-  zdwineTypeList: options('1 白酒(≥42度)', '2 白酒(＜42度)', '3 啤酒', '4 黄酒、米酒', '5 红酒', '6 其他'),
+  zdwineTypeList: createOptions(
+    '1 白酒(≥42度)',
+    '2 白酒(＜42度)',
+    '3 啤酒',
+    '4 黄酒、米酒',
+    '5 红酒',
+    '6 其他',
+  ),
   /** Salt intake. */
-  saleStatusList: options('1 轻', '2 中', '3 重'),
+  saleStatusList: createOptions('1 轻', '2 中', '3 重'),
   /** Eating habits. */
-  eatUsual: options('1 荤素均衡', '2 荤食为主', '3 素食为主', '4 嗜盐', '5 嗜油', '6 嗜糖'),
+  eatUsual: createOptions('1 荤素均衡', '2 荤食为主', '3 素食为主', '4 嗜盐', '5 嗜油', '6 嗜糖'),
   /** How often there is exercise. */
-  exerciseRate: options('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
+  exerciseRate: createOptions('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
   /** How often there is exercise, as the hypertension archive asks. "21" to "23" refine "2". */
-  sfWorkList: options(
+  sfWorkList: createOptions(
     '1 每天',
     '2 每周一次以上',
     '21 5次/周~6次/周',

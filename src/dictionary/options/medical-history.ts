@@ -1,4 +1,4 @@
-import { type OptionItem, options } from './option'
+import { createOptions, type OptionItem } from './option'
 
 const RELATIVES_DISEASES = [
   '01 无',
@@ -16,21 +16,21 @@ const RELATIVES_DISEASES = [
 ] as const
 
 function relativesHistory(relative: string): OptionItem[] {
-  return options(...RELATIVES_DISEASES.map((disease) => `${relative}${disease}` as const))
+  return createOptions(...RELATIVES_DISEASES.map((disease) => `${relative}${disease}` as const))
 }
 
 /** The first two digits of a code tell the kind of history, so all of them can share one table of records. */
 export const medicalHistoryOptions = {
   /** Past illness. */
-  sfJwsList: options('0201 无', '02 有'),
+  sfJwsList: createOptions('0201 无', '02 有'),
   /** Past surgery. */
-  presurgery: options('0301 无', '0302 有'),
+  presurgery: createOptions('0301 无', '0302 有'),
   /** Past transfusion. */
-  pretransfusion: options('0401 无', '0402 有'),
+  pretransfusion: createOptions('0401 无', '0402 有'),
   /** Genetic disease. */
-  geneticdisease: options('0501 无', '0502 有'),
+  geneticdisease: createOptions('0501 无', '0502 有'),
   /** Past injury. */
-  pretrauma: options('0601 无', '0602 有'),
+  pretrauma: createOptions('0601 无', '0602 有'),
   /** Diseases of the father. */
   sffatherList: relativesHistory('07'),
   /** Diseases of the mother. */
@@ -40,7 +40,7 @@ export const medicalHistoryOptions = {
   /** Diseases of the children. */
   sfchildrenList: relativesHistory('10'),
   /** Disability. */
-  sfLackList: options(
+  sfLackList: createOptions(
     '1101 无残疾',
     '1102 视力残疾',
     '1103 听力残疾',
@@ -51,7 +51,7 @@ export const medicalHistoryOptions = {
     '1199 其他残疾',
   ),
   /** Exposure to harmful substances. */
-  sfExposeList: options('1201 无', '1202 化学品', '1203 毒物', '1204 射线'),
+  sfExposeList: createOptions('1201 无', '1202 化学品', '1203 毒物', '1204 射线'),
   /** Drug allergies. */
-  sfAllergyList: options('1 无', '2 青霉素', '3 磺胺', '4 链霉素', '5 其他'),
+  sfAllergyList: createOptions('1 无', '2 青霉素', '3 磺胺', '4 链霉素', '5 其他'),
 }

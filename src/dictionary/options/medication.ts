@@ -1,21 +1,21 @@
-import { options } from './option'
+import { createOptions } from './option'
 
 export const medicationOptions = {
   /** Treated with drugs? */
-  treatList: options('1 服药', '2 无需服药'),
+  treatList: createOptions('1 服药', '2 无需服药'),
   /** How regularly drugs are taken. */
-  fuyaoList: options('1 规律', '2 间断', '3 不服药'),
-  sfYcList: options('1 规律', '2 间断', '3 不服药'),
+  fuyaoList: createOptions('1 规律', '2 间断', '3 不服药'),
+  sfYcList: createOptions('1 规律', '2 间断', '3 不服药'),
   /** Why drugs are not taken regularly. */
-  sfIrregularityList: options('1 经济原因', '2 忘记', '3 不良反应', '4 配药不方便', '99 其他'),
+  sfIrregularityList: createOptions('1 经济原因', '2 忘记', '3 不良反应', '4 配药不方便', '99 其他'),
   /** Adverse reactions to drugs against hypertension. */
-  sfBadList: options('n 无', 'y 有'),
+  sfBadList: createOptions('n 无', 'y 有'),
   /** Adverse reactions to drugs against diabetes and COPD. */
-  sfBBadList: options('1 无', '2 有'),
+  sfBBadList: createOptions('1 无', '2 有'),
   /** Low blood sugar after drugs. */
-  sfWhippleList: options('1 无', '2 偶尔', '3 频繁'),
+  sfWhippleList: createOptions('1 无', '2 偶尔', '3 频繁'),
   /** Units of a dose. */
-  unitList: options(
+  unitList: createOptions(
     '1 片',
     '2 颗',
     '3 粒',

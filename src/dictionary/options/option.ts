@@ -9,7 +9,7 @@ export interface OptionItem {
 }
 
 /** `options('1 门诊', '2 家庭')`: each item is its code, a blank and its label. */
-export function options(...items: `${string} ${string}`[]): OptionItem[] {
+export function createOptions(...items: `${string} ${string}`[]): OptionItem[] {
   return items.map((item) => {
     const blank = item.indexOf(' ')
     return { value: item.slice(0, blank), text: item.slice(blank + 1) }
@@ -17,4 +17,4 @@ export function options(...items: `${string} ${string}`[]): OptionItem[] {
 }
 
 /** A list that only the server can fill shows one blank choice until then. */
-export const fromServerOnly: OptionItem[] = [{ value: '', text: '' }]
+export const serverOnlyOptions: OptionItem[] = [{ value: '', text: '' }]

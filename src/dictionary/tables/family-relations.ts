@@ -1,13 +1,13 @@
 /** How the members of a household are related to its head, in the order in which they are offered. */
-import { type OptionItem, options } from '../options/option'
+import { createOptions, type OptionItem } from '../options/option'
 
 export interface RelationGroup extends OptionItem {
   children: OptionItem[]
 }
 
 const group = (name: `${string} ${string}`, ...children: `${string} ${string}`[]): RelationGroup => ({
-  ...options(name)[0]!,
-  children: options(...children),
+  ...createOptions(name)[0]!,
+  children: createOptions(...children),
 })
 
 // biome-ignore format: a table reads best with a line for each group
@@ -30,4 +30,4 @@ const names = new Map(
 )
 
 /** Empty for a code that nobody knows. */
-export const relationName = (code: unknown): string => names.get(String(code ?? '')) ?? ''
+export const getRelationName = (code: unknown): string => names.get(String(code ?? '')) ?? ''

@@ -1,6 +1,6 @@
-import { fillFrom } from '@/forms/natures'
-import type { Rule } from '@/forms/types'
-import { each, withWayBack } from '@/forms/way-back'
+import { fillDerivedValues } from '@/forms/natures'
+import type { FieldHandler } from '@/forms/types'
+import { combineHandlers, withUndo } from '@/forms/way-back'
 
 /** From kilograms and centimetres; empty without either. */
 export const bodyMassIndex = (weight: unknown, height: unknown): string => {
@@ -13,12 +13,15 @@ export const bodyMassIndex = (weight: unknown, height: unknown): string => {
  * Fills the index of each weight, under the keys that the form has for them. It may be corrected until weight or height
  * change again.
  */
-export const renewBodyMass = (indexes: Readonly<Record<string, string>>, height = 'height'): Rule =>
-  each(
+export const createBodyMassIndexHandler = (
+  indexes: Readonly<Record<string, string>>,
+  height = 'height',
+): FieldHandler =>
+  combineHandlers(
     Object.entries(indexes).map(([weight, key]) =>
-      withWayBack([key], [...Object.keys(indexes), height], (form) => {
+      withUndo([key], [...Object.keys(indexes), height], (form) => {
         const index = bodyMassIndex(form.record[weight], form.record[height])
-        if (index) fillFrom(form, [weight, height], { [key]: index })
+        if (index) fillDerivedValues(form, [weight, height], { [key]: index })
       }),
     ),
   )

@@ -1,9 +1,9 @@
 /** Readings of the devices, which arrive while a form is open. */
 import { shallowRef, watch } from 'vue'
-import { formatDate, readDay, today } from '@/common/dates'
+import { formatDate, parseDay, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
-import { findBoundRow, getTypeTitle } from '@/devices/bind-list'
+import { findBoundDevice, getTypeTitle } from '@/devices/bind-list'
 import type {
   CopdLungFunctionRecord,
   DeviceReading,
@@ -15,7 +15,7 @@ import type {
 import { useLungTests, useReadings } from '@/devices/use-readings'
 import type { Form, FormRecord } from '@/forms/types'
 
-const nameOf = (devType: DeviceType) => findBoundRow(devType)?.title || getTypeTitle(devType)
+const nameOf = (devType: DeviceType) => findBoundDevice(devType)?.title || getTypeTitle(devType)
 
 /** "10:32", on another day "12-20 10:32"; empty when nobody knows. */
 function describeTime(time: number): string {
@@ -25,7 +25,7 @@ function describeTime(time: number): string {
 }
 
 /** "10:32 血压计测得" */
-export const sayReading = (devType: DeviceType, measuredAt: number) =>
+export const describeReading = (devType: DeviceType, measuredAt: number) =>
   `${describeTime(measuredAt)} ${nameOf(devType)}测得`.trim()
 
 /** A reading, whatever measured it. */
@@ -40,7 +40,7 @@ function describeValues(reading: Measured): string {
 
 /** What is measured now fills a record of today, as long as it isn't stored. Into any other one the doctor takes it. */
 function takesReadings({ record, state }: Form): boolean {
-  const day = readDay(record.followupDate || state.day)
+  const day = parseDay(record.followupDate || state.day)
   return !state.saved && (!day || day >= today())
 }
 
@@ -89,7 +89,7 @@ function createOffers(form: Form) {
     if (!key || isKnown || !form.shownKeys().includes(key)) return
     if (isOffered() && measuredAt && measuredAt < offered!.measuredAt - UNCERTAIN_MS) return
     if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
-    const text = `${sayReading(devType, measuredAt)} ${describeValues(reading)}`
+    const text = `${describeReading(devType, measuredAt)} ${describeValues(reading)}`
     form.offers[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
     offered = { key, measuredAt }
   }
@@ -112,7 +112,7 @@ function takeReadings<Type extends ReadingType>(
   const receive = (reading: DeviceReading<Type>, isOurs: boolean) => {
     const record = toRecord(reading)
     const issues = 'issues' in reading ? reading.issues : []
-    const origin = [sayReading(reading.devType, reading.measuredAt), ...issues].join('；')
+    const origin = [describeReading(reading.devType, reading.measuredAt), ...issues].join('；')
     const take = () => measure(record, origin)
     const isFree = !Object.keys(record).some(form.isTyped)
     if (isOurs && isFree && takesReadings(form)) take()
@@ -150,7 +150,7 @@ function measureAgain(form: Form, parts: readonly string[][], values: FormRecord
 }
 
 /** Takes what was measured, under the keys that the form has for it at that moment. */
-export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => PressureKeys)): void {
+export function usePressureReadings(form: Form, keysNow: PressureKeys | (() => PressureKeys)): void {
   const keysOf = () => (typeof keysNow === 'function' ? keysNow() : keysNow)
   const toRecord = (reading: MeasuredValues['YUWELL-BPM']) => {
     const keys = keysOf()
@@ -171,14 +171,14 @@ export function takePressureReadings(form: Form, keysNow: PressureKeys | (() => 
   takeReadings(form, ['Bioland-BPM', 'YUWELL-BPM'], toRecord, undefined, measure)
 }
 
-export const takeGlucoseReadings = (form: Form, key: string) =>
+export const useGlucoseReadings = (form: Form, key: string) =>
   takeReadings(form, ['Bioland-BGM'], ({ value }) => ({ [key]: String(value) }))
 
-export const takeTemperatureReadings = (form: Form, key: string) =>
+export const useTemperatureReadings = (form: Form, key: string) =>
   takeReadings(form, ['Bioland-IT'], ({ value }) => ({ [key]: String(value) }))
 
 /** Centimetres and kilograms, of which a scale may give one alone. */
-export const takeBodyReadings = (
+export const useBodyReadings = (
   form: Form,
   toRecord: (measured: { height?: number; weight?: number }) => FormRecord,
 ) => takeReadings(form, ['SH'], ({ high, weight }) => toRecord({ height: high, weight }))
@@ -187,7 +187,7 @@ export const takeBodyReadings = (
  * The oximeter reports as long as the finger is in it, and the form follows until it is saved. Its panel shows the last
  * values in any case. Answers what takes those over.
  */
-export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormRecord) {
+export function useOxygenReadings(form: Form, toRecord: (spo2: number) => FormRecord) {
   takeReadings(
     form,
     ['PULSE-OXIMETER'],
@@ -195,20 +195,23 @@ export function takeOxygenReadings(form: Form, toRecord: (spo2: number) => FormR
     () => {},
   )
   return ({ spo2, updatedAt }: Pick<OximeterRealtime, 'spo2' | 'updatedAt'>) =>
-    spo2 && form.measure(toRecord(spo2), sayReading('PULSE-OXIMETER', updatedAt))
+    spo2 && form.measure(toRecord(spo2), describeReading('PULSE-OXIMETER', updatedAt))
 }
 
 /**
  * Each test that is made with the spirometer while the form is open. `toRecord` may ask the doctor about it. Answers the
  * last one that may be somebody else's: the spirometer's panel shows it all the same.
  */
-export function takeLungTests(form: Form, toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>) {
+export function useLungTestReadings(
+  form: Form,
+  toRecord: (test: CopdLungFunctionRecord) => Promise<FormRecord>,
+) {
   const doubtful = shallowRef<CopdLungFunctionRecord>()
   const take = async (test: CopdLungFunctionRecord, isOurs: boolean) => {
     if (!isOurs) doubtful.value = test
     if (!isOurs || !takesReadings(form))
       return $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
-    form.measure(await toRecord(test), sayReading('COPD-RESP', test.timestamp))
+    form.measure(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
   }
   useLungTests(onceFree(form, take), about(form))
   return doubtful

@@ -3,7 +3,7 @@
  * does with their total.
  */
 import { isBlank } from '@/common/values'
-import type { ChoiceField, FormRecord } from '../types'
+import type { FormRecord, SingleChoiceField } from '../types'
 
 interface Answer {
   text: string
@@ -28,13 +28,13 @@ export interface Question {
 }
 
 /** What holds for a value from here on, up to the next band or to the last value that it covers. */
-export interface Band {
+export interface ScoreBand {
   from: number
   to?: number
 }
 
 /** What a total means. */
-export interface Meaning extends Band {
+export interface Meaning extends ScoreBand {
   text: string
   severity?: string
   color?: string
@@ -51,21 +51,21 @@ export interface Questionnaire {
   bands: readonly Meaning[]
 }
 
-export const labelOf = ({ number, title }: Question): string =>
+export const getQuestionLabel = ({ number, title }: Question): string =>
   number === undefined ? title : `${number}. ${title}`
 
 const codeOf = ({ value, score }: Answer): string => value ?? String(score)
 
 /** The answers as choices. */
-export const choicesOf = ({ options }: Question) =>
+export const getAnswerOptions = ({ options }: Question) =>
   options.map((answer) => ({ value: codeOf(answer), text: answer.text, heading: answer.heading }))
 
-export const questionFields = (questions: readonly Question[]): ChoiceField[] =>
+export const questionFields = (questions: readonly Question[]): SingleChoiceField[] =>
   questions.map((question) => ({
     kind: 'choice',
-    label: labelOf(question),
+    label: getQuestionLabel(question),
     key: question.key,
-    options: () => choicesOf(question),
+    options: () => getAnswerOptions(question),
     wide: true,
   }))
 
@@ -73,27 +73,33 @@ const answerOf = ({ options }: Question, chosen: unknown): Answer | undefined =>
   options.find((answer) => codeOf(answer) === String(chosen))
 
 /** What the record holds once this answer is chosen; nothing for one that the question doesn't have. */
-export function answered(question: Question, chosen: unknown): FormRecord {
+export function getAnswerValues(question: Question, chosen: unknown): FormRecord {
   const answer = answerOf(question, chosen)
   return answer ? { [question.key]: answer.value ?? answer.score, ...answer.also } : {}
 }
 
-export const unanswered = (questions: readonly Question[], record: FormRecord): Question[] =>
+export const findUnansweredQuestions = (questions: readonly Question[], record: FormRecord): Question[] =>
   questions.filter(({ key }) => isBlank(record[key]))
 
 /** A score of another wording counts as well; what nobody has answered adds nothing. */
-export const scoreOf = (question: Question, record: FormRecord): number => {
+export const getScore = (question: Question, record: FormRecord): number => {
   const chosen = record[question.key]
   return answerOf(question, chosen)?.score ?? (Number(chosen) || 0)
 }
 
-export const totalOf = (questions: readonly Question[], record: FormRecord): number =>
-  questions.reduce((sum, question) => sum + scoreOf(question, record), 0)
+export const sumScores = (questions: readonly Question[], record: FormRecord): number =>
+  questions.reduce((sum, question) => sum + getScore(question, record), 0)
 
 /** None until every question has an answer: the sum of some makes an illness look milder than it is. */
-export const wholeTotalOf = (questions: readonly Question[], record: FormRecord): number | undefined =>
-  unanswered(questions, record).length ? undefined : totalOf(questions, record)
+export const sumScoresIfComplete = (
+  questions: readonly Question[],
+  record: FormRecord,
+): number | undefined =>
+  findUnansweredQuestions(questions, record).length ? undefined : sumScores(questions, record)
 
 /** None for a value that no band covers. */
-export const bandOf = <Found extends Band>(bands: readonly Found[], value: number): Found | undefined =>
+export const findBand = <Found extends ScoreBand>(
+  bands: readonly Found[],
+  value: number,
+): Found | undefined =>
   bands.findLast(({ from, to = Number.POSITIVE_INFINITY }) => from <= value && value <= to)

@@ -1,6 +1,6 @@
 /** Makes closed pages heavy on purpose, or fills the memory, to see in the figures what is given back. */
 import { exposeToConsole } from '@/logging/debug-hooks'
-import { noteLeak } from './flags'
+import { logLeakProbe } from './flags'
 
 const MAX_PAYLOAD_KB = 8_192
 const USUAL_PAYLOAD_KB = 256
@@ -12,7 +12,7 @@ const TARGETS = ['inst', 'data', 'ctrl'] as const
 type Target = (typeof TARGETS)[number]
 
 const state = { target: 'off' as Target | 'off', kb: 0, execs: 0, attaches: 0 }
-export const canaryState = () => ({ ...state })
+export const getCanaryState = () => ({ ...state })
 
 const clamp = (given: string | undefined, least: number, most: number, usual: number) =>
   Math.min(most, Math.max(least, Math.trunc(Number(given)) || usual))
@@ -25,7 +25,7 @@ export function attachPayload(instance: object, data: object): void {
   if (target !== 'ctrl') Object.assign(target === 'inst' ? instance : data, { __leakCanaryPayload })
   state.attaches++
   if (state.attaches % NOTE_EVERY === 1)
-    noteLeak('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
+    logLeakProbe('canary', { evt: 'attach', landed: target, kb, attaches: state.attaches })
 }
 
 function choosePayload(name: string | undefined, kb: string | undefined) {
@@ -90,7 +90,12 @@ export function runLeakCommand(text: string): object | undefined {
   const [name = '', ...words] = cmd.split(/\s+/)
   const detail = Object.hasOwn(COMMANDS, name) ? COMMANDS[name]?.(...words) : undefined
   state.execs++
-  noteLeak('canary', { cmd: cmd.slice(0, 140), detail: detail ?? null, execs: state.execs, at: Date.now() })
+  logLeakProbe('canary', {
+    cmd: cmd.slice(0, 140),
+    detail: detail ?? null,
+    execs: state.execs,
+    at: Date.now(),
+  })
   return detail
 }
 

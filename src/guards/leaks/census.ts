@@ -3,10 +3,10 @@ import { exposeToConsole } from '@/logging/debug-hooks'
 import { getPageStack } from '@/navigation/page-stack'
 import { countGuardedPages } from '@/navigation/unsaved-changes'
 import { type EventsService, platform } from '@/platform'
-import { type Around, wrap } from '@/platform/wrap'
-import { whileShown } from '../while-shown'
-import { attachPayload, canaryState } from './canary'
-import { noteLeak } from './flags'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
+import { repeatWhileVisible } from '../while-shown'
+import { attachPayload, getCanaryState } from './canary'
+import { logLeakProbe } from './flags'
 
 const TICK_MS = 5_000
 /** It is written when something has changed, or else this seldom. */
@@ -15,7 +15,7 @@ const WRITE_EVERY = 6
 const closed: { tag: string; held: WeakRef<object> }[] = []
 const listeners: Record<string, number> = {}
 
-const countListeners: Around<EventsService['on']> = (on, name, listener) => {
+const countListeners: MethodWrapper<EventsService['on']> = (on, name, listener) => {
   const stop = on(name, listener)
   let isOn = true
   listeners[name] = (listeners[name] ?? 0) + 1
@@ -41,14 +41,14 @@ function takeRetentionCensus() {
     registeredByTag: countByTag(closed),
     listeners: { ...listeners },
     guardedPages: countGuardedPages(),
-    canary: canaryState(),
+    canary: getCanaryState(),
     stackLen: getPageStack().depth,
   }
 }
 
 /** Answers what ends it. */
 export function startRetentionCensus(): () => void {
-  const stopCounting = wrap(platform.events, 'on', countListeners)
+  const stopCounting = wrapMethod(platform.events, 'on', countListeners)
   const stopFollowing = platform.events.on('pageClosed', ({ instance, page }) => {
     closed.push({ tag: page.route, held: new WeakRef(instance) })
     closed.push({ tag: `${page.route} data`, held: new WeakRef(page.query) })
@@ -56,10 +56,10 @@ export function startRetentionCensus(): () => void {
   })
   let before = ''
   let tick = 0
-  const stopTicking = whileShown(TICK_MS, () => {
+  const stopTicking = repeatWhileVisible(TICK_MS, () => {
     const census = takeRetentionCensus()
     const text = JSON.stringify(census)
-    if (text !== before || tick % WRITE_EVERY === 0) noteLeak('census', census)
+    if (text !== before || tick % WRITE_EVERY === 0) logLeakProbe('census', census)
     before = text
     tick++
   })

@@ -1,7 +1,7 @@
 /** Counts the operations that fill memory when they run too often, and where they are called from. */
-import { maskPersons } from '@/common/mask'
+import { maskPersonalData } from '@/common/mask'
 import { platform } from '@/platform'
-import { wrap } from '@/platform/wrap'
+import { wrapMethod } from '@/platform/wrap'
 
 const SAMPLE_EVERY = 25
 const LARGE_TEXT = 100_000
@@ -44,7 +44,9 @@ function count(name: string, args: readonly unknown[], result: unknown, ms: numb
   known.size += size
   known.ms += ms
   if (known.n % SAMPLE_EVERY !== 1 && size < LARGE_TEXT) return
-  const statement = name.startsWith('sql') ? `|SQL:${maskPersons(String(args[1]).replace(/\s+/g, ' '))}` : ''
+  const statement = name.startsWith('sql')
+    ? `|SQL:${maskPersonalData(String(args[1]).replace(/\s+/g, ' '))}`
+    : ''
   addTo(known.callers, `${callers()}${statement.slice(0, 80)}`.slice(0, KEY_LENGTH))
 }
 
@@ -53,7 +55,7 @@ type Call = (...args: never[]) => unknown
 function watch<Name extends string>(category: string, target: Record<Name, Call>, names: readonly Name[]) {
   const calls: Record<string, Call> = target
   return names.map((name) =>
-    wrap(calls, name, (call, ...args) => {
+    wrapMethod(calls, name, (call, ...args) => {
       if (isCounting) return call(...args)
       const start = performance.now()
       const result = call(...args)

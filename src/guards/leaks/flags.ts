@@ -32,7 +32,7 @@ export function getLeakProbeFlags(): LeakProbeFlags {
   }
 }
 
-export const noteLeak = (kind: string, details: object): void =>
+export const logLeakProbe = (kind: string, details: object): void =>
   fileLogger.writeRawLine(PREFIX, JSON.stringify({ kind, ...details }))
 
 exposeToConsole({

@@ -2,10 +2,10 @@
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { getCurrentPagePath, getPageStack } from '@/navigation/page-stack'
 import { readJsHeapInfo, toMB } from '../readings'
-import { whileShown } from '../while-shown'
+import { repeatWhileVisible } from '../while-shown'
 import { startRetentionCensus } from './census'
 import { countOperations, describeOperations } from './counters'
-import { noteLeak } from './flags'
+import { logLeakProbe } from './flags'
 
 const SAMPLE_MS = 10_000
 const DUMP_MS = 30_000
@@ -37,30 +37,35 @@ function sampleHeap(): void {
   const heap = readJsHeapInfo()
   const usedMB = heap && toMB(heap.usedBytes)
   const { depth, paths } = getPageStack()
-  noteLeak('sample', { usedMB, page: getCurrentPagePath(), stackLen: depth, stackRoutes: paths.join('|') })
+  logLeakProbe('sample', {
+    usedMB,
+    page: getCurrentPagePath(),
+    stackLen: depth,
+    stackRoutes: paths.join('|'),
+  })
   if (usedMB === undefined) return
   const judged = judgeGrowth(baseline, { at: performance.now(), usedMB })
   baseline = judged.baseline
   if (judged.growthMB)
-    noteLeak('growth60s', { usedMB, growthMB: judged.growthMB, page: getCurrentPagePath() })
+    logLeakProbe('growth60s', { usedMB, growthMB: judged.growthMB, page: getCurrentPagePath() })
 }
 
-const dump = () => noteLeak('hooks', { at: Date.now(), out: describeOperations() })
+const dump = () => logLeakProbe('hooks', { at: Date.now(), out: describeOperations() })
 
 export function installLeakProfileProbes(): void {
   const endCounting = [
     countOperations(),
-    whileShown(DUMP_MS, dump),
-    whileShown(TICK_MS, (lateMs) => {
-      if (lateMs > LONG_TASK_MS) noteLeak('longtask', { gap: TICK_MS + lateMs })
+    repeatWhileVisible(DUMP_MS, dump),
+    repeatWhileVisible(TICK_MS, (lateMs) => {
+      if (lateMs > LONG_TASK_MS) logLeakProbe('longtask', { gap: TICK_MS + lateMs })
     }),
   ]
-  const endWatching = [startRetentionCensus(), whileShown(SAMPLE_MS, sampleHeap)]
+  const endWatching = [startRetentionCensus(), repeatWhileVisible(SAMPLE_MS, sampleHeap)]
   const stopCounting = () => {
     if (!endCounting.length) return
     for (const end of endCounting.splice(0)) end()
     dump()
-    noteLeak('probe', { msg: 'auto-off after 20min, all wrappers restored' })
+    logLeakProbe('probe', { msg: 'auto-off after 20min, all wrappers restored' })
   }
   const autoOff = setTimeout(stopCounting, COUNTING_MS)
   exposeToConsole({

@@ -3,7 +3,7 @@
  * held up by its storage. It only reports; `overlays.ts` closes.
  */
 import { exposeToConsole } from '@/logging/debug-hooks'
-import { openOverlays } from '../overlays'
+import { getOpenOverlays } from '../overlays'
 import { describeStorage, rollStorageWindow } from './storage-load'
 
 const STUCK_LOADING_MS = 10_000
@@ -29,7 +29,7 @@ const watched = {
 }
 let lastTouchAt = 0
 
-const findOpen = (kind: keyof typeof watched) => openOverlays().find((overlay) => overlay.kind === kind)
+const findOpen = (kind: keyof typeof watched) => getOpenOverlays().find((overlay) => overlay.kind === kind)
 
 export function checkStuckOverlays(): void {
   const now = performance.now()
@@ -64,7 +64,7 @@ export function getDiagnostics() {
 }
 
 /** Answers what ends it. */
-export function noteTouches(): () => void {
+export function trackLastTouch(): () => void {
   const note = () => {
     lastTouchAt = Date.now()
   }

@@ -1,21 +1,21 @@
 /** Measures every second and every stored value, which only somebody who looks into a problem needs. */
-import { areDebugToolsOn, onDebugToolsChange } from '@/config/debug-tools'
-import { whileShown } from '../while-shown'
-import { checkStuckOverlays, noteTouches } from './freezes'
-import { noteLateness } from './stalls'
+import { areDebugToolsOn, subscribeToDebugTools } from '@/config/debug-tools'
+import { repeatWhileVisible } from '../while-shown'
+import { checkStuckOverlays, trackLastTouch } from './freezes'
+import { recordStall } from './stalls'
 import { measureStorage, rollStorageWindow } from './storage-load'
 
 const TICK_MS = 1_000
 
 function tick(lateMs: number): void {
-  noteLateness(lateMs)
+  recordStall(lateMs)
   rollStorageWindow()
   checkStuckOverlays()
 }
 
 /** Answers what ends it. */
 function startMeasuring(): () => void {
-  const ends = [measureStorage(), noteTouches(), whileShown(TICK_MS, tick)]
+  const ends = [measureStorage(), trackLastTouch(), repeatWhileVisible(TICK_MS, tick)]
   return () => {
     for (const end of ends) end()
   }
@@ -27,6 +27,6 @@ export function measureWithDebugTools(): void {
     stop?.()
     stop = areDebugToolsOn() ? startMeasuring() : undefined
   }
-  onDebugToolsChange(follow)
+  subscribeToDebugTools(follow)
   follow()
 }

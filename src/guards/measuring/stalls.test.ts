@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { governor } from '@/logging/governor'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { getStallStats, getStallText, noteLateness } from './stalls'
+import { getStallStats, getStallText, recordStall } from './stalls'
 import { getStorageLoad, measureStorage } from './storage-load'
 
 const complaints: string[] = []
@@ -20,9 +20,9 @@ afterEach(() => {
 
 it('records stalls with their length, and reports those that follow each other together', () => {
   expect(getStallText()).toBe('(未记录到主线程停顿)')
-  for (const lateMs of [499, 500, 700, 900]) noteLateness(lateMs)
+  for (const lateMs of [499, 500, 700, 900]) recordStall(lateMs)
   vi.advanceTimersByTime(15_000)
-  noteLateness(600)
+  recordStall(600)
   expect(getStallStats()).toEqual({ stalls: 4, worstMs: 900, totalStallMs: 2_700, recorded: 4 })
   expect(complaints).toEqual([
     expect.stringContaining('主线程停顿 500ms'),

@@ -1,11 +1,11 @@
 /** Records each time that the page's thread was busy for so long that a tap went unanswered. */
-import { timeOfDay } from '@/common/dates'
-import { createRing } from '@/common/ring'
+import { formatTimeOfDay } from '@/common/dates'
+import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { governor } from '@/logging/governor'
 import { getPageStack } from '@/navigation/page-stack'
-import { openOverlays } from '../overlays'
-import { heapMB, runSec, takeCensus } from '../readings'
+import { getOpenOverlays } from '../overlays'
+import { countPendingWork, heapMB, runSec } from '../readings'
 import { getStorageLoad } from './storage-load'
 
 const STALL_THRESHOLD_MS = 500
@@ -20,18 +20,18 @@ function describeStall(driftMs: number) {
     driftMs,
     page: { depth, top: paths.at(-1) ?? '' },
     ...heapMB(),
-    ...takeCensus(),
-    overlay: openOverlays(),
+    ...countPendingWork(),
+    overlay: getOpenOverlays(),
     storage: getStorageLoad(),
   }
 }
 
-const records = createRing<ReturnType<typeof describeStall>>(CAPACITY)
+const records = createRingBuffer<ReturnType<typeof describeStall>>(CAPACITY)
 const stats = { stalls: 0, worstMs: 0, totalStallMs: 0 }
 let lastReport = Number.NEGATIVE_INFINITY
 let merged = 0
 
-export function noteLateness(lateMs: number): void {
+export function recordStall(lateMs: number): void {
   if (lateMs < STALL_THRESHOLD_MS) return
   governor.noteStall(lateMs)
   const record = describeStall(lateMs)
@@ -57,7 +57,9 @@ export function getStallText(count = 20): string {
   const { stalls, worstMs, totalStallMs } = stats
   return [
     `主线程停顿记录：${stalls} 次，最坏 ${worstMs}ms，累计 ${totalStallMs}ms，运行 ${runSec()}s`,
-    ...taken.map((record) => `${timeOfDay(record.at)} drift=${record.driftMs}ms ${JSON.stringify(record)}`),
+    ...taken.map(
+      (record) => `${formatTimeOfDay(record.at)} drift=${record.driftMs}ms ${JSON.stringify(record)}`,
+    ),
   ].join('\n')
 }
 

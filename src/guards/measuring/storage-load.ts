@@ -1,6 +1,6 @@
 /** Measures how long the page's thread spends on stored values: reading or writing a large one again and again blocks it. */
 import { platform, type StorageService } from '@/platform'
-import { type Around, wrap } from '@/platform/wrap'
+import { type MethodWrapper, wrapMethod } from '@/platform/wrap'
 
 const WINDOW_MS = 1_000
 const STORAGE_MS_PER_SEC_WARN = 50
@@ -109,14 +109,17 @@ function measure<Result>(kind: Kind, key: string, call: () => Result): Result {
   }
 }
 
-const measureRead: Around<StorageService['get']> = (get, key) => measure('读', key, () => get(key))
-const measureWrite: Around<StorageService['set']> = (set, key, value) =>
+const measureRead: MethodWrapper<StorageService['get']> = (get, key) => measure('读', key, () => get(key))
+const measureWrite: MethodWrapper<StorageService['set']> = (set, key, value) =>
   measure('写', key, () => set(key, value))
 
 /** Answers what ends it. */
 export function measureStorage(): () => void {
   windowStart = performance.now()
-  const ends = [wrap(platform.storage, 'get', measureRead), wrap(platform.storage, 'set', measureWrite)]
+  const ends = [
+    wrapMethod(platform.storage, 'get', measureRead),
+    wrapMethod(platform.storage, 'set', measureWrite),
+  ]
   return () => {
     for (const end of ends) end?.()
   }

@@ -2,15 +2,15 @@
  * An application whose memory keeps growing freezes in the end, or the browser closes it over what was being written. So
  * the doctor is asked to save and restart before, and at most twice.
  */
-import { createRing } from '@/common/ring'
+import { createRingBuffer } from '@/common/ring'
 import { exposeToConsole } from '@/logging/debug-hooks'
 import { fileLogger } from '@/logging/file-logger'
 import { getCurrentPagePath } from '@/navigation/page-stack'
 import { platform } from '@/platform'
-import { isAtWork } from '../at-work'
+import { isAppBusy } from '../at-work'
 import { readJsHeapInfo, toMB } from '../readings'
 import { restartApp } from '../restart'
-import { whileShown } from '../while-shown'
+import { repeatWhileVisible } from '../while-shown'
 import {
   ceilingLimits,
   type Evaluation,
@@ -55,7 +55,7 @@ const state = {
   streak: { warn: 0, critical: 0 },
   last: undefined as Sample | undefined,
 }
-const memoryTrend = createRing<TrendEntry>(TREND_MAX)
+const memoryTrend = createRingBuffer<TrendEntry>(TREND_MAX)
 
 function readSample(): Sample {
   const heap = readJsHeapInfo()
@@ -103,7 +103,7 @@ function reasonToWait(level: AlertLevel): string | undefined {
   if (state.alerts >= MAX_ALERTS_PER_RUN) return '内存压力持续，但已达本轮提醒上限（不再打扰用户）'
   if (state.alertedLevels[level]) return '内存压力持续，该等级已提醒过'
   if (performance.now() - state.lastAlertAt < ALERT_COOLDOWN_MS) return '内存压力持续，冷却期内不再打扰'
-  if (isAtWork()) return '内存压力持续，正在同步、上传或保存，完成后再提醒'
+  if (isAppBusy()) return '内存压力持续，正在同步、上传或保存，完成后再提醒'
   return undefined
 }
 
@@ -190,7 +190,7 @@ export function setMemoryCeiling(value: unknown) {
 export function installAppMemoryPressureGuard(): void {
   const stored = platform.storage.get(CEILING_KEY)
   state.ceilingMB = isCeiling(stored) ? stored : 0
-  whileShown(SAMPLE_INTERVAL_MS, takeSample)
+  repeatWhileVisible(SAMPLE_INTERVAL_MS, takeSample)
   exposeToConsole({
     __memoryGuard: getAppMemoryPressureState,
     __memoryGuardText: getAppMemoryPressureText,

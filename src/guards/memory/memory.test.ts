@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type HttpReply, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { syncProgress } from '@/sync/progress'
-import { finishLongWork, watchSending } from '../at-work'
+import { runLongTask, trackWriteRequests } from '../at-work'
 import { restartApp } from '../restart'
 import { getAppMemoryPressureState, installAppMemoryPressureGuard, setMemoryCeiling } from './guard'
 import { evaluateAppMemoryPressure, evaluateMemoryTrend } from './pressure'
@@ -90,7 +90,7 @@ it('asks for a restart once a level, never at once and never in a row', async ()
     new Promise((resolve) => {
       answer = resolve
     })
-  watchSending()
+  trackWriteRequests()
   void platform.http.request({ url: '/upload', method: 'POST' })
   syncProgress.running = false
   await spend(1, 320)
@@ -98,7 +98,7 @@ it('asks for a restart once a level, never at once and never in a row', async ()
   let finish = () => {}
   const letSleep = vi.fn()
   platform.runtime.keepAwake = () => letSleep
-  void finishLongWork(() => new Promise<void>((resolve) => (finish = resolve)))
+  void runLongTask(() => new Promise<void>((resolve) => (finish = resolve)))
   answer({ status: 200, data: {} })
   await spend(1, 320)
   expect(titles()).toEqual([])

@@ -2,7 +2,7 @@ import { beforeAll, expect, it, vi } from 'vitest'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { countIn, type DayCounts, QUICK_RANGES, readDayCounts } from './day-counts'
+import { countInRange, type DayCounts, QUICK_RANGES, readDayCounts } from './day-counts'
 import { readQuarterCounts } from './quarter-counts'
 
 const at = (day: string, time = '00:00') => new Date(`${day}T${time}`).getTime()
@@ -61,7 +61,7 @@ it('adds up the days of a range', () => {
     ['2026-05-11', 2],
     ['2026-05-17', 4],
   ])
-  expect(countIn(days, QUICK_RANGES.week.range())).toBe(6)
-  expect(countIn(days, ['2026-05-10'])).toBe(1)
-  expect(countIn(days, [])).toBe(0)
+  expect(countInRange(days, QUICK_RANGES.week.range())).toBe(6)
+  expect(countInRange(days, ['2026-05-10'])).toBe(1)
+  expect(countInRange(days, [])).toBe(0)
 })

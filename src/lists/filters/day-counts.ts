@@ -1,9 +1,9 @@
 /** How many records fall on each day, for the calendar above a list. */
 import dayjs from 'dayjs'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { readUnlessUnchanged } from '../query/unchanged'
+import { queryWithCache } from '../query/unchanged'
 import type { CountedRecords, DayRange } from '../types'
-import { isCounted } from './counted-rows'
+import { buildCountedCondition } from './counted-rows'
 
 const DAY_MS = 86_400_000
 const FORMAT = 'YYYY-MM-DD'
@@ -28,9 +28,9 @@ export async function readDayCounts(
 ): Promise<DayCounts> {
   const offset = new Date().getTimezoneOffset() * 60_000
   const values: unknown[] = [offset, dayjs().subtract(1, 'year').startOf('year').valueOf()]
-  const conditions = [isCounted(records, divisionId, values)]
+  const conditions = [buildCountedCondition(records, divisionId, values)]
   if (dateField === 'nextFlupDate' && !countsAll) conditions.push(isLatest(records))
-  const rows = await readUnlessUnchanged<{ day: number; records: number }>(
+  const rows = await queryWithCache<{ day: number; records: number }>(
     `SELECT CAST((${dateField} - ?1) / ${DAY_MS} AS INTEGER) AS day, count(*) AS records
      FROM ${records.tableName} WHERE ${dateField} >= ?2 AND ${dateField} <> '' AND ${conditions.join(' AND ')} GROUP BY day`,
     values,
@@ -38,7 +38,7 @@ export async function readDayCounts(
   return new Map(rows.map(({ day, records }) => [dayjs(day * DAY_MS + offset).format(FORMAT), records]))
 }
 
-export const countIn = (counts: DayCounts, [first = '', last = first]: DayRange): number =>
+export const countInRange = (counts: DayCounts, [first = '', last = first]: DayRange): number =>
   [...counts].reduce((sum, [day, records]) => sum + (day >= first && day <= last ? records : 0), 0)
 
 const wholeMonth = (months: number): DayRange => {

@@ -2,7 +2,7 @@ const calendar = new Intl.DateTimeFormat('zh-u-ca-chinese', { month: 'long', day
 const WHOLE_TENS: Record<number, string> = { 20: '二十', 30: '三十' }
 
 /** The day by which many residents count: "初八", or the name of the month that begins. */
-export function lunarDay(date: Date): string {
+export function formatLunarDay(date: Date): string {
   const parts = calendar.formatToParts(date)
   const part = (name: string) => parts.find(({ type }) => type === name)?.value ?? ''
   const day = Number.parseInt(part('day'), 10)

@@ -1,8 +1,8 @@
 /** How many residents were visited in each quarter and month of a year, and how many are due. */
 import dayjs from 'dayjs'
-import { readUnlessUnchanged } from '../query/unchanged'
+import { queryWithCache } from '../query/unchanged'
 import type { CountedRecords } from '../types'
-import { isCounted } from './counted-rows'
+import { buildCountedCondition } from './counted-rows'
 
 export interface VisitCounts {
   /** 1 to 4, or 1 to 12. */
@@ -38,11 +38,11 @@ const monthOf = (column: string, starts: readonly number[]) =>
 async function readGroups(records: CountedRecords, divisionId: string, year: number) {
   const starts = Array.from({ length: 13 }, (_, month) => new Date(year, month, 1).getTime())
   const values: unknown[] = [...starts]
-  const counted = isCounted(records, divisionId, values)
+  const counted = buildCountedCondition(records, divisionId, values)
   // Most dates are outside of the year.
   const months = (column: string) =>
     `sum(DISTINCT 1 << (${monthOf(column, starts)})) FILTER (WHERE ${column} >= ?1 AND ${column} < ?13)`
-  return readUnlessUnchanged<Group>(
+  return queryWithCache<Group>(
     `SELECT visited, due, count(*) AS residents FROM (
        SELECT ${months('followupDate')} AS visited, ${months('nextFlupDate')} AS due
        FROM ${records.tableName} WHERE ${counted} GROUP BY certNumId

@@ -1,5 +1,5 @@
 /** What a filter asks of a column. The same conditions narrow a page's rows and the number beside them. */
-import { asPattern, nameAsPattern } from '@/common/text'
+import { nameToLikePattern, toLikePattern } from '@/common/text'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { SqlInput } from '@/platform'
 
@@ -22,24 +22,26 @@ interface Comparison {
   values: readonly SqlInput[]
 }
 
-export type Condition =
+export type FilterCondition =
   | Comparison
   /** One of them is enough. */
-  | { any: readonly Condition[] }
+  | { any: readonly FilterCondition[] }
   /** What no comparison can say. It calls the list's table by its name. */
   | { sql: string }
 
-const like = (column: string, pattern: string): Condition => ({
+const like = (column: string, pattern: string): FilterCondition => ({
   column,
   operator: 'contains',
   values: [`%${pattern}%`],
 })
 
-export const contains = (column: string, text: string): Condition => like(column, asPattern(text))
-export const containsName = (column: string, name: string): Condition => like(column, nameAsPattern(name))
+export const filterByText = (column: string, text: string): FilterCondition =>
+  like(column, toLikePattern(text))
+export const filterByName = (column: string, name: string): FilterCondition =>
+  like(column, nameToLikePattern(name))
 
-export function toSql(table: string, condition: Condition): string {
-  if ('any' in condition) return `(${condition.any.map((one) => toSql(table, one)).join(' OR ')})`
+export function buildConditionSql(table: string, condition: FilterCondition): string {
+  if ('any' in condition) return `(${condition.any.map((one) => buildConditionSql(table, one)).join(' OR ')})`
   if ('sql' in condition) return `(${condition.sql})`
   const { column, since, isNumber, operator } = condition
   const own = `${table}.${column}`
@@ -51,12 +53,14 @@ export function toSql(table: string, condition: Condition): string {
 }
 
 /** In the order in which the statement asks for them. */
-export const valuesOf = (conditions: readonly Condition[]): SqlInput[] =>
+export const getConditionValues = (conditions: readonly FilterCondition[]): SqlInput[] =>
   conditions.flatMap((condition) => {
-    if ('any' in condition) return valuesOf(condition.any)
+    if ('any' in condition) return getConditionValues(condition.any)
     return 'sql' in condition ? [] : condition.values
   })
 
 /** The records that meet all conditions. The filters come first: they leave the fewest. */
-export const where = (table: string, conditions: readonly Condition[]): string =>
-  [...conditions.map((condition) => toSql(table, condition)), notDeletedCondition(table)].join(' AND ')
+export const buildWhereSql = (table: string, conditions: readonly FilterCondition[]): string =>
+  [...conditions.map((condition) => buildConditionSql(table, condition)), notDeletedCondition(table)].join(
+    ' AND ',
+  )

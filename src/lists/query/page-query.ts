@@ -1,18 +1,18 @@
 /** Reads one page of a list and how many there are in all. */
 import type { TableName } from '@/database/schema'
 import type { SqlInput } from '@/platform'
-import { readRecord } from '@/records/stored'
-import type { ListPage, PageWindow } from '../types'
-import { type Condition, valuesOf, where } from './condition'
-import { countOwners, findLatest } from './latest'
-import { readUnlessUnchanged } from './unchanged'
+import { parseRecord } from '@/records/stored'
+import type { PagedRows, Pagination } from '../types'
+import { buildWhereSql, type FilterCondition, getConditionValues } from './condition'
+import { buildLatestQuery, buildOwnerCountQuery } from './latest'
+import { queryWithCache } from './unchanged'
 
 export interface ListQuery {
   table: TableName
   /** Which records of the table the list is about, whatever the filters say. */
-  kind?: readonly Condition[]
+  kind?: readonly FilterCondition[]
   /** What the filters ask. */
-  conditions: readonly Condition[]
+  conditions: readonly FilterCondition[]
   /** Names of columns, or expressions for what other tables know about the row. */
   columns: readonly string[]
   /** Fields of the stored form, which is never read whole: it may hold photographs. */
@@ -36,11 +36,11 @@ function statementsFor(query: ListQuery): { places: Statement; total: Statement 
   const { table, kind = [], conditions, latest } = query
   if (latest) {
     const ofLatest = { ...query, kind, latest }
-    return { places: findLatest(ofLatest), total: countOwners(ofLatest) }
+    return { places: buildLatestQuery(ofLatest), total: buildOwnerCountQuery(ofLatest) }
   }
   const asked = [...kind, ...conditions]
-  const found = `FROM ${table} WHERE ${where(table, asked)}`
-  const values = valuesOf(asked)
+  const found = `FROM ${table} WHERE ${buildWhereSql(table, asked)}`
+  const values = getConditionValues(asked)
   return {
     places: { sql: `SELECT ${table}.rowid AS place, NULL AS listed ${found} ${inOrder(query)}`, values },
     total: { sql: `SELECT count(*) AS total ${found}`, values },
@@ -48,11 +48,11 @@ function statementsFor(query: ListQuery): { places: Statement; total: Statement 
 }
 
 /** The rows are found first, by columns that an index holds; only those of the page are read. */
-function readRows<Row>(query: ListQuery, places: Statement, { number, size }: PageWindow) {
+function readRows<Row>(query: ListQuery, places: Statement, { number, size }: Pagination) {
   const { table, columns, formFields } = query
   const fields = formFields?.map((field) => `'${field}', data -> '$.${field}'`).join()
   const form = fields ? `CASE WHEN json_valid(data) THEN json_object(${fields}) END` : 'NULL'
-  return readUnlessUnchanged<Row & { form: string | null; listed: number | null }>(
+  return queryWithCache<Row & { form: string | null; listed: number | null }>(
     `SELECT ${columns.join()}, ${form} AS form, listed
      FROM (${places.sql} LIMIT ? OFFSET ?) CROSS JOIN ${table} ON ${table}.rowid = place ${inOrder(query)}`,
     // One row more tells whether another page follows.
@@ -60,18 +60,21 @@ function readRows<Row>(query: ListQuery, places: Statement, { number, size }: Pa
   )
 }
 
-export type WithForm<Row> = Row & { form: Readonly<Record<string, unknown>> }
+export type RowWithForm<Row> = Row & { form: Readonly<Record<string, unknown>> }
 
-export async function readPage<Row>(query: ListQuery, window: PageWindow): Promise<ListPage<WithForm<Row>>> {
+export async function readListPage<Row>(
+  query: ListQuery,
+  window: Pagination,
+): Promise<PagedRows<RowWithForm<Row>>> {
   const { places, total } = statementsFor(query)
   const [rows, [counted]] = await Promise.all([
     readRows<Row>(query, places, window),
-    readUnlessUnchanged<{ total: number }>(total.sql, total.values),
+    queryWithCache<{ total: number }>(total.sql, total.values),
   ])
   const found = counted?.total ?? 0
   const listed = query.latest ? (rows[0]?.listed ?? 0) : found
   return {
-    rows: rows.slice(0, window.size).map((row) => ({ ...row, form: readRecord(row.form) ?? {} })),
+    rows: rows.slice(0, window.size).map((row) => ({ ...row, form: parseRecord(row.form) ?? {} })),
     total: found,
     listed: Math.max(listed, (window.number - 1) * window.size + rows.length),
   }

@@ -1,8 +1,8 @@
 import { sqlModel } from '@/database/connection'
 import { getDataVersion } from '@/database/data-version'
-import type { Values } from '@/database/operations'
+import type { SqlParameters } from '@/database/operations'
 import { waitForSqliteReady } from '@/database/ready'
-import type { Row } from '@/platform'
+import type { SqlRow } from '@/platform'
 
 const MOST_ANSWERS = 50
 
@@ -18,7 +18,7 @@ async function readState(): Promise<string> {
  * Reads from the database, or answers what the same statement gave before: that is still right as long as nothing
  * at all was written since.
  */
-export async function readUnlessUnchanged<T = Row>(sql: string, values: Values = []): Promise<T[]> {
+export async function queryWithCache<T = SqlRow>(sql: string, values: SqlParameters = []): Promise<T[]> {
   await waitForSqliteReady()
   const current = await readState()
   if (current !== state || answers.size > MOST_ANSWERS) answers.clear()

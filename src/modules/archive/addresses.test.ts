@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
-import { fieldWith } from '@/forms/types'
+import { findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { ADDRESSES, type AddressName, chooseRegion, chooseVillage, regionParts } from './addresses'
-import { archiveForm } from './form'
+import { ADDRESSES, type AddressName, chooseRegion, chooseVillage, getAddressRegions } from './addresses'
+import { createArchiveForm } from './form'
 
-const table = archiveForm([], { chosen() {}, leftIdNumber() {} })
+const table = createArchiveForm([], { chosen() {}, leftIdNumber() {} })
 const open = (record: object = {}) => useForm({ table, record: { ...record }, settings: () => ({}) })
 
 /** In one of the two addresses: what is typed into its text or its number, or chosen from the regions. */
@@ -12,7 +12,7 @@ function enter(form: ReturnType<typeof open>, key: string, text: string): void {
   for (const [name, keys] of Object.entries(ADDRESSES) as [AddressName, (typeof ADDRESSES)[AddressName]][]) {
     if (key === keys.codes) chooseRegion(form, name, { codes: [], names: [], fullAddress: text, items: [] })
     if (key === keys.text || key === keys.door) {
-      const { field } = fieldWith(table, key)!
+      const { field } = findField(table, key)!
       form.set(field, key, text, 'input')
       form.blur(field, text)
     }
@@ -73,7 +73,7 @@ it.each<[what: string, key: string, slip: string[], changed: object]>([
     currentAdd: '东岭村20号',
     addressNumber: '20号',
   }
-  const form = open({ ...record, ...regionParts(record) })
+  const form = open({ ...record, ...getAddressRegions(record) })
   for (const text of slip) enter(form, key, text)
   expect(form.record).toMatchObject({ ...record, ...changed })
 })
@@ -119,7 +119,7 @@ it('adds the number to an address that lacks it, also when it is typed again', (
 it('leaves the number of the former house behind, whatever is corrected after that', () => {
   const record = { permanentAdd: '东岭村20号', currentAdd: '东岭村20号' }
   const numbers = { homePlaceNumber: '20号', addressNumber: '20号' }
-  const form = open({ ...record, ...numbers, ...regionParts({ ...record, ...numbers }) })
+  const form = open({ ...record, ...numbers, ...getAddressRegions({ ...record, ...numbers }) })
   enter(form, 'currentAdd', '西河村')
   enter(form, 'homePlaceNumber', '21号')
   enter(form, 'currentAdd', '西河村三组')
@@ -137,7 +137,7 @@ it('keeps the number also where both addresses have the same', () => {
     currentAdd: '东岭村20号',
     addressNumber: '20号',
   }
-  const form = open({ ...same, ...regionParts(same) })
+  const form = open({ ...same, ...getAddressRegions(same) })
   for (const text of ['东岭村20', '东岭村20号']) enter(form, 'currentAdd', text)
   expect(form.record).toMatchObject(same)
 })
@@ -192,7 +192,7 @@ it('changes no address at which the doctor only looks', () => {
     currentAdd: '西河村20号院',
     addressNumber: '20',
   }
-  const form = open({ ...record, ...regionParts(record) })
-  for (const [key, value] of Object.entries(record)) form.blur(fieldWith(table, key)!.field, value)
+  const form = open({ ...record, ...getAddressRegions(record) })
+  for (const [key, value] of Object.entries(record)) form.blur(findField(table, key)!.field, value)
   expect(form.record).toMatchObject(record)
 })

@@ -1,10 +1,10 @@
 /** An address is a region and a door number. The record keeps the whole text, and its parts beside it. */
-import { text } from '@/common/values'
-import { isOn } from '@/config/settings'
+import { toText } from '@/common/values'
+import { isSettingOn } from '@/config/settings'
 import type { Village } from '@/config/types'
 import { getRegionPath } from '@/dictionary/regions'
-import type { Form, FormRecord, Rule } from '@/forms/types'
-import { each, withWayBack } from '@/forms/way-back'
+import type { FieldHandler, Form, FormRecord } from '@/forms/types'
+import { combineHandlers, withUndo } from '@/forms/way-back'
 import type { StoredRecord } from '@/records/stored'
 import type { ChosenRegion } from '@/widgets/region-cascade'
 
@@ -36,20 +36,20 @@ export type AddressName = keyof typeof ADDRESSES
 const OWN_PROVINCE = 'Velmora'
 
 /** What of a stored address stands before its door number. */
-export const regionParts = (record: FormRecord): FormRecord =>
+export const getAddressRegions = (record: FormRecord): FormRecord =>
   Object.fromEntries(
     Object.values(ADDRESSES).map(({ text: whole, door, region }) => {
-      const [address, number] = [text(record[whole]), text(record[door])]
+      const [address, number] = [toText(record[whole]), toText(record[door])]
       return [region, number && address.endsWith(number) ? address.slice(0, -number.length) : address]
     }),
   )
 
 /** The codes from the province down, for an address of which only the village is known. */
-export async function regionCodes(record: FormRecord): Promise<FormRecord> {
+export async function findRegionCodes(record: FormRecord): Promise<FormRecord> {
   const found: FormRecord = {}
   for (const { codes, village } of Object.values(ADDRESSES)) {
     if (!record[village] || (Array.isArray(record[codes]) && record[codes].length)) continue
-    const path = await getRegionPath(text(record[village]))
+    const path = await getRegionPath(toText(record[village]))
     if (path.length) found[codes] = path
   }
   return found
@@ -61,13 +61,13 @@ const LEVELS = ['province', 'city', 'district', 'town', 'village']
  * Where the resident is registered, level by level, for servers that know regions by their own codes. An archive of
  * which nobody has chosen the region here keeps what it says.
  */
-export function regionLevels(archive: StoredRecord): StoredRecord {
+export function getRegionLevels(archive: StoredRecord): StoredRecord {
   const { codes, names, village } = ADDRESSES.permanent
   const levels = (key: string, suffix: 'Code' | 'Name') => {
     const chosen = Array.isArray(archive[key]) && archive[key].length ? archive[key] : undefined
     return LEVELS.map((level, i) => {
       const name = `${level}${suffix}`
-      return [name, text(chosen ? chosen[i] : archive[name])]
+      return [name, toText(chosen ? chosen[i] : archive[name])]
     })
   }
   const fields: StoredRecord = Object.fromEntries([...levels(codes, 'Code'), ...levels(names, 'Name')])
@@ -79,7 +79,7 @@ export function regionLevels(archive: StoredRecord): StoredRecord {
  * region, and stays behind with it; one that was typed before there was a region stays.
  */
 function numberIn(record: FormRecord, region: unknown): string {
-  const [number, registered] = [text(record[current.door]), text(record[permanent.door])]
+  const [number, registered] = [toText(record[current.door]), toText(record[permanent.door])]
   if (region && region === record[permanent.region]) return number || registered
   const hasMoved = record[current.region] && record[current.region] !== region
   return hasMoved && number === registered ? '' : number
@@ -87,7 +87,7 @@ function numberIn(record: FormRecord, region: unknown): string {
 
 function moveTo(form: Form, name: AddressName, region: string): void {
   const keys = ADDRESSES[name]
-  const number = name === 'current' ? numberIn(form.record, region) : text(form.record[keys.door])
+  const number = name === 'current' ? numberIn(form.record, region) : toText(form.record[keys.door])
   form.fill({ [keys.region]: region, [keys.door]: number, [keys.text]: region + number })
 }
 
@@ -105,14 +105,14 @@ export function chooseRegion(
 }
 
 /** Who types the permanent address mostly lives there. */
-const liveThere = withWayBack(
+const liveThere = withUndo(
   [current.text, current.door, current.region],
   [permanent.text, permanent.door],
   ({ record, fill }) => {
     if (record[current.text]) return
     fill({
       [current.text]: record[permanent.text],
-      [current.door]: text(record[current.door] || record[permanent.door]),
+      [current.door]: toText(record[current.door] || record[permanent.door]),
       [current.region]: record[permanent.region],
     })
   },
@@ -129,8 +129,8 @@ async function renewCodes({ record, fill }: Form, name: AddressName, village: Vi
   const { codes, names, village: own } = ADDRESSES[name]
   const hasLevels = name === 'permanent' && !!record.villageCode
   if (!record[own] && !hasLevels) return
-  const parts = VILLAGE_NAMES.map((part) => text(village[part]))
-  const before = regionLevels(record)
+  const parts = VILLAGE_NAMES.map((part) => toText(village[part]))
+  const before = getRegionLevels(record)
   const isSameDownTo = (last: number) =>
     VILLAGE_NAMES.every((part, i) => i > last || before[part] === parts[i])
   const known = LEVELS.map((level, i) => {
@@ -139,7 +139,7 @@ async function renewCodes({ record, fill }: Form, name: AddressName, village: Vi
   })
   const renew = (path: readonly string[]) => {
     const region = { [own]: village.villageCode, [codes]: path, [names]: parts }
-    fill({ ...region, ...(hasLevels && regionLevels({ ...Object.fromEntries(known), ...region })) })
+    fill({ ...region, ...(hasLevels && getRegionLevels({ ...Object.fromEntries(known), ...region })) })
   }
   renew([])
   const path = await getRegionPath(village.villageCode)
@@ -149,56 +149,51 @@ async function renewCodes({ record, fill }: Form, name: AddressName, village: Vi
 export function chooseVillage(form: Form, name: AddressName, village: Village): void {
   const before = { ...form.record }
   void renewCodes(form, name, village)
-  moveTo(form, name, VILLAGE_NAMES.map((part) => text(village[part])).join(''))
+  moveTo(form, name, VILLAGE_NAMES.map((part) => toText(village[part])).join(''))
   // Who has typed the beginning of the permanent address, and then finds it among the villages, has corrected it.
   if (name === 'permanent' && form.replaced.has(liveThere)) liveThere(form, undefined, before)
 }
 
-const renewRegions: Rule = ({ record, fill }) => fill(regionParts(record))
+const renewRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
 
-export const leavePermanentAddress = each([renewRegions, liveThere])
+export const onPermanentAddressBlur = combineHandlers([renewRegions, liveThere])
 
 /** The number with which the address had ended goes with it, and so does the registered one. */
-const dropNumber = withWayBack(
-  [current.door],
-  [current.text],
-  ({ record, fill }, _value, before = record) => {
-    const number = text(record[current.door])
-    // "201" doesn't end with 1.
-    const hasNumber = (address: unknown) =>
-      text(address).endsWith(number) && !/\d$/.test(text(address).slice(0, -number.length))
-    const now = record[current.text]
-    const isOfAddress = hasNumber(before[current.text]) || number === record[permanent.door]
-    // Who only takes the number out of the text lives where they lived.
-    if (number && isOfAddress && !hasNumber(now) && now !== before[current.region])
-      fill({ [current.door]: '' })
-  },
-)
+const dropNumber = withUndo([current.door], [current.text], ({ record, fill }, _value, before = record) => {
+  const number = toText(record[current.door])
+  // "201" doesn't end with 1.
+  const hasNumber = (address: unknown) =>
+    toText(address).endsWith(number) && !/\d$/.test(toText(address).slice(0, -number.length))
+  const now = record[current.text]
+  const isOfAddress = hasNumber(before[current.text]) || number === record[permanent.door]
+  // Who only takes the number out of the text lives where they lived.
+  if (number && isOfAddress && !hasNumber(now) && now !== before[current.region]) fill({ [current.door]: '' })
+})
 
-export const leaveCurrentAddress = each([dropNumber, renewRegions])
+export const onCurrentAddressBlur = combineHandlers([dropNumber, renewRegions])
 
 /** The address ends with its number. Who only looks at that changes nothing. */
-export const typeDoor = (name: AddressName): Rule => {
+export const createDoorInputHandler = (name: AddressName): FieldHandler => {
   const { text: whole, door, region } = ADDRESSES[name]
-  const join: Rule = ({ record, fill }) => {
-    if (record[region]) fill({ [whole]: text(record[region]) + text(record[door]) })
+  const join: FieldHandler = ({ record, fill }) => {
+    if (record[region]) fill({ [whole]: toText(record[region]) + toText(record[door]) })
   }
-  const joinAgain = withWayBack([whole], [door], join)
+  const joinAgain = withUndo([whole], [door], join)
   return (form, value, before) => {
     // An address that lacked its number has nothing to come back to.
-    const hadNumber = text(form.record[whole]).includes(text(before?.[door]))
+    const hadNumber = toText(form.record[whole]).includes(toText(before?.[door]))
     return (hadNumber ? joinAgain : join)(form, value, before)
   }
 }
 
 /** Who lives where they are registered has the same number there. */
-const copyDoor = withWayBack([current.text, current.door], [permanent.door], (form) => {
+const copyDoor = withUndo([current.text, current.door], [permanent.door], (form) => {
   const { record } = form
-  const region = text(record[current.region])
+  const region = toText(record[current.region])
   if (region && region === record[permanent.region] && !record[current.door]) moveTo(form, 'current', region)
 })
 
-export const leaveRegisteredDoor: Rule = (form, value, before) => {
+export const onRegisteredDoorBlur: FieldHandler = (form, value, before) => {
   // Without a typed address it isn't known yet where they live.
   if (form.replaced.has(liveThere)) liveThere(form, value, before)
   copyDoor(form, value, before)
@@ -206,7 +201,7 @@ export const leaveRegisteredDoor: Rule = (form, value, before) => {
 
 /** The resident lives where they are registered. */
 export function copyAddress({ record, fill, settings }: Form): void {
-  const hasCodes = isOn(settings().usePlatformRegion) || record[current.village]
+  const hasCodes = isSettingOn(settings().usePlatformRegion) || record[current.village]
   const chosen = hasCodes ? (['codes', 'names', 'village'] as const) : []
   for (const part of ['text', 'door', 'region', ...chosen] as const) {
     const value = record[permanent[part]]

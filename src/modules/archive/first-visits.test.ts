@@ -6,21 +6,21 @@ import { businessTables } from '@/database/business-tables'
 import { editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { countRows } from '@/database/soft-delete'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { readMemberVisits } from '@/modules/household/visit-status'
 import { hypertensionUpload } from '@/modules/hypertension/upload'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
 import { toFollowUp } from '@/sync/download/to-rows'
 import { mergeSyncRows } from '@/sync/merge/merge-rows'
-import { expectAnswers } from '@/sync/unanswered'
-import { findWaiting } from '@/upload/everything/waiting'
-import { storeOf } from '@/upload/stores/store'
-import { visitFilters } from '@/visits/list/filters'
+import { saveUploadAttempts } from '@/sync/unanswered'
+import { findWaitingRows } from '@/upload/everything/waiting'
+import { getRecordStore } from '@/upload/stores/store'
+import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits } from '@/visits/list/read-visits'
 import { generateFromCheckups } from './pull/generate'
-import { readParts, savePart } from './pull/resident-parts'
-import { followArchive } from './save'
+import { parseResidentParts, saveResidentPart } from './pull/resident-parts'
+import { updateRecordsAfterSave } from './save'
 
 const WANG = { residentName: '王秀英', certNumId: '33010619610914002X', divisionId: 'G1' }
 const made = { ...WANG, certNumId: WANG.certNumId.toLowerCase(), followupDate: '2026-05-01' }
@@ -29,11 +29,11 @@ beforeEach(async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   await prepareDatabase()
-  await followArchive(WANG, ['hypertension', 'diabetes'])
+  await updateRecordsAfterSave(WANG, ['hypertension', 'diabetes'])
 })
 
 const listed = async (quarterComplete: string) => {
-  const filters = { ...visitFilters, quarterComplete, append: '2' }
+  const filters = { ...defaultVisitFilters, quarterComplete, append: '2' }
   return (await readVisits(recordKinds.hypertension, filters, { number: 1, size: 20 })).rows
 }
 
@@ -44,16 +44,16 @@ it('is due and not made, so that nobody counts or sends it', async () => {
   expect(await listed('1')).toEqual([])
   expect(await readMemberVisits([WANG.certNumId])).toEqual(new Map())
 
-  expect(await findWaiting()).toMatchObject({ hypertension: [], diabetes: [] })
-  expect(await countRows('followUp', isUnsent(businessTables.followUp))).toBe(0)
-  expect(await storeOf('hypertension').read([row!.id], hypertensionUpload)).toMatchObject([
+  expect(await findWaitingRows()).toMatchObject({ hypertension: [], diabetes: [] })
+  expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(0)
+  expect(await getRecordStore('hypertension').read([row!.id], hypertensionUpload)).toMatchObject([
     { refusal: '还没有随访，填写并保存后才能上传' },
   ])
 })
 
 it('is no other visit, though that may have lost its day', async () => {
   await editModel('followUp', 'type = 1', { data: '{"systolicPress":"150"}' })
-  expect(await countRows('followUp', isUnsent(businessTables.followUp))).toBe(1)
+  expect(await countRows('followUp', buildUnsentCondition(businessTables.followUp))).toBe(1)
   await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
   expect(await findModel('followUp', 'type = 1')).toHaveLength(2)
 })
@@ -63,7 +63,7 @@ it.each([
   ['stays when somebody has made it', false],
 ])('%s', async (_, isDue) => {
   if (!isDue) await editModel('followUp', { followupDate: 1 })
-  const { done } = await followArchive(WANG, [], WANG, ['hypertension'])
+  const { done } = await updateRecordsAfterSave(WANG, [], WANG, ['hypertension'])
   expect(done).toEqual(isDue ? ['已取消未填写的高血压随访'] : [])
   expect(await findModel('followUp', 'type = 2')).toHaveLength(1)
 })
@@ -84,7 +84,9 @@ it.each([
   [
     'pulled from the server',
     () =>
-      savePart(readParts([{ code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...made } } }])[0]!),
+      saveResidentPart(
+        parseResidentParts([{ code: 200, body: { type: 2, hyptensFollowUpVO: { id: '7', ...made } } }])[0]!,
+      ),
   ],
   [
     'downloaded',
@@ -94,7 +96,7 @@ it.each([
     'downloaded, although a former version had sent it without an answer',
     async () => {
       const [row] = await findModel<{ id: number }>('followUp', 'type = 1')
-      await expectAnswers('followUp', [{ id: row!.id, sent: made, fields: [] }])
+      await saveUploadAttempts('followUp', [{ id: row!.id, sent: made, fields: [] }])
       await mergeSyncRows(businessTables.followUp, [toFollowUp('hypertension')({ id: '7', ...made })])
     },
   ],

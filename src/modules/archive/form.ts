@@ -1,14 +1,19 @@
 /** The health archive of a resident, in the order of the paper form. */
-import { plainName } from '@/common/text'
-import { doctorOptions, gridOptions } from '@/dictionary/dict-data'
-import { codesOf } from '@/forms/conditions'
-import type { Card, Condition, Field, FormRecord, FormTable, Rule } from '@/forms/types'
-import { each, emptyWhile, withWayBack } from '@/forms/way-back'
+import { cleanTypedName } from '@/common/text'
+import { getDoctorOptions, getGridOptions } from '@/dictionary/dict-data'
+import { toCodes } from '@/forms/conditions'
+import type { Card, Field, FieldHandler, FormCondition, FormDefinition, FormRecord } from '@/forms/types'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
 import { DISEASES } from '@/records/kinds'
-import { isSame } from '@/records/versions'
+import { isSameValue } from '@/records/versions'
 import type { Resident } from '@/widgets/residents'
-import { leaveCurrentAddress, leavePermanentAddress, leaveRegisteredDoor, typeDoor } from './addresses'
-import { type Disease, diseaseKeys, EVENTS, eventKeys, RELATIVES, relativeKey } from './record'
+import {
+  createDoorInputHandler,
+  onCurrentAddressBlur,
+  onPermanentAddressBlur,
+  onRegisteredDoorBlur,
+} from './addresses'
+import { EVENTS, getDiseaseKeys, getEventKeys, getRelativeKey, type ListedDisease, RELATIVES } from './record'
 
 export const ABOUT_PERSON = '个人基本信息'
 export const ABOUT_HEALTH = '个人健康信息'
@@ -23,80 +28,85 @@ const FOLLOWED_DISEASES: Readonly<Record<string, FirstVisit | undefined>> = {
 }
 
 /** For which diseases that are ticked in an archive the resident is visited. */
-export const visitsFor = (archive: FormRecord, diseases: readonly Disease[]): FirstVisit[] =>
+export const getFirstVisitsFor = (archive: FormRecord, diseases: readonly ListedDisease[]): FirstVisit[] =>
   diseases.flatMap(
-    ({ code, name }) => (archive[diseaseKeys(code).tick] === true && FOLLOWED_DISEASES[name]) || [],
+    ({ code, name }) => (archive[getDiseaseKeys(code).tick] === true && FOLLOWED_DISEASES[name]) || [],
   )
 
 /** Those that were ticked or dated since. Who unticks one by mistake and ticks it again has found nothing. */
-export const diseasesFound = (
+export const findNewDiseases = (
   before: FormRecord,
   archive: FormRecord,
-  diseases: readonly Disease[],
-): Disease[] =>
+  diseases: readonly ListedDisease[],
+): ListedDisease[] =>
   diseases.filter(({ code }) => {
-    const { tick, date } = diseaseKeys(code)
-    return before[tick] !== true || (archive[date] && !isSame(archive[date], before[date]))
+    const { tick, date } = getDiseaseKeys(code)
+    return before[tick] !== true || (archive[date] && !isSameValue(archive[date], before[date]))
   })
 
-export const healthy: Condition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
+export const healthyCondition: FormCondition = { key: 'preIllness', chosen: '无', of: 'sfJwsList' }
 
 /** The classes follow the diseases; the doctor may also set them directly. */
-const followDisease = ({ code, name }: Disease): Rule | undefined => {
+const followDisease = ({ code, name }: ListedDisease): FieldHandler | undefined => {
   const visit = FOLLOWED_DISEASES[name]
   if (!visit) return undefined
   const { popClass } = DISEASES[visit]
-  const classify = withWayBack(['specPopClass'], [diseaseKeys(code).tick], (form, value) => {
-    const classes = codesOf(form.record.specPopClass)
+  const classify = withUndo(['specPopClass'], [getDiseaseKeys(code).tick], (form, value) => {
+    const classes = toCodes(form.record.specPopClass)
     if (!value) form.fill({ specPopClass: classes.filter((other) => other !== popClass).join(',') })
     else if (!classes.includes(popClass)) form.fill({ specPopClass: [...classes, popClass].join(',') })
   })
-  const begin: Rule = ({ state }, value) => {
+  const begin: FieldHandler = ({ state }, value) => {
     const others = (state.begins ?? []).filter((other) => other !== visit)
     state.begins = value ? [...others, visit] : others
   }
-  return each([classify, begin])
+  return combineHandlers([classify, begin])
 }
 
-const answerDiseases = (diseases: readonly Disease[]): Rule => {
+const answerDiseases = (diseases: readonly ListedDisease[]): FieldHandler => {
   const none = Object.fromEntries(
     diseases.flatMap(({ code }) => {
-      const { tick, date } = diseaseKeys(code)
+      const { tick, date } = getDiseaseKeys(code)
       return Object.entries({ [tick]: false, [date]: '' })
     }),
   )
-  return withWayBack(Object.keys(none), ['preIllness'], (form) => {
-    if (form.holds(healthy)) form.fill(none)
+  return withUndo(Object.keys(none), ['preIllness'], (form) => {
+    if (form.holds(healthyCondition)) form.fill(none)
   })
 }
 
-const diseaseField = (disease: Disease): Field => {
-  const { tick, date, name } = diseaseKeys(disease.code)
+const diseaseField = (disease: ListedDisease): Field => {
+  const { tick, date, name } = getDiseaseKeys(disease.code)
   return {
     kind: 'event',
     label: disease.name,
     tick,
     date,
     ...(disease.name === '其他' && { name, placeholder: '疾病名称' }),
-    enable: { not: healthy },
+    enable: { not: healthyCondition },
     on: { change: followDisease(disease) },
   }
 }
 
 const eventFields: Field[] = EVENTS.flatMap(({ key, options, code, name }): Field[] => {
-  const enable: Condition = { not: { key, chosen: '无', of: options } }
+  const enable: FormCondition = { not: { key, chosen: '无', of: options } }
   return [
     { kind: 'choice', label: name, key, options, wide: true },
     ...[0, 1].map((line): Field => {
-      const keys = eventKeys(code, line)
+      const keys = getEventKeys(code, line)
       return { kind: 'event', label: `${name}${line + 1}`, placeholder: `${name}名称`, ...keys, enable }
     }),
   ]
 })
 
 const relativeFields: Field[] = RELATIVES.flatMap(({ code, name, options, other }): Field[] => [
-  { kind: 'choices', label: name, key: relativeKey(code), options, wide: true },
-  { kind: 'text', label: `${name}其他疾病`, key: other, show: { key: relativeKey(code), has: `${code}99` } },
+  { kind: 'choices', label: name, key: getRelativeKey(code), options, wide: true },
+  {
+    kind: 'text',
+    label: `${name}其他疾病`,
+    key: other,
+    show: { key: getRelativeKey(code), has: `${code}99` },
+  },
 ])
 
 const LIVING = [
@@ -108,8 +118,8 @@ const LIVING = [
   'drnkWaterOther',
   'toilet',
 ]
-const isUnfilled: Condition = { key: 'fillOrNot', is: 'n' }
-const isFilled: Condition = { not: isUnfilled }
+const isUnfilled: FormCondition = { key: 'fillOrNot', is: 'n' }
+const isFilled: FormCondition = { not: isUnfilled }
 
 /** What the page does when the doctor names somebody whom the device knows. */
 export interface WhoseArchive {
@@ -129,7 +139,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         typedIsNew: true,
         marked: true,
         settle: (form, found) =>
-          typeof found === 'object' ? chosen(found) : form.fill({ residentName: plainName(found) }),
+          typeof found === 'object' ? chosen(found) : form.fill({ residentName: cleanTypedName(found) }),
       },
       { kind: 'select', label: '性别', key: 'sex', options: 'sfSexList' },
       { kind: 'choice', label: '户主', key: 'householderRel', options: 'sfHuzhuList' },
@@ -157,26 +167,26 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '户籍地址',
         name: 'permanentAddress',
         key: 'permanentAdd',
-        on: { blur: leavePermanentAddress },
+        on: { blur: onPermanentAddressBlur },
       },
       {
         kind: 'text',
         label: '门牌号',
         key: 'homePlaceNumber',
-        on: { input: typeDoor('permanent'), blur: leaveRegisteredDoor },
+        on: { input: createDoorInputHandler('permanent'), blur: onRegisteredDoorBlur },
       },
       {
         kind: 'slot',
         label: '现住址',
         name: 'currentAddress',
         key: 'currentAdd',
-        on: { blur: leaveCurrentAddress },
+        on: { blur: onCurrentAddressBlur },
       },
       {
         kind: 'text',
         label: '门牌号',
         key: 'addressNumber',
-        on: { input: typeDoor('current') },
+        on: { input: createDoorInputHandler('current') },
       },
     ],
   },
@@ -212,7 +222,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '责任医生',
         key: 'respDoc',
         nameKey: 'respDocName',
-        options: doctorOptions,
+        options: getDoctorOptions,
         searchable: true,
       },
       {
@@ -220,7 +230,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '网格地址',
         key: 'divisionId',
         nameKey: 'divisionName',
-        options: gridOptions,
+        options: getGridOptions,
         searchable: true,
         marked: true,
       },
@@ -229,7 +239,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
         label: '建档人员',
         key: 'createPer',
         nameKey: 'createName',
-        options: doctorOptions,
+        options: getDoctorOptions,
         searchable: true,
       },
       { kind: 'date', label: '建档日期', key: 'createInfoTime' },
@@ -237,7 +247,7 @@ const person = ({ chosen, leftIdNumber }: WhoseArchive): Card[] => [
   },
 ]
 
-const health = (diseases: readonly Disease[]): Card[] => [
+const health = (diseases: readonly ListedDisease[]): Card[] => [
   {
     title: '既往史',
     fields: [
@@ -277,7 +287,7 @@ const health = (diseases: readonly Disease[]): Card[] => [
         key: 'fillOrNot',
         options: 'fillList',
         wide: true,
-        on: { change: emptyWhile(isUnfilled, ...LIVING) },
+        on: { change: clearFieldsWhile(isUnfilled, ...LIVING) },
       },
       {
         kind: 'choice',
@@ -299,6 +309,9 @@ const health = (diseases: readonly Disease[]): Card[] => [
 const onTab = (tab: string, cards: readonly Card[]): Card[] => cards.map((card) => ({ ...card, tab }))
 
 /** The server's dictionary says which diseases an archive asks about. */
-export const archiveForm = (diseases: readonly Disease[], whose: WhoseArchive): FormTable => ({
+export const createArchiveForm = (
+  diseases: readonly ListedDisease[],
+  whose: WhoseArchive,
+): FormDefinition => ({
   cards: [...onTab(ABOUT_PERSON, person(whose)), ...onTab(ABOUT_HEALTH, health(diseases))],
 })

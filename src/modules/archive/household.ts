@@ -1,64 +1,71 @@
 /** A householder's archive keeps the household's file in step, and opens one where there is none. */
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { getSetOptions } from '@/config/cache'
-import { isOn } from '@/config/settings'
+import { isSettingOn } from '@/config/settings'
 import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 import {
   buildFamilySignMembersText,
-  CHANGED_HERE,
-  HEAD_OF_HOUSEHOLD,
-  IS_HEAD,
-  IS_MEMBER,
-  readHousehold,
+  CHANGED_LOCALLY,
+  HEAD_OF_HOUSEHOLD_CODE,
+  HOUSEHOLD_HEAD_CONDITION,
+  HOUSEHOLD_MEMBER_CONDITION,
+  parseHousehold,
 } from '@/records/household'
 import type { StoredRecord } from '@/records/stored'
-import { changesOf } from '@/records/versions'
-import { regionLevels } from './addresses'
+import { getChanges } from '@/records/versions'
+import { getRegionLevels } from './addresses'
 
 const regionsOf = (archive: StoredRecord): StoredRecord =>
-  isOn(getSetOptions().usePlatformRegion)
-    ? regionLevels(archive)
+  isSettingOn(getSetOptions().usePlatformRegion)
+    ? getRegionLevels(archive)
     : { villageCode: archive.villageCode ?? '', townCode: archive.townCode ?? '' }
 
 const shared = (archive: StoredRecord) => ({
-  headResidentName: text(archive.residentName),
-  familyPhone: text(archive.phoneNum || archive.contactTel),
-  detailAddr: text(archive.currentAdd),
-  divisionId: text(archive.divisionId),
-  divisionName: text(archive.divisionName),
+  headResidentName: toText(archive.residentName),
+  familyPhone: toText(archive.phoneNum || archive.contactTel),
+  detailAddr: toText(archive.currentAdd),
+  divisionId: toText(archive.divisionId),
+  divisionName: toText(archive.divisionName),
 })
 
 function newHousehold(archive: StoredRecord): StoredRecord {
   const { residentName, certNumId, sex, infoNum } = archive
   return {
-    ...texts('signingFamNo', 'houseNum', 'familyMemNumber', 'currentPopulation', 'perMonthIncome', 'resAddr'),
-    ...texts('housingArea', 'financialSituation', 'famAddrNo', 'remark', 'signingStatus'),
+    ...createEmptyTexts(
+      'signingFamNo',
+      'houseNum',
+      'familyMemNumber',
+      'currentPopulation',
+      'perMonthIncome',
+      'resAddr',
+    ),
+    ...createEmptyTexts('housingArea', 'financialSituation', 'famAddrNo', 'remark', 'signingStatus'),
     ...shared(archive),
     headCertNum: certNumId,
-    divisionId: text(archive.divisionId || platform.storage.get('divisionId')),
+    divisionId: toText(archive.divisionId || platform.storage.get('divisionId')),
     fuelType: archive.fuelType ?? '',
     kitchExhaustEquip: archive.kitchExhaustEquip ?? '',
     drnkWater: archive.drnkWater ?? '',
     poultryCorral: archive.poultryCorral ?? '',
     toiletType: archive.toilet ?? '',
-    infoModStat: CHANGED_HERE,
-    modState: CHANGED_HERE,
+    infoModStat: CHANGED_LOCALLY,
+    modState: CHANGED_LOCALLY,
     familyMemberList: [
       {
         residentName,
         certNumId,
         sex,
         infoNum,
-        relationship: HEAD_OF_HOUSEHOLD,
-        relationshipName: HEAD_OF_HOUSEHOLD,
-        modState: CHANGED_HERE,
+        relationship: HEAD_OF_HOUSEHOLD_CODE,
+        relationshipName: HEAD_OF_HOUSEHOLD_CODE,
+        modState: CHANGED_LOCALLY,
       },
     ],
     contractFormList: [],
@@ -72,11 +79,19 @@ async function addHousehold(tx: Tx, archive: StoredRecord, before?: StoredRecord
   const now = Date.now()
   await tx.addModel('familyFile', {
     id: generateLocalRowId(),
-    ...texts('itemId', 'houseNum', 'assesDoc', 'familyPhone', 'signingStatus', 'detailAddr', 'reason'),
-    headCertNum: text(archive.certNumId),
-    headResidentName: text(archive.residentName),
+    ...createEmptyTexts(
+      'itemId',
+      'houseNum',
+      'assesDoc',
+      'familyPhone',
+      'signingStatus',
+      'detailAddr',
+      'reason',
+    ),
+    headCertNum: toText(archive.certNumId),
+    headResidentName: toText(archive.residentName),
     familyMembers: buildFamilySignMembersText(household.familyMemberList),
-    divisionId: text(household.divisionId),
+    divisionId: toText(household.divisionId),
     createDate: now,
     signingTime: now,
     uploadStatus: '未上传',
@@ -92,22 +107,22 @@ async function updateHousehold(
   archive: StoredRecord,
   before: StoredRecord,
 ): Promise<void> {
-  const household = readHousehold(data)
+  const household = parseHousehold(data)
   // Nobody can say what an unreadable household holds, so nothing is laid over it.
   if (!household) return
   const changes = Object.fromEntries(
-    Object.entries(changesOf(shared(before), shared(archive))).filter(
-      ([key, value]) => value && text(household[key]) !== value,
+    Object.entries(getChanges(shared(before), shared(archive))).filter(
+      ([key, value]) => value && toText(household[key]) !== value,
     ),
   )
   if (!Object.keys(changes).length) return
   // Only the record itself keeps the village's name.
   const { divisionName, ...columns } = changes
-  const number = text(household.famAddrNo)
-  const hasMoved = changes.detailAddr && number && number === text(before.addressNumber)
+  const number = toText(household.famAddrNo)
+  const hasMoved = changes.detailAddr && number && number === toText(before.addressNumber)
   const familyMemberList = household.familyMemberList.map((member) =>
     isSameIdNumber(member.certNumId, archive.certNumId)
-      ? { ...member, residentName: text(changes.headResidentName ?? member.residentName) }
+      ? { ...member, residentName: toText(changes.headResidentName ?? member.residentName) }
       : member,
   )
   await tx.editRow('familyFile', id, {
@@ -118,20 +133,23 @@ async function updateHousehold(
     data: JSON.stringify({
       ...household,
       ...changes,
-      famAddrNo: hasMoved ? text(archive.addressNumber) : household.famAddrNo,
+      famAddrNo: hasMoved ? toText(archive.addressNumber) : household.famAddrNo,
       familyMemberList,
     }),
   })
 }
 
 /** `before` is the archive as it was before the save that this follows. Says what it did when the household is new. */
-export function keepHousehold(archive: StoredRecord, before: StoredRecord): Promise<string | undefined> {
+export function saveHouseholdOfHead(
+  archive: StoredRecord,
+  before: StoredRecord,
+): Promise<string | undefined> {
   const wasHead = before.householderRel === 'y'
   return runInTransaction(async (tx) => {
     const { certNumId = '', residentName } = archive
     const [another] = await tx.sqlModel(
       `SELECT 1 FROM profile
-       WHERE ${ofResident()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
+       WHERE ${buildResidentCondition()} AND residentName NOT IN ('', ?2) AND ${notDeletedCondition()} LIMIT 1`,
       [certNumId, residentName],
     )
     // Two people were filed under one number, and it may be the other one's household.
@@ -141,12 +159,12 @@ export function keepHousehold(archive: StoredRecord, before: StoredRecord): Prom
         `SELECT id, data, headResidentName FROM familyFile WHERE ${condition} AND ${notDeletedCondition()} LIMIT 1`,
         [certNumId],
       )
-    const [file] = await find(IS_HEAD)
+    const [file] = await find(HOUSEHOLD_HEAD_CONDITION)
     if (file) {
       await updateHousehold(tx, file, archive, before)
       return undefined
     }
-    const [former] = await find(IS_MEMBER)
+    const [former] = await find(HOUSEHOLD_MEMBER_CONDITION)
     // The household may have got another head, of which the archive knows nothing.
     if (former && wasHead) return undefined
     await addHousehold(tx, archive, wasHead ? before : undefined)

@@ -2,7 +2,7 @@ import { beforeAll, expect, it } from 'vitest'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { type ArchiveFilters, archiveFilters, readArchives } from './list-rows'
+import { type ArchiveFilters, defaultArchiveFilters, readArchives } from './list-rows'
 
 const at = { uploadStatus: '未上传', divisionId: '01' }
 
@@ -43,7 +43,7 @@ beforeAll(async () => {
 })
 
 const read = (filters: Partial<ArchiveFilters>) =>
-  readArchives({ ...archiveFilters, ...filters }, { number: 1, size: 20 })
+  readArchives({ ...defaultArchiveFilters, ...filters }, { number: 1, size: 20 })
 
 it.each<[string, Partial<ArchiveFilters>, number[]]>([
   ['everybody, who was saved last first', {}, [1, 2, 3, 4, 5]],

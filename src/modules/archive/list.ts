@@ -1,23 +1,23 @@
 /** The list of the residents' health archives. */
 import { $toast } from '@/common/toast'
 import { isBlank } from '@/common/values'
-import { waitWhile } from '@/common/waiting'
-import { nextContract } from '@/contracts/next-contract'
+import { withLoadingMask } from '@/common/waiting'
+import { getContractPageQuery } from '@/contracts/next-contract'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
 import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import ArchiveStatusCell from './ArchiveStatusCell.vue'
 import {
   type ArchiveFilters,
-  archiveFilters,
   completenessList,
+  defaultArchiveFilters,
   type ListedArchive,
   readArchives,
   specPopClassList,
@@ -28,7 +28,7 @@ const contractPage = recordKinds.contract.page
 
 async function goPersonSign(row: ListedArchive) {
   try {
-    const contract = await waitWhile('加载中...', () => nextContract(row))
+    const contract = await withLoadingMask('加载中...', () => getContractPageQuery(row))
     await $goLevel2(contractPage, row.certNumId ?? '', 'navigateTo', contract)
   } catch (error) {
     console.error('查询个人签约失败', error)
@@ -38,7 +38,7 @@ async function goPersonSign(row: ListedArchive) {
 
 export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
   pageCode: buttons,
-  filters: archiveFilters,
+  filters: defaultArchiveFilters,
   controls: [
     { control: 'choice', field: 'specPopClass', options: specPopClassList },
     { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
@@ -58,7 +58,8 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
     handleEdit: ({ id, certNumId }) =>
       $goLevel2(page, certNumId ?? '', 'navigateTo', { mode: 'info', type: 'edit', id }),
     ...(findPage(contractPage) && { goPersonSign }),
-    handleDel: (row) => deleteRecords({ table: 'profile', row, question: deletionOf(row, '的个人档案') }),
+    handleDel: (row) =>
+      confirmAndDeleteRecords({ table: 'profile', row, question: getDeletionQuestion(row, '的个人档案') }),
   },
   checkups: { table: 'profile', type: 'profile' },
   ticks: {
@@ -66,6 +67,6 @@ export const archiveList: ListConfig<ListedArchive, ArchiveFilters> = {
       isBlank(compeleteRate) || Number.parseInt(String(compeleteRate), 10) === 100,
     refusal: () => '请选择档案完整情况=100%',
   },
-  upload: (rows, inputter) => uploadKind('profile', rows, { inputter }),
+  upload: (rows, inputter) => uploadRecords('profile', rows, { inputter }),
   emptyHint: '请先同步个人档案（在登录页），或新建一份',
 }

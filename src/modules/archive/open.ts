@@ -1,41 +1,41 @@
 /** What the page of an archive begins with: a stored one, or a new one that knows who files it. */
 import { today } from '@/common/dates'
-import { getAnalysisIdCard, idNumberKey, validIdCard } from '@/common/id-card'
-import { plainName } from '@/common/text'
-import { text } from '@/common/values'
+import { getAnalysisIdCard, normalizeIdNumber, validIdCard } from '@/common/id-card'
+import { cleanTypedName } from '@/common/text'
+import { toText } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { doctorOptions } from '@/dictionary/dict-data'
+import { getDoctorOptions } from '@/dictionary/dict-data'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
-import { Gone } from '@/records/refusal'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { RecordDeletedError } from '@/records/refusal'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
-import { regionParts } from './addresses'
-import { baseInfoData, type Disease, toFields } from './record'
+import { getAddressRegions } from './addresses'
+import { archiveToFields, baseInfoData, type ListedDisease } from './record'
 
 /** The name that belongs to the number. Whoever has filed the archive may be another doctor. */
 function responsibleDoctor({ respDoc, respDocName, createPer, createName }: StoredRecord): string {
   // The list may have somebody without a number.
-  const listed = doctorOptions().find(({ value }) => value && value === text(respDoc))?.text
-  const hasFiled = !respDoc || text(respDoc) === text(createPer)
-  return listed || text(respDocName || (hasFiled ? createName : ''))
+  const listed = getDoctorOptions().find(({ value }) => value && value === toText(respDoc))?.text
+  const hasFiled = !respDoc || toText(respDoc) === toText(createPer)
+  return listed || toText(respDocName || (hasFiled ? createName : ''))
 }
 
 /** The record as the form has it. */
-export function toForm(record: StoredRecord, diseases: readonly Disease[]): FormRecord {
+export function archiveToForm(record: StoredRecord, diseases: readonly ListedDisease[]): FormRecord {
   const respDocName = responsibleDoctor(record)
   const currentAdd = record.currentAdd || record.permanentAdd || ''
   const whole = { ...record, respDocName, currentAdd }
-  return { ...toFields(whole, diseases), ...regionParts(whole) }
+  return { ...archiveToFields(whole, diseases), ...getAddressRegions(whole) }
 }
 
 /** Another page may have sent the doctor here with a name, or with the ID number that was typed in its place. */
-export function blankArchive({ residentName }: PageQuery): FormRecord {
+export function createBlankArchive({ residentName }: PageQuery): FormRecord {
   const { userInfo, signBookData } = useAppStore()
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const certNumId = idNumberKey(residentName)
+  const certNumId = normalizeIdNumber(residentName)
   return {
     ...baseInfoData,
     createName: name,
@@ -46,16 +46,19 @@ export function blankArchive({ residentName }: PageQuery): FormRecord {
     createInfoTime: today(),
     ...(validIdCard(certNumId)
       ? { certNumId, birthDate: getAnalysisIdCard(certNumId) }
-      : { residentName: plainName(text(residentName)) }),
+      : { residentName: cleanTypedName(toText(residentName)) }),
   }
 }
 
-export async function openArchive(query: PageQuery, diseases: readonly Disease[]): Promise<OpenedRecord> {
-  if (query.type !== 'edit') return { record: toForm(blankArchive(query), diseases) }
+export async function openArchive(
+  query: PageQuery,
+  diseases: readonly ListedDisease[],
+): Promise<OpenedRecord> {
+  if (query.type !== 'edit') return { record: archiveToForm(createBlankArchive(query), diseases) }
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<{ id: number; data: string }>('profile', where, [query.id])
-  const record = readRecord(row?.data)
+  const record = parseRecord(row?.data)
   // As a blank one it would be saved over what can't be read, or beside what was deleted.
-  if (!row || !record) throw new Gone('未找到档案数据')
-  return { record: toForm(record, diseases), id: row.id }
+  if (!row || !record) throw new RecordDeletedError('未找到档案数据')
+  return { record: archiveToForm(record, diseases), id: row.id }
 }

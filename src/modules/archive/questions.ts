@@ -9,7 +9,7 @@ const explain = ({ residentName, certNumId }: ArchiveRow) =>
   `证件号 ${certNumId} 已存在个人档案（${residentName || '姓名未知'}）。为避免重复建档，建议直接使用已有档案。`
 
 /** Answers whether the doctor goes on in the archive that the resident has. */
-export const opensKnownArchive = (known: ArchiveRow): Promise<boolean> =>
+export const confirmOpenExistingArchive = (known: ArchiveRow): Promise<boolean> =>
   platform.feedback.ask({
     title: FILED,
     content: explain(known),
@@ -17,7 +17,7 @@ export const opensKnownArchive = (known: ArchiveRow): Promise<boolean> =>
     cancel: '继续填写',
   })
 
-export const askAboutDouble = (known: ArchiveRow): Promise<'open' | 'save' | 'cancel'> =>
+export const askAboutDuplicateArchive = (known: ArchiveRow): Promise<'open' | 'save' | 'cancel'> =>
   platform.feedback.decide({
     badge: '⚠️',
     title: FILED,
@@ -30,7 +30,7 @@ export const askAboutDouble = (known: ArchiveRow): Promise<'open' | 'save' | 'ca
   })
 
 /** Answers whether the resident's archive takes the place of what was written into a new one. */
-export const replacesWritten = ({ residentName, certNumId }: Resident): Promise<boolean> =>
+export const confirmReplaceForm = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
     title: '替换已填的内容？',
     content: `已填的内容会换成${residentName}（${certNumId}）档案中的内容。`,
@@ -40,7 +40,7 @@ export const replacesWritten = ({ residentName, certNumId }: Resident): Promise<
   })
 
 /** Answers whether the form is emptied for the person with the new number, who isn't the one it was filled from. */
-export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boolean> =>
+export const confirmClearForm = ({ residentName, certNumId }: Resident): Promise<boolean> =>
   platform.feedback.ask({
     title: '身份证号已更换',
     content: `已填的内容来自${residentName}（${certNumId}）的档案，不能用于他人。`,
@@ -50,7 +50,7 @@ export const beginsAnew = ({ residentName, certNumId }: Resident): Promise<boole
   })
 
 /** Everything that the device has of the person before would go over to the other one. */
-export const isSamePerson = (before: StoredRecord, now: StoredRecord): Promise<boolean> =>
+export const confirmSamePerson = (before: StoredRecord, now: StoredRecord): Promise<boolean> =>
   platform.feedback.ask({
     title: '姓名和身份证号都已更改',
     content: `这份档案是${before.residentName}（${before.certNumId}）的，现在改为${now.residentName}（${now.certNumId}）。\n如果是另一位居民，请取消后新建档案。`,
@@ -58,7 +58,7 @@ export const isSamePerson = (before: StoredRecord, now: StoredRecord): Promise<b
     cancel: '取消',
   })
 
-export const savesIncomplete = (record: StoredRecord, rate: string): Promise<boolean> =>
+export const confirmSaveIncomplete = (record: StoredRecord, rate: string): Promise<boolean> =>
   platform.feedback.ask({
     title: '档案不完整',
     content: `当前档案完整率 ${rate}%，以下内容未填写：\n${getMissingProfileFields(record).join('、')}\n是否仍要保存？`,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { diseaseKeys, eventKeys, relativeKey, toFields, toRecord } from './record'
+import { archiveToFields, formToArchive, getDiseaseKeys, getEventKeys, getRelativeKey } from './record'
 
 const diseases = [
   { code: '0202', name: '高血压' },
@@ -36,7 +36,7 @@ it.each([
   ['the dictionary', diseases],
   ['no dictionary yet', []],
 ])('keeps every row of the history through a save with %s', (_, known) => {
-  const saved = toRecord(toFields(stored, known), known)
+  const saved = formToArchive(archiveToFields(stored, known), known)
   expect(idsOf(saved.basicInfoHistoryList).sort()).toEqual(['H0', 'H1', 'H2', 'S0', 'S1', 'S2'])
   const rows = stored.basicInfoHistoryList.map((row) => expect.objectContaining(row))
   expect(saved.basicInfoHistoryList).toEqual(expect.arrayContaining(rows))
@@ -44,7 +44,7 @@ it.each([
   expect(saved).toMatchObject({ fromServer: { kept: true } })
   expect(Object.keys(saved).filter((key) => key.includes('.'))).toEqual([])
   // Saved again it stays the same.
-  expect(toRecord(toFields(saved, known), known)).toEqual(saved)
+  expect(formToArchive(archiveToFields(saved, known), known)).toEqual(saved)
 })
 
 it.each([
@@ -54,22 +54,22 @@ it.each([
   [{ historyHave: '' }, true],
   [{ historyHave: '无', value: ['有'] }, false],
 ])('reads from %j whether somebody has a disease', (row, isTicked) => {
-  const fields = toFields({ basicInfoHistoryList: [{ historyName: '0202', ...row }] }, diseases)
-  expect(fields[diseaseKeys('0202').tick]).toBe(isTicked)
+  const fields = archiveToFields({ basicInfoHistoryList: [{ historyName: '0202', ...row }] }, diseases)
+  expect(fields[getDiseaseKeys('0202').tick]).toBe(isTicked)
 })
 
 it('takes a disease that is no longer ticked out of the history, and writes what the doctor entered', () => {
-  const fields = toFields(stored, diseases)
-  const hypertension = diseaseKeys('0202')
-  const other = diseaseKeys('0299')
+  const fields = archiveToFields(stored, diseases)
+  const hypertension = getDiseaseKeys('0202')
+  const other = getDiseaseKeys('0299')
   expect(fields).toMatchObject({ [hypertension.tick]: true, [hypertension.date]: '2019-05-01' })
-  const saved = toRecord(
+  const saved = formToArchive(
     {
       ...fields,
       [hypertension.tick]: false,
       ...{ [other.tick]: true, [other.name]: '痛风', [other.date]: '2020-01-01' },
-      [eventKeys('0602', 0).name]: '骨折',
-      [relativeKey('08')]: '0803,0804',
+      [getEventKeys('0602', 0).name]: '骨折',
+      [getRelativeKey('08')]: '0803,0804',
     },
     diseases,
   )

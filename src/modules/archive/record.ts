@@ -1,32 +1,48 @@
 /** A resident's archive: what a new one starts with, and how its lists become fields of the form and lists again. */
-import { recordsOf, text } from '@/common/values'
-import { dictionaryEntries } from '@/dictionary/dict-data'
+import { toRecords, toText } from '@/common/values'
+import { getDictionaryEntries } from '@/dictionary/dict-data'
 import { type HistoryEntry, hasDisease } from '@/records/archive'
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
 
 /** A blank archive. What a new one knows already is added when it is opened. */
 export const baseInfoData = {
-  ...texts('id', 'compeleteRate', 'residentName', 'sex', 'specPopClass', 'infoNum', 'certNumId', 'birthDate'),
-  ...texts('phoneNum', 'company', 'contactName', 'contactTel', 'residentType', 'nation'),
-  ...texts('permanentAdd', 'homePlaceNumber', 'permanentVillageCode'),
-  ...texts('currentAdd', 'addressNumber', 'currentVillageCode'),
+  ...createEmptyTexts(
+    'id',
+    'compeleteRate',
+    'residentName',
+    'sex',
+    'specPopClass',
+    'infoNum',
+    'certNumId',
+    'birthDate',
+  ),
+  ...createEmptyTexts('phoneNum', 'company', 'contactName', 'contactTel', 'residentType', 'nation'),
+  ...createEmptyTexts('permanentAdd', 'homePlaceNumber', 'permanentVillageCode'),
+  ...createEmptyTexts('currentAdd', 'addressNumber', 'currentVillageCode'),
   permanentRegionCodes: [] as readonly string[],
   currentRegionCodes: [] as readonly string[],
-  ...texts('eduLevel', 'occupation', 'marryStat', 'bldType', 'rhBlood'),
-  ...texts('drugallergyHis', 'drugallergyHisOther', 'exposHis', 'paymethCode'),
-  ...texts('respDoc', 'respDocName', 'createPer', 'createName', 'createInfoTime', 'orgId'),
-  ...texts('divisionId', 'divisionName'),
-  ...texts('preIllness', 'preSurgery', 'preTrauma', 'preTransfusion', 'disability', 'disabilityOther'),
+  ...createEmptyTexts('eduLevel', 'occupation', 'marryStat', 'bldType', 'rhBlood'),
+  ...createEmptyTexts('drugallergyHis', 'drugallergyHisOther', 'exposHis', 'paymethCode'),
+  ...createEmptyTexts('respDoc', 'respDocName', 'createPer', 'createName', 'createInfoTime', 'orgId'),
+  ...createEmptyTexts('divisionId', 'divisionName'),
+  ...createEmptyTexts(
+    'preIllness',
+    'preSurgery',
+    'preTrauma',
+    'preTransfusion',
+    'disability',
+    'disabilityOther',
+  ),
   basicInfoHistoryList: [] as readonly HistoryRow[],
   basicFamilyDiseaseList: [] as readonly FamilyRow[],
-  ...texts('fatherOther', 'motherOther', 'brotherOther', 'childrenOther'),
-  ...texts('familyhistoryfather', 'familyhistorymother'),
-  ...texts('familyhistorybrothersasisters', 'familyhistorychildren'),
-  ...texts('geneticDisease', 'geneticNames'),
+  ...createEmptyTexts('fatherOther', 'motherOther', 'brotherOther', 'childrenOther'),
+  ...createEmptyTexts('familyhistoryfather', 'familyhistorymother'),
+  ...createEmptyTexts('familyhistorybrothersasisters', 'familyhistorychildren'),
+  ...createEmptyTexts('geneticDisease', 'geneticNames'),
   fillOrNot: 'n',
-  ...texts('kitchExhaustEquip', 'fuelType', 'fuelTypeOther', 'drnkWater', 'drnkWaterOther'),
-  ...texts('toilet', 'poultryCorral'),
+  ...createEmptyTexts('kitchExhaustEquip', 'fuelType', 'fuelTypeOther', 'drnkWater', 'drnkWaterOther'),
+  ...createEmptyTexts('toilet', 'poultryCorral'),
 }
 
 interface HistoryRow extends HistoryEntry {
@@ -42,14 +58,14 @@ interface FamilyRow {
   [field: string]: unknown
 }
 
-export interface Disease {
+export interface ListedDisease {
   code: string
   name: string
 }
 
 /** The diseases that the server's dictionary lists; none until it was downloaded. */
-export const knownDiseases = (): Disease[] =>
-  dictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
+export const getListedDiseases = (): ListedDisease[] =>
+  getDictionaryEntries('pre_illness').map(({ dictKey, dictValue }) => ({ code: dictKey, name: dictValue }))
 
 /** What the archive keeps two lines for: the answer's key, the code of its rows, and what one is called. */
 export const EVENTS = [
@@ -72,16 +88,16 @@ const SPELLINGS = [
 ] as const
 
 /** Fields that stand for a row of a list have a dot in their name; the stored record has none of them. */
-export const diseaseKeys = (code: string) => ({
+export const getDiseaseKeys = (code: string) => ({
   tick: `disease.${code}.have`,
   date: `disease.${code}.date`,
   name: `disease.${code}.text`,
 })
-export const eventKeys = (code: string, line: number) => ({
+export const getEventKeys = (code: string, line: number) => ({
   name: `event.${code}.${line}.name`,
   date: `event.${code}.${line}.date`,
 })
-export const relativeKey = (code: string) => `relative.${code}`
+export const getRelativeKey = (code: string) => `relative.${code}`
 
 const LINES = [0, 1] as const
 
@@ -89,32 +105,32 @@ const LINES = [0, 1] as const
 const isTicked = (row: HistoryRow | undefined): boolean =>
   row !== undefined &&
   (row.historyHave === undefined || row.historyHave === null
-    ? hasDisease([row], text(row.historyName))
+    ? hasDisease([row], toText(row.historyName))
     : ['有', ''].includes(row.historyHave))
 
 /** The record with its lists as fields of the form. */
-export function toFields(record: StoredRecord, diseases: readonly Disease[]): StoredRecord {
-  const history = recordsOf<HistoryRow>(record.basicInfoHistoryList)
-  const family = recordsOf<FamilyRow>(record.basicFamilyDiseaseList)
+export function archiveToFields(record: StoredRecord, diseases: readonly ListedDisease[]): StoredRecord {
+  const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
+  const family = toRecords<FamilyRow>(record.basicFamilyDiseaseList)
   const fields: StoredRecord = {}
   for (const { code, name } of diseases) {
-    const keys = diseaseKeys(code)
+    const keys = getDiseaseKeys(code)
     const row = history.findLast(({ historyName }) => historyName === code)
     fields[keys.tick] = isTicked(row)
-    fields[keys.date] = isTicked(row) ? text(row?.definiteDate) : ''
-    if (name === '其他') fields[keys.name] = row?.descr === name ? '' : text(row?.descr)
+    fields[keys.date] = isTicked(row) ? toText(row?.definiteDate) : ''
+    if (name === '其他') fields[keys.name] = row?.descr === name ? '' : toText(row?.descr)
   }
   for (const { code } of EVENTS) {
     const rows = history.filter(({ historyName }) => historyName === code)
     for (const line of LINES) {
-      const keys = eventKeys(code, line)
-      fields[keys.name] = text(rows[line]?.descr)
-      fields[keys.date] = text(rows[line]?.definiteDate)
+      const keys = getEventKeys(code, line)
+      fields[keys.name] = toText(rows[line]?.descr)
+      fields[keys.date] = toText(rows[line]?.definiteDate)
     }
   }
   for (const { code } of RELATIVES) {
     const row = family.find(({ familyMember }) => familyMember === code)
-    fields[relativeKey(code)] = text(row?.diseaseCode)
+    fields[getRelativeKey(code)] = toText(row?.diseaseCode)
   }
   for (const [shown, other] of SPELLINGS) fields[shown] = record[shown] || record[other] || ''
   return { ...record, ...fields }
@@ -124,19 +140,19 @@ export function toFields(record: StoredRecord, diseases: readonly Disease[]): St
  * The record with its lists made from the form's fields. Rows that the form has no field for stay: diseases that the
  * dictionary doesn't know, a second row of one disease, a third operation, other relatives.
  */
-export function toRecord(
+export function formToArchive(
   fields: StoredRecord,
-  diseases: readonly Disease[],
+  diseases: readonly ListedDisease[],
   /** The doctor said that there was no disease, which locks the ticks. */
   isHealthy = false,
 ): StoredRecord {
   const record = Object.fromEntries(Object.entries(fields).filter(([key]) => !key.includes('.')))
-  const history = recordsOf<HistoryRow>(record.basicInfoHistoryList)
-  const family = recordsOf<FamilyRow>(record.basicFamilyDiseaseList)
+  const history = toRecords<HistoryRow>(record.basicInfoHistoryList)
+  const family = toRecords<FamilyRow>(record.basicFamilyDiseaseList)
   const codes: readonly string[] = [...diseases, ...EVENTS].map(({ code }) => code)
 
   const diseaseRows = diseases.flatMap(({ code, name }): HistoryRow[] => {
-    const keys = diseaseKeys(code)
+    const keys = getDiseaseKeys(code)
     const have = fields[keys.tick] === true
     // A row that isn't ticked must not keep its identifier, by which readers take the disease for a fact.
     const rows = have ? history.filter(({ historyName }) => historyName === code) : []
@@ -147,10 +163,10 @@ export function toRecord(
         ...shown,
         historyType: '02',
         historyName: code,
-        descr: text(name === '其他' ? fields[keys.name] : shown?.descr) || name,
+        descr: toText(name === '其他' ? fields[keys.name] : shown?.descr) || name,
         historyHave: have ? '有' : '无',
         value: have ? ['有'] : [],
-        definiteDate: have ? text(fields[keys.date]) : '',
+        definiteDate: have ? toText(fields[keys.date]) : '',
         text: name,
         data: { value: '有', text: name, disable: isHealthy },
       },
@@ -159,8 +175,8 @@ export function toRecord(
   const eventRows = EVENTS.flatMap(({ code }) => {
     const stored = history.filter(({ historyName }) => historyName === code)
     const shown = LINES.map((line): HistoryRow => {
-      const keys = eventKeys(code, line)
-      const [descr, definiteDate] = [text(fields[keys.name]), text(fields[keys.date])]
+      const keys = getEventKeys(code, line)
+      const [descr, definiteDate] = [toText(fields[keys.name]), toText(fields[keys.date])]
       return {
         ...((descr || definiteDate) && stored[line]),
         historyName: code,
@@ -179,7 +195,7 @@ export function toRecord(
     basicInfoHistoryList: [
       ...diseaseRows,
       ...eventRows,
-      ...history.filter(({ historyName }) => !codes.includes(text(historyName))),
+      ...history.filter(({ historyName }) => !codes.includes(toText(historyName))),
     ],
     basicFamilyDiseaseList: [
       ...RELATIVES.map(({ code, name }) => ({
@@ -187,7 +203,7 @@ export function toRecord(
         descr: '',
         ...family.find(({ familyMember }) => familyMember === code),
         familyMember: code,
-        diseaseCode: text(fields[relativeKey(code)]),
+        diseaseCode: toText(fields[getRelativeKey(code)]),
       })),
       ...family.filter(({ familyMember }) => !RELATIVES.some(({ code }) => code === familyMember)),
     ],

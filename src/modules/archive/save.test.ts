@@ -1,13 +1,13 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { addModel, editRow, findModel, initTable, openDatabase } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { readRecord } from '@/records/stored'
-import type { Answer } from '@/upload/types'
-import { toForm } from './open'
+import { parseRecord } from '@/records/stored'
+import type { MatchedResult } from '@/upload/types'
+import { archiveToForm } from './open'
 import { baseInfoData } from './record'
-import { followArchive, saveArchive } from './save'
+import { saveArchive, updateRecordsAfterSave } from './save'
 import { archiveUpload } from './upload'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', divisionId: 'G1' }
@@ -22,14 +22,14 @@ it('keeps what the server has given the archive while its form was open', async 
   const filled = { ...archive, id: 'of another archive' }
   const { id } = await saveArchive({ read: {}, shown: {}, now: filled }, [], false)
   const [created] = await findModel<{ data: string }>('profile', 'id = ?', [id])
-  expect(readRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
+  expect(parseRecord(created!.data)).toMatchObject({ id: '', compeleteRate: expect.stringMatching(/^\d+$/) })
 
   await addModel('profile', { id: 7, data: '{"id":1234567890123456789,"versionNo":2,"infoNum":"N7"}' })
   const corrected = { id: 7, read: archive, shown: archive, now: { ...archive, phoneNum: '138' } }
   await saveArchive(corrected, [], false)
   const [row] = await findModel<{ data: string }>('profile', 'id = 7')
   expect(row).toMatchObject({ infoNum: 'N7', uploadStatus: '未上传', certNumId: LI.certNumId })
-  expect(readRecord(row!.data)).toMatchObject({
+  expect(parseRecord(row!.data)).toMatchObject({
     id: '1234567890123456789',
     versionNo: 2,
     residentName: '李秀英',
@@ -49,25 +49,25 @@ it.each([
     { doctorNo: '', name: '管理员' },
     { doctorNo: 'D2', name: '李国栋' },
   ])
-  const form = toForm({ createPer: 'D1', createName: '周明慧', ...stored }, [])
+  const form = archiveToForm({ createPer: 'D1', createName: '周明慧', ...stored }, [])
   expect(form.respDocName).toBe(respDocName)
 })
 
 it('opens the household and the first visits once', async () => {
   await addModel('followUp', { id: 1, type: 2, certNumId: LI.certNumId.toLowerCase() })
-  const first = await followArchive(archive, ['hypertension', 'diabetes'])
+  const first = await updateRecordsAfterSave(archive, ['hypertension', 'diabetes'])
   expect(first).toEqual({ done: ['已新建家庭档案', '已创建高血压随访'], failed: [] })
   expect(await findModel('followUp', 'type = 1')).toMatchObject([
     { compeleteRate: '10', uploadStatus: '未上传' },
   ])
 
   const changed = { ...archive, residentName: '李秀兰', phoneNum: '', currentAdd: '西岭村2号' }
-  expect(await followArchive(changed, ['hypertension'])).toEqual({ done: [], failed: [] })
+  expect(await updateRecordsAfterSave(changed, ['hypertension'])).toEqual({ done: [], failed: [] })
   const households = await findModel<{ data: string }>('familyFile', 'true')
   expect(households).toMatchObject([
     { headResidentName: '李秀兰', familyMembers: '李秀兰@02', detailAddr: '西岭村2号' },
   ])
-  expect(readRecord(households[0]!.data)).toMatchObject({
+  expect(parseRecord(households[0]!.data)).toMatchObject({
     // The archive has lost it, and the household hasn't.
     familyPhone: '139',
     detailAddr: '西岭村2号',
@@ -81,17 +81,17 @@ it('changes the household only in what was changed in the archive, and opens non
   await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, uploadStatus: '已上传', data })
   const household = async () => {
     const [row] = await findModel<{ uploadStatus: string; data: string }>('familyFile')
-    return { uploadStatus: row!.uploadStatus, ...readRecord(row!.data) }
+    return { uploadStatus: row!.uploadStatus, ...parseRecord(row!.data) }
   }
-  await followArchive(archive, [], archive)
+  await updateRecordsAfterSave(archive, [], archive)
   expect(await household()).toMatchObject({ uploadStatus: '已上传', ...known })
   const moved = { currentAdd: '西岭村2号', divisionId: 'G2', divisionName: '西岭村' }
-  await followArchive({ ...archive, ...moved }, [], archive)
+  await updateRecordsAfterSave({ ...archive, ...moved }, [], archive)
   const { currentAdd: detailAddr, ...grid } = moved
   expect(await household()).toMatchObject({ uploadStatus: '未上传', ...known, detailAddr, ...grid })
 
   await editRow('familyFile', 1, { headCertNum: '110119197003150158' })
-  expect(await followArchive(archive, [], archive)).toEqual({ done: [], failed: [] })
+  expect(await updateRecordsAfterSave(archive, [], archive)).toEqual({ done: [], failed: [] })
 })
 
 it.each([
@@ -104,9 +104,9 @@ it.each([
     const data = JSON.stringify({ famAddrNo, familyMemberList: [LI] })
     await addModel('familyFile', { id: 1, headCertNum: LI.certNumId, data })
     const moved = { ...archive, currentAdd: '新华路3号院', addressNumber: '3号院' }
-    await followArchive(moved, [], { ...archive, addressNumber: '10号' })
+    await updateRecordsAfterSave(moved, [], { ...archive, addressNumber: '10号' })
     const [household] = await findModel<{ data: string }>('familyFile')
-    expect(readRecord(household!.data)).toMatchObject({ detailAddr: '新华路3号院', famAddrNo: then })
+    expect(parseRecord(household!.data)).toMatchObject({ detailAddr: '新华路3号院', famAddrNo: then })
   },
 )
 
@@ -119,27 +119,27 @@ it.each([
     setCachedConfig('setOptions', { houseNumCheck })
     const data = JSON.stringify({ familyMemberList: [LI] })
     await addModel('familyFile', { headCertNum: '110119197003150158', headResidentName: '王秀英', data })
-    const { done } = await followArchive(archive, [], { ...archive, householderRel: 'n' })
+    const { done } = await updateRecordsAfterSave(archive, [], { ...archive, householderRel: 'n' })
     expect(done).toEqual([expect.stringMatching(told)])
   },
 )
 
 it('lays nothing of an unchanged archive over the household that only the server has', async () => {
-  expect((await followArchive(archive, [], archive)).done).toEqual(['已新建家庭档案'])
+  expect((await updateRecordsAfterSave(archive, [], archive)).done).toEqual(['已新建家庭档案'])
   const family = { houseNum: 'H1', headCertNum: LI.certNumId, familyPhone: '137', familyMemberList: [LI, {}] }
-  const answer = { result: { data: { family } }, sent: { id: 1, form: archive } } as unknown as Answer
+  const answer = { result: { data: { family } }, sent: { id: 1, form: archive } } as unknown as MatchedResult
   await archiveUpload.finish!([answer], {})
   const [row] = await findModel<{ data: string }>('familyFile', 'true')
   expect(row).toMatchObject({ houseNum: 'H1', familyPhone: '137', uploadStatus: '已上传' })
-  expect(readRecord(row!.data)).toEqual(family)
+  expect(parseRecord(row!.data)).toEqual(family)
 })
 
 it('knows the household that the server opened for a new head before their number was corrected', async () => {
-  await followArchive(archive, [])
+  await updateRecordsAfterSave(archive, [])
   const former = { certNumId: '110119197003150158', infoNum: 'N7' }
   const family = { houseNum: 'H1', headCertNum: former.certNumId, familyMemberList: [former] }
   const answer = { result: { data: { family, infoNum: 'N7' } }, sent: { id: 1, form: archive } }
-  await archiveUpload.finish!([answer as unknown as Answer], {})
+  await archiveUpload.finish!([answer as unknown as MatchedResult], {})
   expect(await findModel('familyFile')).toMatchObject([
     { houseNum: 'H1', headCertNum: LI.certNumId, uploadStatus: '未上传' },
   ])
@@ -149,9 +149,9 @@ it('names each step that failed and still takes the others', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await addModel('familyFile', { id: 1 })
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('followUp')
-  expect(await followArchive(archive, ['hypertension'])).toEqual({
+  expect(await updateRecordsAfterSave(archive, ['hypertension'])).toEqual({
     done: ['已创建高血压随访'],
     failed: ['新建家庭档案 出错啦'],
   })

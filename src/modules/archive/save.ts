@@ -2,27 +2,28 @@
 import { getCompeleteData } from '@/common/completeness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import type { FormRecord } from '@/forms/types'
-import { archiveCompleteness } from '@/records/archive'
-import { correctPerson } from '@/records/correct-person'
+import { archiveCompletenessKeys } from '@/records/archive'
+import { correctResidentInRecords } from '@/records/correct-person'
 import { DISEASES } from '@/records/kinds'
-import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { expectCorrections } from '@/sync/renumbered'
+import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { markRecordsAsRenumbered } from '@/sync/renumbered'
 import { cancelFirstVisit, createFirstVisit } from './first-visits'
 import type { FirstVisit } from './form'
-import { keepHousehold } from './household'
-import { toForm } from './open'
-import { type Disease, toRecord } from './record'
+import { saveHouseholdOfHead } from './household'
+import { archiveToForm } from './open'
+import { formToArchive, type ListedDisease } from './record'
 
 /** By these the server knows one particular archive. */
 const SERVER_KEYS = ['id', 'versionNo', 'infoNum', 'barcodeNum', 'inputter', 'inputterId']
 
-export const completenessOf = (record: StoredRecord): string => getCompeleteData(record, archiveCompleteness)
+export const getCompleteness = (record: StoredRecord): string =>
+  getCompeleteData(record, archiveCompletenessKeys)
 
 /** What a new archive may take over from this one. */
-export const asNewArchive = (archive: StoredRecord): StoredRecord => ({
+export const copyAsNewArchive = (archive: StoredRecord): StoredRecord => ({
   ...Object.fromEntries(Object.entries(archive).filter(([key]) => !SERVER_KEYS.includes(key))),
   id: '',
   infoNum: '',
@@ -30,42 +31,42 @@ export const asNewArchive = (archive: StoredRecord): StoredRecord => ({
 
 /** `diseases` are those that the form asks about, `isHealthy` says that the resident has none. */
 export async function saveArchive(
-  { id, read, shown, now }: Edit,
-  diseases: readonly Disease[],
+  { id, read, shown, now }: RecordEdit,
+  diseases: readonly ListedDisease[],
   isHealthy: boolean,
 ): Promise<SavedRow> {
   const complete = (form: FormRecord): FormRecord => ({
     ...form,
-    compeleteRate: completenessOf(toRecord(form, diseases)),
+    compeleteRate: getCompleteness(formToArchive(form, diseases)),
   })
   let told: string | undefined
-  const stored = await storeRecord({
+  const stored = await saveRecord({
     table: 'profile',
     edit: {
       id,
       read,
       shown: complete(shown),
-      now: complete(id === undefined ? asNewArchive(now) : now),
+      now: complete(id === undefined ? copyAsNewArchive(now) : now),
     },
     toRecord({ data }) {
-      const record = readRecord(data)
-      return record && toForm(record, diseases)
+      const record = parseRecord(data)
+      return record && archiveToForm(record, diseases)
     },
     columns: (record) => ({
-      infoNum: text(record.infoNum),
-      certNumId: text(record.certNumId),
-      barcodeNum: text(record.barcodeNum),
-      residentName: text(record.residentName),
-      compeleteRate: text(record.compeleteRate),
-      divisionId: text(record.divisionId),
-      specPopClass: text(record.specPopClass),
-      data: JSON.stringify(toRecord(record, diseases, isHealthy)),
+      infoNum: toText(record.infoNum),
+      certNumId: toText(record.certNumId),
+      barcodeNum: toText(record.barcodeNum),
+      residentName: toText(record.residentName),
+      compeleteRate: toText(record.compeleteRate),
+      divisionId: toText(record.divisionId),
+      specPopClass: toText(record.specPopClass),
+      data: JSON.stringify(formToArchive(record, diseases, isHealthy)),
     }),
     async along(tx, before, record) {
-      const corrected = await correctPerson(tx, before, record)
+      const corrected = await correctResidentInRecords(tx, before, record)
       if (!corrected) return
       const keepsNumber = isSameIdNumber(before.certNumId, record.certNumId)
-      if (!keepsNumber) await expectCorrections(tx, record.certNumId)
+      if (!keepsNumber) await markRecordsAsRenumbered(tx, record.certNumId)
       told = `保存成功，该居民的其他${corrected}条记录也已更正${keepsNumber ? '姓名' : '身份证号'}`
     },
   })
@@ -81,7 +82,7 @@ interface Step {
  * What else a save brings about; `before` is the archive as it was until then, `ended` is for diseases that it had by
  * mistake. Each step says what it did, and one that fails doesn't keep the others back.
  */
-export async function followArchive(
+export async function updateRecordsAfterSave(
   record: StoredRecord,
   visits: readonly FirstVisit[],
   before: StoredRecord = {},
@@ -89,7 +90,7 @@ export async function followArchive(
 ): Promise<{ done: string[]; failed: string[] }> {
   const steps: Step[] = [
     ...(record.householderRel === 'y'
-      ? [{ run: () => keepHousehold(record, before), failed: '新建家庭档案 出错啦' }]
+      ? [{ run: () => saveHouseholdOfHead(record, before), failed: '新建家庭档案 出错啦' }]
       : []),
     ...visits.map((visit) => ({
       run: async () =>

@@ -1,25 +1,31 @@
 import { uploadProfile } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
-import { isBlank, isRecord, recordsOf, text } from '@/common/values'
-import { isOn } from '@/config/settings'
+import { isBlank, isRecord, toRecords, toText } from '@/common/values'
+import { isSettingOn } from '@/config/settings'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { archiveCompleteness } from '@/records/archive'
-import { type ContractLine, IS_HEAD, IS_MEMBER, ownersOf, readHousehold } from '@/records/household'
-import { fromServer } from '@/records/server-names'
+import { archiveCompletenessKeys } from '@/records/archive'
+import {
+  type ContractLine,
+  HOUSEHOLD_HEAD_CONDITION,
+  HOUSEHOLD_MEMBER_CONDITION,
+  mapLinesToMembers,
+  parseHousehold,
+} from '@/records/household'
+import { withLocalKeys } from '@/records/server-names'
 import type { StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toFamilyFile } from '@/sync/download/to-rows'
-import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { getItemData } from '@/upload/answers/results'
-import { byResident, takeFields } from '@/upload/kind-parts'
-import type { Answer, UploadKind } from '@/upload/types'
-import { regionLevels } from './addresses'
+import { byResident, copyServerFields } from '@/upload/kind-parts'
+import type { MatchedResult, UploadKind } from '@/upload/types'
+import { getRegionLevels } from './addresses'
 import { EVENTS } from './record'
 
 /** A row that the server keeps may come without a value. */
@@ -36,9 +42,9 @@ function toItem(archive: StoredRecord): StoredRecord {
   return {
     ...archive,
     ...(Array.isArray(history) && {
-      basicInfoHistoryList: recordsOf(history).filter((row) => isEntered(row) && !isBlankLine(row)),
+      basicInfoHistoryList: toRecords(history).filter((row) => isEntered(row) && !isBlankLine(row)),
     }),
-    ...(isOn(useAppStore().setOptions.usePlatformRegion) && regionLevels(archive)),
+    ...(isSettingOn(useAppStore().setOptions.usePlatformRegion) && getRegionLevels(archive)),
   }
 }
 
@@ -49,11 +55,11 @@ function toItem(archive: StoredRecord): StoredRecord {
 async function takeHousehold(head: unknown, family: StoredRecord): Promise<void> {
   const rows = await sqlModel<{ id: number; houseNum: string }>(
     `SELECT id, houseNum FROM familyFile
-     WHERE (${IS_HEAD} OR ${IS_MEMBER} OR houseNum = ?2) AND ${notDeletedCondition()}`,
+     WHERE (${HOUSEHOLD_HEAD_CONDITION} OR ${HOUSEHOLD_MEMBER_CONDITION} OR houseNum = ?2) AND ${notDeletedCondition()}`,
     [head, family.houseNum],
   )
   if (rows.some(({ houseNum }) => houseNum)) return
-  await mergeAskedRecords(businessTables.familyFile, [{ record: toFamilyFile(family), rows }])
+  await mergeRequestedRecords(businessTables.familyFile, [{ record: toFamilyFile(family), rows }])
 }
 
 /**
@@ -62,7 +68,7 @@ async function takeHousehold(head: unknown, family: StoredRecord): Promise<void>
  */
 async function numberMember(tx: Tx, certNumId: unknown, infoNum: unknown) {
   const rows = await tx.sqlModel<{ id: number; data: string }>(
-    `SELECT id, data FROM familyFile WHERE ${IS_MEMBER} AND ${isUnsent(businessTables.familyFile)} AND ${notDeletedCondition()}`,
+    `SELECT id, data FROM familyFile WHERE ${HOUSEHOLD_MEMBER_CONDITION} AND ${buildUnsentCondition(businessTables.familyFile)} AND ${notDeletedCondition()}`,
     [certNumId],
   )
   const numbered = <Row extends StoredRecord>(list: readonly Row[], isTheirs: (row: Row) => boolean) => {
@@ -70,19 +76,20 @@ async function numberMember(tx: Tx, certNumId: unknown, infoNum: unknown) {
     return list.map((row) => (row === own && !namesakes.length ? { ...row, infoNum } : row))
   }
   for (const { id, data } of rows) {
-    const household = readHousehold(data)
+    const household = parseHousehold(data)
     if (!household) continue
     const { familyMemberList, contractFormList } = household
     const changed = {
       ...household,
       familyMemberList: numbered(familyMemberList, (member) => isSameIdNumber(member.certNumId, certNumId)),
       contractFormList: contractFormList.map((contract) => {
-        const owners = ownersOf(contract.contractItemList, familyMemberList)
+        const owners = mapLinesToMembers(contract.contractItemList, familyMemberList)
         const isTheirs = (line: ContractLine) => isSameIdNumber(owners.get(line)?.certNumId, certNumId)
         return { ...contract, contractItemList: numbered(contract.contractItemList, isTheirs) }
       }),
     }
-    if (!isSame(changed, household)) await tx.editRow('familyFile', id, { data: JSON.stringify(changed) })
+    if (!isSameValue(changed, household))
+      await tx.editRow('familyFile', id, { data: JSON.stringify(changed) })
   }
 }
 
@@ -90,18 +97,18 @@ async function numberMember(tx: Tx, certNumId: unknown, infoNum: unknown) {
 const isHeadOf = ({ headCertNum, familyMemberList }: StoredRecord, certNumId: unknown, infoNum: unknown) =>
   isBlank(headCertNum) ||
   isSameIdNumber(headCertNum, certNumId) ||
-  recordsOf(familyMemberList).some(
+  toRecords(familyMemberList).some(
     (member) =>
       !isBlank(infoNum) &&
-      text(member.infoNum) === text(infoNum) &&
+      toText(member.infoNum) === toText(infoNum) &&
       isSameIdNumber(member.certNumId, headCertNum),
   )
 
 /** One after the other: two residents of a household bring the same one. */
-async function takeHouseholds(answers: readonly Answer[]): Promise<string[]> {
+async function takeHouseholds(answers: readonly MatchedResult[]): Promise<string[]> {
   for (const { result, sent } of answers) {
     const { family: received, infoNum } = getItemData(result)
-    const family = isRecord(received) ? fromServer('household', received) : {}
+    const family = isRecord(received) ? withLocalKeys('household', received) : {}
     const { certNumId } = sent.form
     try {
       // It may have been corrected since the archive was sent.
@@ -122,9 +129,9 @@ export const archiveUpload: UploadKind = {
   toItem,
   onePerResident: true,
   keyOf: byResident,
-  takeOver: takeFields('id', 'versionNo', 'infoNum'),
+  takeOver: copyServerFields('id', 'versionNo', 'infoNum'),
   columns: ['infoNum'],
-  fields: archiveCompleteness,
+  fields: archiveCompletenessKeys,
   ifUnanswered: { askFor: 'basicInfoVO' },
   finish: takeHouseholds,
 }

@@ -1,15 +1,15 @@
 /** What the tabs of the check-up are made of. */
 import { safeDeepClone } from '@/common/clone'
 import { type FlatKey, flatten } from '@/common/flatten'
-import { codesOf } from '@/forms/conditions'
+import { toCodes } from '@/forms/conditions'
 import { type Card, type Field, type Form, keysOf } from '@/forms/types'
 import { blankCheckup, type Checkup } from './record'
 
 /** Names the sections of the row that can't be read. They stay as they are until the doctor begins them anew. */
-export const DAMAGED = 'damaged'
+export const DAMAGED_SECTIONS_KEY = 'damaged'
 
 /** What the row keeps beside the sections, and the arm that is being measured, which isn't stored. */
-type HeaderKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm' | typeof DAMAGED
+type HeaderKey = 'residentName' | 'certNumId' | 'barcodeNum' | 'measuredArm' | typeof DAMAGED_SECTIONS_KEY
 
 export type CheckupKey = FlatKey<Checkup> | HeaderKey
 export type CheckupField = Field<CheckupKey>
@@ -26,12 +26,12 @@ const sectionOf = ({ fields }: CardOfTab): string =>
     .find((key) => key.includes('.'))!
     .split('.')[0]!
 
-const isDamaged = (section: string) => ({ key: DAMAGED, has: section }) as const
+const isDamaged = (section: string) => ({ key: DAMAGED_SECTIONS_KEY, has: section }) as const
 
 function beginAnew(form: Form, section: string): void {
   const blank = { [section]: safeDeepClone(blankCheckup[section as keyof Checkup]) }
-  const others = codesOf(form.record[DAMAGED]).filter((other) => other !== section)
-  form.fill({ ...flatten(blank), [DAMAGED]: others })
+  const others = toCodes(form.record[DAMAGED_SECTIONS_KEY]).filter((other) => other !== section)
+  form.fill({ ...flatten(blank), [DAMAGED_SECTIONS_KEY]: others })
 }
 
 /** Stands in place of the cards of a section that can't be read: blank ones would say that nothing was found. */
@@ -51,7 +51,7 @@ const notice = (tab: string, section: string, title: string): CheckupCard => ({
 })
 
 /** The cards of a tab. The page's state tells which paths the doctor's menu holds. */
-export function cardsOf(tab: string, cards: readonly CardOfTab[]): CheckupCard[] {
+export function createTabCards(tab: string, cards: readonly CardOfTab[]): CheckupCard[] {
   const titlesOf = (section: string) =>
     cards.filter((card) => sectionOf(card) === section).map(({ title }) => title)
   return [

@@ -5,25 +5,30 @@ import { today } from '@/common/dates'
 import { unflatten } from '@/common/flatten'
 import { prepareDatabase } from '@/database/ready'
 import type { TableRow } from '@/database/schema'
-import { answered } from '@/forms/questions/questionnaire'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import { getAnswerValues } from '@/forms/questions/questionnaire'
+import { type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { stackedPageKey } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
 import { platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
-import { changesOf } from '@/records/versions'
+import { getChanges } from '@/records/versions'
 import { checkupForm } from './form'
-import { fromRow, newCheckup, openCheckup } from './open'
-import { takeReadings } from './readings'
+import { checkupRowToForm, createBlankCheckup, openCheckup } from './open'
+import { useCheckupReadings } from './readings'
 import { blankDrug } from './record'
 import { saveCheckup } from './save'
-import { FINDINGS } from './sections/evaluation'
-import { assessed, knownAnswers, levelName, selfCare } from './sections/self-care'
-import { canChoose, checkToothData, chooseTeeth, TEETH_KEY } from './sections/teeth'
-import { codeOfTimeUnit } from './sections/treatment'
-import { applyTemplate, type CheckupTemplate, readTemplates, removeTemplate, saveTemplate } from './templates'
+import { FINDINGS_KEY } from './sections/evaluation'
+import {
+  createSelfCareQuestionnaire,
+  getAssessmentValues,
+  getInitialAnswers,
+  getLevelName,
+} from './sections/self-care'
+import { canSelectTooth, checkToothData, normalizeToothSelection, TEETH_KEY } from './sections/teeth'
+import { toTimeUnitCode } from './sections/treatment'
+import { applyTemplate, type CheckupTemplate, deleteTemplate, readTemplates, saveTemplate } from './templates'
 import { checkupUpload } from './upload'
 
 beforeEach(async () => {
@@ -67,7 +72,7 @@ it('goes on with the check-up of today, and fills its gaps from a visit of today
     (key) => `comData.comCheck.${key}`,
   )
   const known = { certNumId: 'A', [systolic]: '166', [weight!]: '65' }
-  const stored = { ...newCheckup(), ...known }
+  const stored = { ...createBlankCheckup(), ...known }
   const { id } = await saveCheckup({ read: stored, shown: stored, now: stored })
   const openedFrom = (followupDate: string) => {
     const visit = { certNumId: 'A', systolicPress: '124', diastolicPress: '82', height: '170', weight: '80' }
@@ -84,10 +89,10 @@ it('leaves nothing of what the scale told of one resident beside the fields of t
   const page: StackedPage = { key: 1, route: '', query: {}, component: {}, hooks: [] }
   platform.navigation.pages = () => [page]
   const state = { '/gensit': true, '/detection': true }
-  const form = useForm({ table: checkupForm, record: newCheckup(), settings: () => ({}), state })
+  const form = useForm({ table: checkupForm, record: createBlankCheckup(), settings: () => ({}), state })
   createApp({})
     .provide(stackedPageKey, page)
-    .runWithContext(() => takeReadings(form))
+    .runWithContext(() => useCheckupReadings(form))
   const scale = { devType: 'SH', deviceId: 'a', name: 'SH', startedAt: 0, measuredAt: Date.now() } as const
   for (const high of [0, 168]) platform.events.emit('getBleValue', { data: { ...scale, high, weight: 58 } })
   expect(Object.keys(form.offers)).toHaveLength(2)
@@ -99,7 +104,7 @@ it('leaves nothing of what the scale told of one resident beside the fields of t
 it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
   const smoke = 'lifeData.lifeSmoke'
   const first = {
-    ...newCheckup(),
+    ...createBlankCheckup(),
     ...{ 'comData.comCheck.height': '170', 'peData.peOrgan.lelfEyeVision': '5.1' },
     ...{ [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' },
     ...{ 'lifeData.lifeEatHabits.eatingHabits': ['3'], 'oldElderData.totalResult': '3' },
@@ -112,12 +117,12 @@ it('takes from a template what is usual, leaves what was answered, and the next 
   const old = { ...unflatten(first), idml: 5, titleml: '旧' } as CheckupTemplate
   const [usual, own] = readTemplates()
 
-  const form = useForm({ table: checkupForm, record: newCheckup(), settings: () => ({}) })
+  const form = useForm({ table: checkupForm, record: createBlankCheckup(), settings: () => ({}) })
   const start = { ...form.record }
   form.fill({ 'lifeData.lifeEatHabits.eatingHabits': ['2'] })
   const brought = (template: CheckupTemplate) => {
     applyTemplate(form, template)
-    return changesOf(start, form.record)
+    return getChanges(start, form.record)
   }
   const smoker = { [`${smoke}.smokingInfoStatus`]: '3', [`${smoke}.smokingInfoDaily`]: '20' }
   const typed = { 'lifeData.lifeEatHabits.eatingHabits': ['2'] }
@@ -126,7 +131,7 @@ it('takes from a template what is usual, leaves what was answered, and the next 
   expect(brought(usual!)).toMatchObject({ ...typed, 'peData.peOrgan.lelfEyeVision': '4.9' })
   expect(brought(own!)).toEqual({ ...smoker, ...typed })
 
-  removeTemplate(own!)
+  deleteTemplate(own!)
   expect(readTemplates()).toEqual([usual])
 })
 
@@ -136,24 +141,24 @@ it.each([
   [['jc_3', 'sx_1', 'cy_1', 'rc_3', 'hd_2'], 9, '3'],
   [['jc_4', 'sx_3', 'cy_1', 'rc_4', 'hd_2'], 19, '4'],
 ])('takes %j for a score of %i', (chosen, total, level) => {
-  const questionnaire = selfCare()
-  const answers = questionnaire.questions.map((question, index) => answered(question, chosen[index]!))
-  const record = assessed(questionnaire, {}, Object.assign({}, ...answers))
+  const questionnaire = createSelfCareQuestionnaire()
+  const answers = questionnaire.questions.map((question, index) => getAnswerValues(question, chosen[index]!))
+  const record = getAssessmentValues(questionnaire, {}, Object.assign({}, ...answers))
   expect(record).toMatchObject({ 'oldElderData.totolScore': total, 'oldElderData.totalResult': level })
-  const known = knownAnswers(questionnaire, record)
+  const known = getInitialAnswers(questionnaire, record)
   expect(questionnaire.questions.map(({ key }) => known[key])).toEqual(chosen)
 })
 
 it('keeps of the teeth only what belongs to a chosen finding, as long as that is chosen', () => {
   const [lack, caries] = ['peData.peOrgan.toothLackLeftTop', 'peData.peOrgan.toothCariesLeftTop'] as const
-  const { field } = fieldWith(checkupForm, TEETH_KEY)!
+  const { field } = findField(checkupForm, TEETH_KEY)!
   const form = useForm({
     table: checkupForm,
     record: { [TEETH_KEY]: ['2', '3'], [lack]: '1', [caries]: '2' },
     settings: () => ({}),
   })
   const choose = (...codes: string[]) => {
-    form.set(field, TEETH_KEY, chooseTeeth(codes), 'change')
+    form.set(field, TEETH_KEY, normalizeToothSelection(codes), 'change')
     return [form.record[lack], form.record[caries]]
   }
   expect([choose('2'), choose('1', '2'), choose('3'), choose('2', '3')]).toEqual([
@@ -172,15 +177,19 @@ it.each([
   { chosen: ['1', '2'], open: ['1'] },
 ])('lets the doctor tap $open while the teeth are $chosen', ({ chosen, open }) => {
   const record = { 'peData.peOrgan.toothType': chosen }
-  expect(['1', '2', '3'].filter((code) => canChoose(code, record))).toEqual(open)
+  expect(['1', '2', '3'].filter((code) => canSelectTooth(code, record))).toEqual(open)
 })
 
 it('says that something was found with the first text, unless the doctor says otherwise', () => {
   const key = 'healthEvaluation.hlthAssmt'
-  const form = useForm({ table: checkupForm, record: { [key]: '1', [FINDINGS]: [''] }, settings: () => ({}) })
-  const { field } = fieldWith(checkupForm, FINDINGS)!
+  const form = useForm({
+    table: checkupForm,
+    record: { [key]: '1', [FINDINGS_KEY]: [''] },
+    settings: () => ({}),
+  })
+  const { field } = findField(checkupForm, FINDINGS_KEY)!
   const write = (text: string) => {
-    form.set(field, FINDINGS, [text], 'input')
+    form.set(field, FINDINGS_KEY, [text], 'input')
     return form.record[key]
   }
   expect(['血压', ''].map(write)).toEqual(['2', '1'])
@@ -190,15 +199,15 @@ it('says that something was found with the first text, unless the doctor says ot
 })
 
 it('says nothing that nobody has found out', () => {
-  expect(['', '2'].map(levelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
+  expect(['', '2'].map(getLevelName)).toEqual(['未评估', '轻度依赖(4-8分)'])
   // The library has the unit in words.
-  expect(['日', '3', undefined].map(codeOfTimeUnit)).toEqual(['5', '3', ''])
+  expect(['日', '3', undefined].map(toTimeUnitCode)).toEqual(['5', '3', ''])
   const drugs = [{ id: '1', ...blankDrug }, { drugName: '氨氯地平' }]
-  const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
+  const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
   const emptied = { ...stays[0], id: '7' }
   const earlier = stays.map((stay) => ({ ...stay, id: '1' }))
   const treatment = { treatmentMadications: drugs, treatmentHistorys: [...stays, emptied, ...earlier] }
-  const { oldElderData } = unflatten(newCheckup())
+  const { oldElderData } = unflatten(createBlankCheckup())
   const row = { id: 1, treatmentData: JSON.stringify(treatment), oldElderData: JSON.stringify(oldElderData) }
   const item = checkupUpload.toItem?.(row, row)
   expect(item).toMatchObject({
@@ -208,14 +217,14 @@ it('says nothing that nobody has found out', () => {
 })
 
 it('tells the server of a stay that was emptied, also when an earlier version had numbered both alike', () => {
-  const stays = newCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
+  const stays = createBlankCheckup()['treatmentData.treatmentHistorys'] as FormRecord[]
   const [hospital, sickbed] = stays.map((stay) => ({ ...stay, id: '1' }))
   const rowWith = (...treatmentHistorys: unknown[]) => ({
     id: 1,
     treatmentData: JSON.stringify({ treatmentHistorys }),
   })
   const stored = rowWith({ ...hospital, reason: '骨折' }, sickbed) as unknown as TableRow<'pushDatas'>
-  const [, other] = fromRow(stored)['treatmentData.treatmentHistorys'] as FormRecord[]
+  const [, other] = checkupRowToForm(stored)['treatmentData.treatmentHistorys'] as FormRecord[]
   const row = rowWith(hospital, other)
   expect(checkupUpload.toItem?.(row, row)).toMatchObject({ treatmentData: { treatmentHistorys: [hospital] } })
 })

@@ -1,6 +1,6 @@
 /** The health check-up: whom it is about, and a tab for each part of the examination. */
-import { residentBoxes } from '@/forms/resident-boxes'
-import type { FormTable } from '@/forms/types'
+import { residentIdentityFields } from '@/forms/resident-boxes'
+import type { FormDefinition } from '@/forms/types'
 import type { CheckupKey } from './cards'
 import { evaluation } from './sections/evaluation'
 import { examination } from './sections/examination'
@@ -9,15 +9,15 @@ import { lifestyle } from './sections/lifestyle'
 import { problems } from './sections/problems'
 import { treatment } from './sections/treatment'
 
-export const HEADER = 'header'
+export const HEADER_TAB = 'header'
 
-export const checkupForm: FormTable<CheckupKey> = {
+export const checkupForm: FormDefinition<CheckupKey> = {
   cards: [
     {
       title: '居民',
-      tab: HEADER,
+      tab: HEADER_TAB,
       fields: [
-        ...residentBoxes,
+        ...residentIdentityFields,
         {
           kind: 'number',
           label: '体检编号',

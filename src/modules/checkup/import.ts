@@ -1,17 +1,17 @@
-import { recordsOf } from '@/common/values'
-import type { Places } from '@/visits/history-import/place'
+import { toRecords } from '@/common/values'
+import type { ImportMapping } from '@/visits/history-import/place'
 import { blankDrug } from './record'
-import { pressure, vital } from './sections/general-condition'
+import { BLOOD_PRESSURE_KEY, VITAL_SIGNS_KEY } from './sections/general-condition'
 
 /** Where a check-up keeps what it takes over from a follow-up. */
-export const checkupImport: Places = {
-  heartRate: `${vital}.pulseRate`,
-  height: `${vital}.height`,
-  weight: `${vital}.weight`,
-  bmi: `${vital}.bodyMassIndex`,
-  bp: [`${pressure}.bloodPressureRight1`, `${pressure}.bloodPressureRight2`],
+export const checkupImport: ImportMapping = {
+  heartRate: `${VITAL_SIGNS_KEY}.pulseRate`,
+  height: `${VITAL_SIGNS_KEY}.height`,
+  weight: `${VITAL_SIGNS_KEY}.weight`,
+  bmi: `${VITAL_SIGNS_KEY}.bodyMassIndex`,
+  bp: [`${BLOOD_PRESSURE_KEY}.bloodPressureRight1`, `${BLOOD_PRESSURE_KEY}.bloodPressureRight2`],
   drugList: {
     keys: ['treatmentData.treatmentMadications'],
-    write: (rows) => recordsOf(rows).map(({ drugName }) => ({ ...blankDrug, drugName })),
+    write: (rows) => toRecords(rows).map(({ drugName }) => ({ ...blankDrug, drugName })),
   },
 }

@@ -1,7 +1,7 @@
-import { examinationList } from '@/lists/examination-list'
-import { listPage } from '@/lists/list-page'
+import { createExaminationListConfig } from '@/lists/examination-list'
+import { createListPage } from '@/lists/list-page'
 
-const checkupList = examinationList({
+const checkupList = createExaminationListConfig({
   kind: 'checkup',
   title: '体检',
   day: 'examDate',
@@ -9,4 +9,4 @@ const checkupList = examinationList({
   old: { days: 2, name: '两' },
 })
 
-export default listPage(checkupList)
+export default createListPage(checkupList)

@@ -1,25 +1,25 @@
 /** What devices measure while the check-up is open, on whatever tab. */
 
 import {
-  takeBodyReadings,
-  takePressureReadings,
-  takeTemperatureReadings,
+  useBodyReadings,
+  usePressureReadings,
+  useTemperatureReadings,
 } from '@/forms/measured/device-readings'
 import type { Form } from '@/forms/types'
-import { keysOfArm, vital } from './sections/general-condition'
+import { getArmKeys, VITAL_SIGNS_KEY } from './sections/general-condition'
 
-export function takeReadings(form: Form): void {
-  takeTemperatureReadings(form, `${vital}.temperature`)
-  takePressureReadings(form, () => {
-    const [highPressure, lowPressure] = keysOfArm(form.record.measuredArm)
-    return { highPressure, lowPressure, heart: `${vital}.pulseRate` }
+export function useCheckupReadings(form: Form): void {
+  useTemperatureReadings(form, `${VITAL_SIGNS_KEY}.temperature`)
+  usePressureReadings(form, () => {
+    const [highPressure, lowPressure] = getArmKeys(form.record.measuredArm)
+    return { highPressure, lowPressure, heart: `${VITAL_SIGNS_KEY}.pulseRate` }
   })
-  takeBodyReadings(form, ({ height, weight }) => {
+  useBodyReadings(form, ({ height, weight }) => {
     const whole = Number(form.settings().shToInt) === 1
     const measured = { height, weight }
     return Object.fromEntries(
       Object.entries(measured).flatMap(([key, value]) =>
-        value ? [[`${vital}.${key}`, String(whole ? Math.trunc(value) : value)]] : [],
+        value ? [[`${VITAL_SIGNS_KEY}.${key}`, String(whole ? Math.trunc(value) : value)]] : [],
       ),
     )
   })

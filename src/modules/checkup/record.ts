@@ -1,10 +1,10 @@
 /** The health check-up of elderly people. Its row keeps each of these sections in a column of its own. */
 import { isBlank } from '@/common/values'
-import { all, lists, texts } from '@/records/blank'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { createEmptyLists, createEmptyTexts, fillKeysWith } from '@/records/blank'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 
 /** Codes whose choice means that nothing was found. */
-const normal = all('1')
+const normal = fillKeysWith('1')
 
 const noDisease: readonly string[] = ['1']
 
@@ -13,10 +13,10 @@ type Added<Key extends string> = Partial<Record<Key, string>>
 const added = <Key extends string>(): Added<Key> => ({})
 
 export const blankDrug = {
-  ...texts('drugName', 'usages', 'comsmpt', 'medicFreque', 'unit'),
-  ...texts('medicTime', 'medicTimeUnit', 'medicCompli'),
+  ...createEmptyTexts('drugName', 'usages', 'comsmpt', 'medicFreque', 'unit'),
+  ...createEmptyTexts('medicTime', 'medicTimeUnit', 'medicCompli'),
 }
-export const blankVaccination = texts('vaccName', 'inculatDate', 'inculatInstit')
+export const blankVaccination = createEmptyTexts('vaccName', 'inculatDate', 'inculatInstit')
 
 /** A stay, a drug or a vaccination of which nothing is written. */
 export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boolean =>
@@ -26,7 +26,7 @@ export const isBlankRow = ({ id: _, hospType: __, ...row }: StoredRecord): boole
  * Earlier versions gave both stays of a check-up one `id` before anything was written. It belongs to the one of which
  * something is.
  */
-export const withOwnIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
+export const withUniqueIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
   rows.map((row) => {
     const isShared = rows.some((other) => other !== row && other.id === row.id)
     return isShared && isBlankRow(row) ? { ...row, id: '' } : row
@@ -35,7 +35,7 @@ export const withOwnIds = (rows: readonly StoredRecord[]): StoredRecord[] =>
 /** Nothing that is measured has a value before it is measured. */
 export const blankCheckup = {
   comData: {
-    comCheck: texts(
+    comCheck: createEmptyTexts(
       'temperature',
       'pulseRate',
       'waistline',
@@ -46,40 +46,56 @@ export const blankCheckup = {
       'assesDocId',
       'assesDoc',
     ),
-    comBloodPressure: texts(
+    comBloodPressure: createEmptyTexts(
       'bloodPressureLeft1',
       'bloodPressureLeft2',
       'bloodPressureRight1',
       'bloodPressureRight2',
     ),
-    comSymptom: { ...lists('symptoms'), otherDesc: '', ...added<'symptomsRemark'>() },
-    comAssessment: { elderSelfAssess: '1', ...texts('elderCognitive', 'elderEmotional', 'elderSelfCare') },
+    comSymptom: { ...createEmptyLists('symptoms'), otherDesc: '', ...added<'symptomsRemark'>() },
+    comAssessment: {
+      elderSelfAssess: '1',
+      ...createEmptyTexts('elderCognitive', 'elderEmotional', 'elderSelfCare'),
+    },
   },
   /** How well the resident manages alone. It has an `id` once that was assessed. */
   oldElderData: {
-    ...texts('id', 'eatingResult', 'eatingScore', 'washResult', 'washScore', 'dressResult', 'dressScore'),
-    ...texts('toiletResult', 'toiletScore', 'activityResult', 'activityScore', 'totalResult'),
+    ...createEmptyTexts(
+      'id',
+      'eatingResult',
+      'eatingScore',
+      'washResult',
+      'washScore',
+      'dressResult',
+      'dressScore',
+    ),
+    ...createEmptyTexts('toiletResult', 'toiletScore', 'activityResult', 'activityScore', 'totalResult'),
     totolScore: 0,
-    ...texts('assesDoc', 'assesDocId', 'assessTime'),
+    ...createEmptyTexts('assesDoc', 'assesDocId', 'assessTime'),
   },
   lifeData: {
-    lifePhysicalExercise: texts('phyExerFrq', 'phyExerTime', 'phyExerStickTime', 'phyExerOtherForm'),
-    lifeEatHabits: texts('eatingHabits'),
+    lifePhysicalExercise: createEmptyTexts(
+      'phyExerFrq',
+      'phyExerTime',
+      'phyExerStickTime',
+      'phyExerOtherForm',
+    ),
+    lifeEatHabits: createEmptyTexts('eatingHabits'),
     lifeSmoke: {
       ...normal('smokingInfoStatus'),
-      ...texts('smokingInfoDaily', 'smokingInfoStart', 'smokingInfoCess'),
+      ...createEmptyTexts('smokingInfoDaily', 'smokingInfoStart', 'smokingInfoCess'),
     },
     lifeDrinkWine: {
       ...normal('drkInfoFrq'),
-      ...texts('drkInfoVol', 'drkInfoAbsAge', 'drkInfoIsAbs', 'drkInfoIsAbsYear', 'drkInfoType'),
-      ...texts('drkInfoTypeDesc'),
+      ...createEmptyTexts('drkInfoVol', 'drkInfoAbsAge', 'drkInfoIsAbs', 'drkInfoIsAbsYear', 'drkInfoType'),
+      ...createEmptyTexts('drkInfoTypeDesc'),
       ...added<'drkInfoStartDrk'>(),
     },
     lifeOde: {
       ...normal('factorsExposureHistoryAnyHarm'),
-      ...texts('typeOfWork', 'workingSeniority', 'dust', 'dustMeasures', 'dustMeasuresExplain'),
-      ...texts('radiate', 'radiateMeasures', 'physicalFactor', 'physicalFactorMeasures'),
-      ...texts('chemicalSubstances', 'chemicalSubstancesMeasures', 'others', 'othersMeasures'),
+      ...createEmptyTexts('typeOfWork', 'workingSeniority', 'dust', 'dustMeasures', 'dustMeasuresExplain'),
+      ...createEmptyTexts('radiate', 'radiateMeasures', 'physicalFactor', 'physicalFactorMeasures'),
+      ...createEmptyTexts('chemicalSubstances', 'chemicalSubstancesMeasures', 'others', 'othersMeasures'),
       ...added<
         | 'radiateMeasuresExplain'
         | 'physicalFactorMeasuresExplain'
@@ -91,34 +107,63 @@ export const blankCheckup = {
   peData: {
     peOrgan: {
       ...normal('organFuncOralLip', 'organFuncOralPharynx', 'hearing', 'motorFunc'),
-      ...texts('toothType'),
-      ...texts('toothLackLeftTop', 'toothLackRightTop', 'toothLackLeftBottom', 'toothLackRightBottom'),
-      ...texts(
+      ...createEmptyTexts('toothType'),
+      ...createEmptyTexts(
+        'toothLackLeftTop',
+        'toothLackRightTop',
+        'toothLackLeftBottom',
+        'toothLackRightBottom',
+      ),
+      ...createEmptyTexts(
         'toothCariesLeftTop',
         'toothCariesRightTop',
         'toothCariesLeftBottom',
         'toothCariesRightBottom',
       ),
-      ...texts('toothFalseLeftTop', 'toothFalseRightTop', 'toothFalseLeftBottom', 'toothFalseRightBottom'),
+      ...createEmptyTexts(
+        'toothFalseLeftTop',
+        'toothFalseRightTop',
+        'toothFalseLeftBottom',
+        'toothFalseRightBottom',
+      ),
       // The third of them is the left eye's corrected vision, whatever its name says.
-      ...texts('lelfEyeVision', 'rigthEyeVision', 'smokingInfoCess', 'rigthEyeVisionCor'),
-      ...texts('fundus', 'abFundusDescr'),
+      ...createEmptyTexts('lelfEyeVision', 'rigthEyeVision', 'smokingInfoCess', 'rigthEyeVisionCor'),
+      ...createEmptyTexts('fundus', 'abFundusDescr'),
       ...normal('skin', 'sclera', 'lymphNode'),
-      ...texts('abSkinDescr', 'abScleralDescr', 'abLymphNodeDecr'),
+      ...createEmptyTexts('abSkinDescr', 'abScleralDescr', 'abLymphNodeDecr'),
     },
     peLungs: {
       ...normal('lungBarrelChst', 'lungRespiratorySds', 'lungRalph'),
-      ...texts('lungRespiratoryDescr', 'lungRalphDescr'),
+      ...createEmptyTexts('lungRespiratoryDescr', 'lungRalphDescr'),
     },
-    peHeart: { ...normal('heartRhythm', 'heartMurmur'), ...texts('heartRate', 'heartMurmurDescr') },
+    peHeart: {
+      ...normal('heartRhythm', 'heartMurmur'),
+      ...createEmptyTexts('heartRate', 'heartMurmurDescr'),
+    },
     peAbdomen: {
       ...normal('abdominalTenderness', 'abdominalMass', 'abdominalHepatomegaly', 'abdominalSplen'),
       ...normal('abdominalMbVoice', 'edemaLoLimb'),
-      ...texts('abdominalTendernessAbdescr', 'abdominalMassAbdescr', 'abdominalHepatomegalyAbdescr'),
-      ...texts('abdominalDescr', 'abdominalMbVoiceDescr', 'dorPedisArteryPuls', 'analExam', 'anusAbDescr'),
-      ...texts('gynMagland', 'gynMaglandDescr', 'gynVulva', 'gynVulvaAbDescr', 'gynVagina'),
-      ...texts('gynVaginaAbDescr', 'gynCervix', 'gynCervixAbDescr', 'gynUterineBd', 'gynUterineBdAbdescr'),
-      ...texts('gynAnnex', 'gynAnnexAbdescr', 'phyExamOther'),
+      ...createEmptyTexts(
+        'abdominalTendernessAbdescr',
+        'abdominalMassAbdescr',
+        'abdominalHepatomegalyAbdescr',
+      ),
+      ...createEmptyTexts(
+        'abdominalDescr',
+        'abdominalMbVoiceDescr',
+        'dorPedisArteryPuls',
+        'analExam',
+        'anusAbDescr',
+      ),
+      ...createEmptyTexts('gynMagland', 'gynMaglandDescr', 'gynVulva', 'gynVulvaAbDescr', 'gynVagina'),
+      ...createEmptyTexts(
+        'gynVaginaAbDescr',
+        'gynCervix',
+        'gynCervixAbDescr',
+        'gynUterineBd',
+        'gynUterineBdAbdescr',
+      ),
+      ...createEmptyTexts('gynAnnex', 'gynAnnexAbdescr', 'phyExamOther'),
     },
   },
   treatmentData: {
@@ -126,7 +171,7 @@ export const blankCheckup = {
     treatmentHistorys: ['1', '2'].map((hospType) => ({
       id: '',
       hospType,
-      ...texts('bedTime', 'withdrDate', 'reason', 'institDeprt', 'medicRecrdNum'),
+      ...createEmptyTexts('bedTime', 'withdrDate', 'reason', 'institDeprt', 'medicRecrdNum'),
     })),
     treatmentMadications: [{ id: '', ...blankDrug }],
     treatmentPreventions: [{ id: '', ...blankVaccination }],
@@ -139,16 +184,21 @@ export const blankCheckup = {
     eyeDisease: noDisease,
     chronicDisease: ['7'] as readonly string[],
     ...normal('otherNeurologicalDisease', 'otherSystemicDiseases'),
-    ...texts('cerebrovascularDiseaseCode', 'kidneyDiseaseCode', 'heartDiseaseCode', 'vascularDiseaseCode'),
-    ...texts('eyeDiseaseCode', 'chronicDiseaseCode', 'otherNeurologicalDiseaseCode'),
-    ...texts('otherSystemicDiseasesCode'),
+    ...createEmptyTexts(
+      'cerebrovascularDiseaseCode',
+      'kidneyDiseaseCode',
+      'heartDiseaseCode',
+      'vascularDiseaseCode',
+    ),
+    ...createEmptyTexts('eyeDiseaseCode', 'chronicDiseaseCode', 'otherNeurologicalDiseaseCode'),
+    ...createEmptyTexts('otherSystemicDiseasesCode'),
   },
   healthEvaluation: {
     ...normal('hlthAssmt'),
     cerebrovascularDiseaseDesc: [''] as readonly string[],
-    ...lists('healthGuide'),
+    ...createEmptyLists('healthGuide'),
     riskControl: ['3', '4'] as readonly string[],
-    ...texts('descr1', 'descr2', 'descr3', 'descr'),
+    ...createEmptyTexts('descr1', 'descr2', 'descr3', 'descr'),
   },
 }
 
@@ -158,5 +208,5 @@ type CheckupSection = keyof Checkup
 export const checkupSections = Object.keys(blankCheckup) as CheckupSection[]
 
 /** Those in which something stands that can't be read. */
-export const damagedSections = (row: Readonly<Record<string, unknown>>): CheckupSection[] =>
-  checkupSections.filter((section) => row[section] && !readRecord(row[section]))
+export const findDamagedSections = (row: Readonly<Record<string, unknown>>): CheckupSection[] =>
+  checkupSections.filter((section) => row[section] && !parseRecord(row[section]))

@@ -1,15 +1,15 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it } from 'vitest'
-import { dayOf, today } from '@/common/dates'
+import { storedTimeToDay, today } from '@/common/dates'
 import { editRow, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { interruptedRecords } from '@/forms/interrupted'
+import { readInterruptedForms } from '@/forms/interrupted'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { checkupForm } from './form'
-import { newCheckup, openCheckup } from './open'
+import { createBlankCheckup, openCheckup } from './open'
 import { saveCheckup } from './save'
 import { checkupUpload } from './upload'
 
@@ -20,7 +20,7 @@ beforeEach(async () => {
 })
 
 it('saves a check-up again in its place, but not one that was deleted meanwhile', async () => {
-  const record = { ...newCheckup(), residentName: '王秀英' }
+  const record = { ...createBlankCheckup(), residentName: '王秀英' }
   const versions = { read: record, shown: record, now: record }
   const { id } = await saveCheckup(versions)
   await editRow('pushDatas', id, { statusName: '已上传' })
@@ -33,7 +33,7 @@ it('saves a check-up again in its place, but not one that was deleted meanwhile'
 
 it('gives a hospital stay the number by which the server knows it once it is saved', async () => {
   const STAYS = 'treatmentData.treatmentHistorys'
-  const blank = newCheckup()
+  const blank = createBlankCheckup()
   const [hospital, sickbed] = blank[STAYS] as FormRecord[]
   const edit = {
     read: blank,
@@ -50,10 +50,10 @@ it('gives a hospital stay the number by which the server knows it once it is sav
 })
 
 it('dates a check-up by the day on which it was begun', async () => {
-  const record = newCheckup()
+  const record = createBlankCheckup()
   await saveCheckup({ read: record, shown: record, now: record }, '2026-03-04')
   const [row] = await findModel<{ examDateTamp: number }>('pushDatas')
-  expect(dayOf(row?.examDateTamp)).toBe('2026-03-04')
+  expect(storedTimeToDay(row?.examDateTamp)).toBe('2026-03-04')
 })
 
 it('settles a check-up that was begun before it on the same day, unless that has a number of its own', async () => {
@@ -66,14 +66,14 @@ it('settles a check-up that was begun before it on the same day, unless that has
   begin('interrupted:1', today())
   begin('interrupted:2', '2026-03-04')
   begin('interrupted:3', today(), '78')
-  const record = { ...newCheckup(), ...person, barcodeNum: '77' }
+  const record = { ...createBlankCheckup(), ...person, barcodeNum: '77' }
   await saveCheckup({ read: record, shown: record, now: record })
-  expect(interruptedRecords().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
+  expect(readInterruptedForms().map(({ key }) => key)).toEqual(['interrupted:3', 'interrupted:2'])
 })
 
 it('takes no damaged section for one without findings, and leaves it until it is begun anew', async () => {
   const skin = 'peData.peOrgan.skin'
-  const blank = newCheckup()
+  const blank = createBlankCheckup()
   const { id } = await saveCheckup({ read: blank, shown: blank, now: { ...blank, [skin]: '2' } })
   const rowNow = async () => (await findModel<{ id: number; peData: string }>('pushDatas'))[0]!
   const damaged = (await rowNow()).peData.slice(0, -3)

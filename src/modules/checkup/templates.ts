@@ -2,15 +2,15 @@
 import { safeDeepClone } from '@/common/clone'
 import { today } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
-import { recordsOf } from '@/common/values'
-import { carryOver, natureOf } from '@/forms/natures'
+import { toRecords } from '@/common/values'
+import { carryOver, getValueNature } from '@/forms/natures'
 import { type Form, type FormRecord, keysOf } from '@/forms/types'
 import { platform } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
-import { isSame } from '@/records/versions'
+import { parseExactJson } from '@/platform/exact-json'
+import { isSameValue } from '@/records/versions'
 import type { CheckupKey } from './cards'
 import { checkupForm } from './form'
-import { newCheckup } from './open'
+import { createBlankCheckup } from './open'
 import { blankCheckup, checkupSections } from './record'
 
 const KEY = 'pushDatasMouldList'
@@ -38,18 +38,18 @@ const usual: CheckupTemplate = { idml: 1725874819000, titleml: '正常模版', .
 
 function ownTemplates(): CheckupTemplate[] {
   const stored = platform.storage.get(KEY)
-  return recordsOf<CheckupTemplate>(typeof stored === 'string' ? parseExactly(stored) : stored)
+  return toRecords<CheckupTemplate>(typeof stored === 'string' ? parseExactJson(stored) : stored)
 }
 
 const keep = (templates: readonly CheckupTemplate[]) => platform.storage.set(KEY, JSON.stringify(templates))
 
-export const isFixed = ({ idml }: CheckupTemplate): boolean => idml === usual.idml
+export const isPreset = ({ idml }: CheckupTemplate): boolean => idml === usual.idml
 
 export const readTemplates = (): CheckupTemplate[] => [usual, ...ownTemplates()]
 
 /** What most residents would answer, too. The rest belongs to the one whose check-up it is. */
 const usualAnswers = (record: FormRecord): FormRecord =>
-  Object.fromEntries(Object.entries(record).filter(([key]) => natureOf(checkupForm, key) === 'usual'))
+  Object.fromEntries(Object.entries(record).filter(([key]) => getValueNature(checkupForm, key) === 'usual'))
 
 export function saveTemplate(record: FormRecord, titleml: string): void {
   const templates = ownTemplates()
@@ -59,13 +59,13 @@ export function saveTemplate(record: FormRecord, titleml: string): void {
   keep([...templates, { ...parts, idml, titleml }])
 }
 
-export const removeTemplate = ({ idml }: CheckupTemplate): void =>
+export const deleteTemplate = ({ idml }: CheckupTemplate): void =>
   keep(ownTemplates().filter((template) => template.idml !== idml))
 
 function answersOf(template: CheckupTemplate): FormRecord {
   const sections = Object.fromEntries(checkupSections.map((section) => [section, template[section] ?? {}]))
   const answers = flatten(safeDeepClone(sections))
-  return isFixed(template) ? answers : usualAnswers(answers)
+  return isPreset(template) ? answers : usualAnswers(answers)
 }
 
 /** What the doctor reads beside an answer that is from one. */
@@ -76,11 +76,11 @@ const TEMPLATE = '模版'
  * answer, the whole card stays as it is: its answers depend on each other.
  */
 export function applyTemplate(form: Form, template: CheckupTemplate): void {
-  const blank = newCheckup()
+  const blank = createBlankCheckup()
   const isFromTemplate = (key: string) => form.origins[key]?.text === TEMPLATE
   const free = form.table.cards
     .map((card) => card.fields.flatMap(keysOf))
-    .filter((keys) => keys.every((key) => isFromTemplate(key) || isSame(form.record[key], blank[key])))
+    .filter((keys) => keys.every((key) => isFromTemplate(key) || isSameValue(form.record[key], blank[key])))
     .flat()
   const before = free.filter(isFromTemplate).map((key) => [key, blank[key]])
   const answers = Object.entries(answersOf(template)).filter(([key]) => free.includes(key))

@@ -1,10 +1,10 @@
 import { uploadHealthDataOnce } from '@/api/endpoints'
 import { isBlank, isRecord } from '@/common/values'
-import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
+import { getServerId, parseRecord, type StoredRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-import { checkupSections, damagedSections, isBlankRow, withOwnIds } from './record'
+import { checkupSections, findDamagedSections, isBlankRow, withUniqueIds } from './record'
 
 /** Parts of the sections in which the server wants several choices as one text. */
 const WITH_CHOICES = ['comSymptom', 'lifeDrinkWine', 'lifeEatHabits', 'peOrgan', 'peAbdomen']
@@ -44,14 +44,14 @@ const withoutBlankRows = (section: StoredRecord): StoredRecord =>
     Object.entries(section).map(([key, value]) => [
       key,
       Array.isArray(value) && value.every(isRecord)
-        ? withOwnIds(value).filter((row) => !isBlankRow(row) || isEmptied(row))
+        ? withUniqueIds(value).filter((row) => !isBlankRow(row) || isEmptied(row))
         : value,
     ]),
   )
 
 function toItem({ is_deleted: _, delete_time: __, log_data: ___, ...row }: StoredRecord): StoredRecord {
   const sections = checkupSections.map((name) => {
-    const section = readRecord(row[name])
+    const section = parseRecord(row[name])
     if (!section) return [name, null]
     const said = withoutUnmade(joined(section, (key) => LISTS.has(key)))
     return [name, withoutBlankRows(withAssessor(said))]
@@ -63,7 +63,7 @@ export const checkupUpload: UploadKind = {
   ...examinationParts,
   send: uploadHealthDataOnce,
   list: 'pushDatas',
-  isDamaged: (row) => damagedSections(row).length > 0,
+  isDamaged: (row) => findDamagedSections(row).length > 0,
   toItem,
-  takeOver: ({ barcodeNum }) => ({ barcodeNum: readServerId({ id: barcodeNum }) }),
+  takeOver: ({ barcodeNum }) => ({ barcodeNum: getServerId({ id: barcodeNum }) }),
 }

@@ -1,12 +1,12 @@
 /** The questionnaire on the constitution of somebody over 65: whom it is about, the answers, and what follows. */
 import { getAnalysisIdCard } from '@/common/id-card'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
-import { renewBodyMass } from '@/forms/measured/body-mass'
-import { residentBoxes } from '@/forms/resident-boxes'
-import type { FormTable, TextField } from '@/forms/types'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { residentIdentityFields } from '@/forms/resident-boxes'
+import type { FormDefinition, TextField } from '@/forms/types'
 
-const renewIndex = renewBodyMass({ weight: 'waistline' })
+const renewIndex = createBodyMassIndexHandler({ weight: 'waistline' })
 
 const sign = ([key, { label }]: [string, { label: string }]): TextField => ({
   kind: 'text',
@@ -15,12 +15,12 @@ const sign = ([key, { label }]: [string, { label: string }]): TextField => ({
   short: true,
 })
 
-export const constitutionForm: FormTable = {
+export const constitutionForm: FormDefinition = {
   cards: [
     {
       title: '居民',
       fields: [
-        ...residentBoxes.map((box) => ({ ...box, marked: true })),
+        ...residentIdentityFields.map((box) => ({ ...box, marked: true })),
         { kind: 'slot', label: '指导医生', name: 'doctor', key: 'assesDocId', marked: true },
         { kind: 'date', label: '体检日期', key: 'assesTime', marked: true, nature: 'own' },
         {
@@ -55,7 +55,7 @@ export const constitutionForm: FormTable = {
           kind: 'derived',
           label: '年龄',
           short: true,
-          text: ({ record }) => text(getAnalysisIdCard(record.certNumId, 'age')),
+          text: ({ record }) => toText(getAnalysisIdCard(record.certNumId, 'age')),
         },
       ],
     },

@@ -1,7 +1,7 @@
-import { examinationList } from '@/lists/examination-list'
-import { listPage } from '@/lists/list-page'
+import { createExaminationListConfig } from '@/lists/examination-list'
+import { createListPage } from '@/lists/list-page'
 
-export const constitutionList = examinationList({
+export const constitutionList = createExaminationListConfig({
   kind: 'constitution',
   title: '中医药',
   day: 'assesTime',
@@ -10,4 +10,4 @@ export const constitutionList = examinationList({
   old: { days: 5, name: '五' },
 })
 
-export default listPage(constitutionList)
+export default createListPage(constitutionList)

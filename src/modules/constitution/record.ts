@@ -2,13 +2,13 @@
 import { dayToTime } from '@/common/dates'
 import { flatten, unflatten } from '@/common/flatten'
 import { generateLocalRowId } from '@/common/row-id'
-import { isBlank, recordsOf, text } from '@/common/values'
+import { isBlank, toRecords, toText } from '@/common/values'
 import { keyOf } from '@/database/business-tables'
-import { model, type TableRecord, type TableRow } from '@/database/schema'
+import { model, type RowValues, type TableRow } from '@/database/schema'
 import type { FormRecord } from '@/forms/types'
-import { parseExactly } from '@/platform/exact-json'
-import { usualDoctor } from '@/widgets/usual-doctor'
-import { constitutions, evaluate, questions } from './scoring'
+import { parseExactJson } from '@/platform/exact-json'
+import { getDefaultDoctor } from '@/widgets/usual-doctor'
+import { constitutionQuestions, constitutions, evaluateAnswers } from './scoring'
 
 const table = 'chineseMedicine'
 type Row = TableRow<typeof table>
@@ -35,8 +35,8 @@ const blankResult = { bodyTypeResult: '', careInstruction: [], deficiencyOfMass:
 const withResults = (rows: readonly FormRecord[]): FormRecord =>
   flatten({ results: Object.fromEntries(constitutions.map((_, i) => [i, { ...blankResult, ...rows[i] }])) })
 
-export function newConstitution(): FormRecord {
-  const { name, doctorNo } = usualDoctor(DOCTOR_KEY)
+export function createBlankConstitution(): FormRecord {
+  const { name, doctorNo } = getDefaultDoctor(DOCTOR_KEY)
   return {
     ...Object.fromEntries(columns.map((column) => [column, column.endsWith('Score') ? 0 : ''])),
     ...withResults([]),
@@ -45,17 +45,17 @@ export function newConstitution(): FormRecord {
   }
 }
 
-export function fromRow(row: Row): FormRecord {
+export function constitutionRowToForm(row: Row): FormRecord {
   const record = Object.fromEntries(columns.map((column) => [column, row[column as keyof Row] ?? '']))
-  const results = recordsOf(parseExactly(text(row.healthineseMedicineResultList)))
-  const isLost = results.length < constitutions.length && questions.some(({ key }) => record[key])
+  const results = toRecords(parseExactJson(toText(row.healthineseMedicineResultList)))
+  const isLost = results.length < constitutions.length && constitutionQuestions.some(({ key }) => record[key])
   if (!isLost) return { ...record, ...withResults(results) }
   // They follow from the answers, whatever has become of them. What the doctor wrote in the columns stays.
   const written = Object.entries(record).filter(([, value]) => !isBlank(value))
-  return { ...record, ...withResults(results), ...evaluate(record), ...Object.fromEntries(written) }
+  return { ...record, ...withResults(results), ...evaluateAnswers(record), ...Object.fromEntries(written) }
 }
 
-export function toRow(record: FormRecord): TableRecord<typeof table> {
+export function formToConstitutionRow(record: FormRecord): RowValues<typeof table> {
   const results = unflatten(record).results as Record<number, FormRecord>
   const rows = constitutions.map(({ bodyType }, i) => {
     const { careInstruction, desc1, ...row } = results[i] ?? {}
@@ -64,7 +64,7 @@ export function toRow(record: FormRecord): TableRecord<typeof table> {
   })
   return {
     ...Object.fromEntries(columns.map((column) => [column, record[column]])),
-    id: text(record.id) || String(generateLocalRowId()),
+    id: toText(record.id) || String(generateLocalRowId()),
     examDateTamp: dayToTime(record.assesTime, 'utc') ?? null,
     healthineseMedicineResultList: JSON.stringify(rows),
   }

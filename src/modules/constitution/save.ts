@@ -1,18 +1,18 @@
-import { tellOfFormer } from '@/forms/former-resident'
-import { forgetBegun } from '@/forms/interrupted'
-import { type Edit, type SavedRow, storeRecord } from '@/records/store-record'
-import { fromRow, toRow } from './record'
+import { getFormerResidentWarning } from '@/forms/former-resident'
+import { deleteInterruptedFormsOf } from '@/forms/interrupted'
+import { type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
+import { constitutionRowToForm, formToConstitutionRow } from './record'
 import { constitution } from './registration'
 
-export async function saveConstitution(edit: Edit): Promise<SavedRow> {
-  const { before, ...saved } = await storeRecord({
+export async function saveConstitution(edit: RecordEdit): Promise<SavedRow> {
+  const { before, ...saved } = await saveRecord({
     table: 'chineseMedicine',
     edit,
-    toRecord: fromRow,
-    columns: toRow,
+    toRecord: constitutionRowToForm,
+    columns: formToConstitutionRow,
   })
   const { certNumId, assesTime } = saved.record
   if (edit.id === undefined)
-    forgetBegun(constitution.page, certNumId, (begun) => begun.assesTime === assesTime)
-  return { ...saved, told: tellOfFormer(before, saved.record) }
+    deleteInterruptedFormsOf(constitution.page, certNumId, (begun) => begun.assesTime === assesTime)
+  return { ...saved, told: getFormerResidentWarning(before, saved.record) }
 }

@@ -1,18 +1,18 @@
 import { expect, it } from 'vitest'
-import { answered } from '@/forms/questions/questionnaire'
+import { getAnswerValues } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { changesOf } from '@/records/versions'
+import { getChanges } from '@/records/versions'
 import { constitutionForm } from './form'
-import { fromRow } from './record'
-import { evaluate, questions, resultKey } from './scoring'
+import { constitutionRowToForm } from './record'
+import { constitutionQuestions, evaluateAnswers, resultKey } from './scoring'
 import {
   addTemplate,
-  answersOf,
   applyTemplate,
   backUpTemplates,
+  getTemplateAnswers,
   readTemplates,
   recoverTemplates,
   replaceTemplate,
@@ -20,10 +20,13 @@ import {
 
 /** The questions that are named get these scores, the others 1. */
 const answering = (scores: Record<number, number>, others = 1): FormRecord =>
-  Object.assign({}, ...questions.map((question) => answered(question, scores[question.number] ?? others)))
+  Object.assign(
+    {},
+    ...constitutionQuestions.map((question) => getAnswerValues(question, scores[question.number] ?? others)),
+  )
 
 const resultsOf = (record: FormRecord) => {
-  const { bodyType, ...scored } = evaluate(record)
+  const { bodyType, ...scored } = evaluateAnswers(record)
   const verdicts = Array.from({ length: 9 }, (_, i) => [
     scored[resultKey(i, 'deficiencyOfMass')],
     scored[resultKey(i, 'bodyTypeResult')],
@@ -75,7 +78,10 @@ it.each<[what: string, record: FormRecord, bodyType: string, scores: number[], v
 
 it('finds in each template the constitution that it is called after', () => {
   installTestPlatform()
-  const found = readTemplates().map((template) => [template.titleml, evaluate(answersOf(template)).bodyType])
+  const found = readTemplates().map((template) => [
+    template.titleml,
+    evaluateAnswers(getTemplateAnswers(template)).bodyType,
+  ])
   expect(found).toHaveLength(9)
   for (const [title, bodyType] of found) expect(bodyType).toBe(title)
 })
@@ -93,7 +99,7 @@ it('loses no template, neither the server’s to a device nor the device’s to 
   expect(sent).toEqual([])
 
   expect(replaceTemplate(answering({}), '张村')).toBe(false)
-  addTemplate({ ...answering({}), ...evaluate(answering({})) }, '张村')
+  addTemplate({ ...answering({}), ...evaluateAnswers(answering({})) }, '张村')
   for (kept of ['[]', null, '<html>']) expect(await recoverTemplates()).toBe('服务器上没有可恢复的模板')
   expect(titles()).toContain('张村')
 
@@ -109,7 +115,7 @@ it('loses no template, neither the server’s to a device nor the device’s to 
   // Other applications keep their presets there, too.
   kept = JSON.stringify(['李村', '平和质'].map((titleml) => ({ ...answering({}), titleml, idml: 1000 })))
   device.feedback.answers.push(true)
-  replaceTemplate({ ...answering({ 1: 4 }), ...evaluate(answering({})) }, '平和质')
+  replaceTemplate({ ...answering({ 1: 4 }), ...evaluateAnswers(answering({})) }, '平和质')
   await recoverTemplates()
   await recoverTemplates()
   const own = readTemplates().filter(({ titleml }) => titleml === '平和质')
@@ -123,7 +129,7 @@ it('loses no template, neither the server’s to a device nor the device’s to 
 it('makes out lost results from the answers, and leaves what the doctor has found', () => {
   const answers = answering({ 11: 5, 12: 4 })
   const row = { ...answers, appId: 1, tongue: '舌红', healthineseMedicineResultList: '[{' }
-  expect(fromRow(row as unknown as Parameters<typeof fromRow>[0])).toMatchObject({
+  expect(constitutionRowToForm(row as unknown as Parameters<typeof constitutionRowToForm>[0])).toMatchObject({
     bodyType: '阳虚质',
     tongue: '舌红',
     [resultKey(1, 'bodyTypeResult')]: '是',
@@ -134,7 +140,7 @@ it('takes nothing that a template brings for an answer of the resident', () => {
   installTestPlatform()
   const form = useForm({ table: constitutionForm, record: {}, settings: () => ({}) })
   applyTemplate(form, readTemplates()[0]!)
-  const brought = Object.keys(changesOf({}, form.record))
+  const brought = Object.keys(getChanges({}, form.record))
   expect(brought).toContain('bodyType')
   expect(brought.filter((key) => form.origins[key]?.day === undefined)).toEqual([])
 })

@@ -1,7 +1,7 @@
 /** What the 33 answers say: nine constitutions with a score and a verdict each, the resident's own one, and its signs. */
 import { tcmConsultation } from '@/dictionary/tables/constitution-findings'
 import { questionList } from '@/dictionary/tables/constitution-questions'
-import { type Band, bandOf, type Question, scoreOf } from '@/forms/questions/questionnaire'
+import { findBand, getScore, type Question, type ScoreBand } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const BALANCED = '平和质'
@@ -27,34 +27,36 @@ const USUAL_ADVICE = ['1', '2', '3', '4', '5']
 export type NumberedQuestion = Question & { number: number }
 
 /** The answer is kept as its score, and in words. */
-export const questions: readonly NumberedQuestion[] = questionList.map(([question, ...answers], index) => ({
-  key: answers[0]!.flag!,
-  number: index + 1,
-  title: question!.title.replace(/^\(\d+\)/, ''),
-  options: answers.map(({ id, title, subtitle }) => ({
-    score: id - 1,
-    text: title,
-    also: { [question!.type]: subtitle },
-  })),
-}))
+export const constitutionQuestions: readonly NumberedQuestion[] = questionList.map(
+  ([question, ...answers], index) => ({
+    key: answers[0]!.flag!,
+    number: index + 1,
+    title: question!.title.replace(/^\(\d+\)/, ''),
+    options: answers.map(({ id, title, subtitle }) => ({
+      score: id - 1,
+      text: title,
+      also: { [question!.type]: subtitle },
+    })),
+  }),
+)
 
-export const unanswered = (record: FormRecord): NumberedQuestion[] =>
-  questions.filter((question) => !scoreOf(question, record))
+export const findUnanswered = (record: FormRecord): NumberedQuestion[] =>
+  constitutionQuestions.filter((question) => !getScore(question, record))
 
 const scoresOf = (numbers: readonly number[], record: FormRecord) =>
-  numbers.map((number) => scoreOf(questions[number - 1]!, record))
+  numbers.map((number) => getScore(constitutionQuestions[number - 1]!, record))
 
 const reversed = (score: number) => (score ? 6 - score : 0)
 
 const sum = (scores: readonly number[]) => scores.reduce((total, score) => total + score, 0)
 
-const VERDICTS: readonly (Band & { verdict: Verdict })[] = [
+const VERDICTS: readonly (ScoreBand & { verdict: Verdict })[] = [
   { from: 0, verdict: '否' },
   { from: 9, verdict: '倾向是' },
   { from: 11, verdict: '是' },
 ]
 
-const verdictOf = (score: number): Verdict => bandOf(VERDICTS, score)!.verdict
+const verdictOf = (score: number): Verdict => findBand(VERDICTS, score)!.verdict
 
 /** Balanced is only who has none of the others. */
 function balancedVerdict(score: number, others: readonly number[]): Verdict {
@@ -85,7 +87,7 @@ export const resultKey = <Part extends 'bodyTypeResult' | 'careInstruction' | 'd
 ) => `results.${index}.${part}` as const
 
 /** Everything that follows from the answers. What the doctor wrote beside the advice stays. */
-export function evaluate(record: FormRecord): FormRecord {
+export function evaluateAnswers(record: FormRecord): FormRecord {
   const scores = constitutions.map(({ questions, ...row }) =>
     sum([
       ...scoresOf(questions, record),

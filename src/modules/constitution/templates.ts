@@ -1,13 +1,13 @@
 /** Sets of answers under a name: one for each constitution, and those that doctors keep for themselves. */
-import { medicineTemplates } from '@/api/endpoints'
+import { requestMedicineTemplates } from '@/api/endpoints'
 import type { ApiReply } from '@/api/request'
-import { recordsOf, text } from '@/common/values'
-import { answered } from '@/forms/questions/questionnaire'
+import { toRecords, toText } from '@/common/values'
+import { getAnswerValues } from '@/forms/questions/questionnaire'
 import type { Form, FormRecord } from '@/forms/types'
 import { platform } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
-import { toRow } from './record'
-import { evaluate, questions } from './scoring'
+import { parseExactJson } from '@/platform/exact-json'
+import { formToConstitutionRow } from './record'
+import { constitutionQuestions, evaluateAnswers } from './scoring'
 
 const KEY = 'oldMenTcmMouldList'
 /** Names with times of the versions that have been here and on the server: they can go where a newer one comes. */
@@ -36,23 +36,26 @@ const PRESETS: readonly [titleml: string, idml: number, answers: Answers][] = [
 ]
 
 const presets: readonly ConstitutionTemplate[] = PRESETS.map(([titleml, idml, answers]) => ({
-  ...Object.assign({}, ...questions.map((question) => answered(question, answers[question.number] ?? 1))),
+  ...Object.assign(
+    {},
+    ...constitutionQuestions.map((question) => getAnswerValues(question, answers[question.number] ?? 1)),
+  ),
   titleml,
   idml,
 }))
 
 /** They come with the application, and come back when a doctor's own one of that name is deleted. */
-export const isFixed = (template: ConstitutionTemplate): boolean => presets.includes(template)
+export const isPreset = (template: ConstitutionTemplate): boolean => presets.includes(template)
 
 /** One that can't be read costs that one only. */
 const isTemplate = (one: FormRecord): one is ConstitutionTemplate =>
-  typeof one.titleml === 'string' && questions.some(({ key }) => typeof one[key] === 'number')
+  typeof one.titleml === 'string' && constitutionQuestions.some(({ key }) => typeof one[key] === 'number')
 
 const listOf = (stored: unknown): ConstitutionTemplate[] =>
-  recordsOf(typeof stored === 'string' ? parseExactly(stored) : stored).filter(isTemplate)
+  toRecords(typeof stored === 'string' ? parseExactJson(stored) : stored).filter(isTemplate)
 
 const keep = (templates: readonly ConstitutionTemplate[]) =>
-  platform.storage.set(KEY, JSON.stringify(templates.filter((one) => !isFixed(one))))
+  platform.storage.set(KEY, JSON.stringify(templates.filter((one) => !isPreset(one))))
 
 /** The presets that nobody has replaced come first. */
 export function readTemplates(): ConstitutionTemplate[] {
@@ -63,7 +66,13 @@ export function readTemplates(): ConstitutionTemplate[] {
 
 /** Whom the answers were about is nobody's business who uses them. */
 function templateOf(record: FormRecord, titleml: string): ConstitutionTemplate {
-  const { id: _, barcodeNum: __, certNumId: ___, residentName: ____, ...row } = toRow(record) as FormRecord
+  const {
+    id: _,
+    barcodeNum: __,
+    certNumId: ___,
+    residentName: ____,
+    ...row
+  } = formToConstitutionRow(record) as FormRecord
   for (const key of ['assesTime', 'examDateTamp', 'sex', 'age']) delete row[key]
   return { ...row, titleml, idml: Math.floor(Date.now() / 1000) * 1000 }
 }
@@ -83,12 +92,12 @@ export const deleteTemplate = ({ idml }: ConstitutionTemplate) =>
   keep(readTemplates().filter((one) => one.idml !== idml))
 
 /** The template's answers. A question that it leaves open keeps its answer. */
-export const answersOf = (template: ConstitutionTemplate): FormRecord =>
+export const getTemplateAnswers = (template: ConstitutionTemplate): FormRecord =>
   Object.assign(
     {},
-    ...questions
+    ...constitutionQuestions
       .filter(({ key }) => typeof template[key] === 'number')
-      .map((question) => answered(question, template[question.key])),
+      .map((question) => getAnswerValues(question, template[question.key])),
   )
 
 const USUAL = { text: '', day: '' }
@@ -97,8 +106,8 @@ const USUAL = { text: '', day: '' }
 export function applyTemplate(form: Form, template: ConstitutionTemplate): void {
   const fill = (answers: FormRecord) =>
     form.fill(answers, Object.fromEntries(Object.keys(answers).map((key) => [key, USUAL])))
-  fill(answersOf(template))
-  fill(evaluate(form.record))
+  fill(getTemplateAnswers(template))
+  fill(evaluateAnswers(form.record))
 }
 
 /** Also the doctor's own version of one. The server gets only what has another name. */
@@ -108,7 +117,7 @@ const ownTemplates = () => readTemplates().filter((one) => !isOfPreset(one))
 
 /** What the server keeps. It keeps one list for everybody who uses it. */
 function keptIn(reply: ApiReply | undefined): ConstitutionTemplate[] {
-  const kept = typeof reply?.data === 'string' ? parseExactly(reply.data) : reply?.data
+  const kept = typeof reply?.data === 'string' ? parseExactJson(reply.data) : reply?.data
   return String(reply?.code) === '200' && Array.isArray(kept) ? listOf(kept) : []
 }
 
@@ -146,27 +155,27 @@ export async function backUpTemplates(): Promise<string> {
   const own = ownTemplates()
   // An empty list would take the place of what a former device has left there.
   if (!own.length) return '没有自己保存的模板，无需备份'
-  const before = await medicineTemplates('GET')
+  const before = await requestMedicineTemplates('GET')
   const explain = (names: string) => `服务器上的${names}没有恢复到本机，备份后不再有`
   if (!before || !(await mayReplace(keptIn(before), readTemplates(), explain))) return ''
-  const reply = await medicineTemplates('POST', own)
+  const reply = await requestMedicineTemplates('POST', own)
   if (String(reply?.code) === '200') noteExchange(own)
-  return reply ? text(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
+  return reply ? toText(reply.msg) || (String(reply.code) === '200' ? '备份成功' : '备份失败') : ''
 }
 
 /** The server's templates take the place of those on the device. Answers as above. */
 export async function recoverTemplates(): Promise<string> {
-  const reply = await medicineTemplates('GET')
+  const reply = await requestMedicineTemplates('GET')
   if (!reply) return ''
-  if (String(reply.code) !== '200') return text(reply.msg) || '恢复失败'
+  if (String(reply.code) !== '200') return toText(reply.msg) || '恢复失败'
   const templates = keptIn(reply)
   if (!templates.length) return '服务器上没有可恢复的模板'
   const explain = (names: string) => `本机的${names}没有备份到服务器，恢复后不再有`
   if (!(await mayReplace(ownTemplates(), templates, explain))) return ''
-  const ownPresets = readTemplates().filter((one) => isOfPreset(one) && !isFixed(one))
+  const ownPresets = readTemplates().filter((one) => isOfPreset(one) && !isPreset(one))
   const isNew = ({ titleml }: ConstitutionTemplate) => !ownPresets.some((one) => one.titleml === titleml)
   const latestFirst = templates.toSorted((one, other) => Number(other.idml) - Number(one.idml))
   keep([...ownPresets, ...latestFirst.filter(isNew)])
   noteExchange(templates)
-  return text(reply.msg) || '恢复成功'
+  return toText(reply.msg) || '恢复成功'
 }

@@ -1,14 +1,14 @@
 import { uploadChineseMedicineDataOnce } from '@/api/endpoints'
-import { recordsOf, text } from '@/common/values'
-import { parseExactly } from '@/platform/exact-json'
-import { readServerId, type StoredRecord } from '@/records/stored'
+import { toRecords, toText } from '@/common/values'
+import { parseExactJson } from '@/platform/exact-json'
+import { getServerId, type StoredRecord } from '@/records/stored'
 import { examinationParts } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server wants the chosen advice as one text. */
 const toItem = (row: StoredRecord): StoredRecord => ({
   ...row,
-  healthineseMedicineResultList: recordsOf(parseExactly(text(row.healthineseMedicineResultList))).map(
+  healthineseMedicineResultList: toRecords(parseExactJson(toText(row.healthineseMedicineResultList))).map(
     ({ careInstruction, ...result }) => ({
       ...result,
       careInstruction: Array.isArray(careInstruction) ? careInstruction.join() : careInstruction,
@@ -21,10 +21,10 @@ export const constitutionUpload: UploadKind = {
   send: uploadChineseMedicineDataOnce,
   list: 'chineseMedicineList',
   isDamaged: ({ healthineseMedicineResultList: results }) =>
-    !!results && !Array.isArray(parseExactly(text(results))),
+    !!results && !Array.isArray(parseExactJson(toText(results))),
   toItem,
   takeOver: ({ id }) => {
-    const given = readServerId({ id })
+    const given = getServerId({ id })
     return given === undefined ? {} : { id: String(given) }
   },
 }

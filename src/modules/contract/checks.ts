@@ -1,6 +1,6 @@
-import { type Rules, required } from '@/forms/checks'
+import { required, type ValidationRules } from '@/forms/checks'
 
-export const contractRules: Rules = {
+export const contractRules: ValidationRules = {
   residentName: required('姓名不能为空'),
   certNumId: required('身份证不能为空'),
   sex: required('请选择性别'),

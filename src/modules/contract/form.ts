@@ -1,15 +1,19 @@
 /** The contract of one resident with a family doctor. */
-import { offeredItems, serviceNames, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
-import { teamOptions } from '@/contracts/teams'
-import { addYears, endBy, endField, termOptions } from '@/contracts/terms'
+import {
+  getOfferedServiceItems,
+  getServiceNames,
+  splitFamilySigningServiceNumbers,
+} from '@/contracts/service-items'
+import { getTeamOptions } from '@/contracts/teams'
+import { addYears, contractEndField, createEndDateHandler, getTermOptions } from '@/contracts/terms'
 import type { OptionItem } from '@/dictionary'
-import type { Form, FormTable, Rule } from '@/forms/types'
-import { each } from '@/forms/way-back'
+import type { FieldHandler, Form, FormDefinition } from '@/forms/types'
+import { combineHandlers } from '@/forms/way-back'
 import type { Resident } from '@/widgets/residents'
-import { checkedNumber, isWhoseNumber } from '@/widgets/whose-number'
-import { selectSigningTeam, teamHint } from './last-choices'
+import { confirmIdNumberOwner, toCheckedIdNumber } from '@/widgets/whose-number'
+import { getTeamHint, selectSigningTeam } from './last-choices'
 
-const renewEnd = endBy((form) => {
+const renewEnd = createEndDateHandler((form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime) form.fill({ validTermYear: addYears(signaTime, validTerm) })
 })
@@ -19,8 +23,8 @@ const renewEnd = endBy((form) => {
  * mistake ticks it again.
  */
 function services({ record, state }: Form): OptionItem[] {
-  const names = serviceNames()
-  const offered = offeredItems(record.residentType).map(({ serNo }) => serNo)
+  const names = getServiceNames()
+  const offered = getOfferedServiceItems(record.residentType).map(({ serNo }) => serNo)
   const numbers = [offered, state.servicesBefore, record.serverPackage].join()
   return splitFamilySigningServiceNumbers(numbers).flatMap((value) => {
     const text = names.get(value)
@@ -28,7 +32,7 @@ function services({ record, state }: Form): OptionItem[] {
   })
 }
 
-const rememberServices: Rule = ({ state }, _now, before) => {
+const rememberServices: FieldHandler = ({ state }, _now, before) => {
   state.servicesBefore = [state.servicesBefore, before?.serverPackage].join()
 }
 
@@ -36,17 +40,17 @@ const rememberServices: Rule = ({ state }, _now, before) => {
 export function chooseOfferedItems(form: Form): void {
   if (form.state.editing) return
   const chosen = splitFamilySigningServiceNumbers(form.record.serverPackage)
-  const offered = offeredItems(form.record.residentType).map(({ serNo }) => serNo)
+  const offered = getOfferedServiceItems(form.record.residentType).map(({ serNo }) => serNo)
   form.fill({ serverPackage: [...new Set([...chosen, ...offered])].join(',') })
 }
 
-export const contractForm = (page: {
+export const createContractForm = (page: {
   chosen: (resident: Resident) => void
   typedName: (name: string) => void
   typedNumber: (certNumId: string) => void
   tickedServices: () => void
   chooseServices: () => void
-}): FormTable => ({
+}): FormDefinition => ({
   cards: [
     {
       title: '个人信息',
@@ -69,10 +73,10 @@ export const contractForm = (page: {
           marked: true,
           async settle(form, found) {
             if (typeof found === 'string') {
-              form.fill({ certNumId: checkedNumber(found) })
+              form.fill({ certNumId: toCheckedIdNumber(found) })
               return page.typedNumber(found)
             }
-            if (await isWhoseNumber(form.record.residentName, found)) return page.chosen(found)
+            if (await confirmIdNumberOwner(form.record.residentName, found)) return page.chosen(found)
             form.fill({ certNumId: '' })
             return false
           },
@@ -90,20 +94,20 @@ export const contractForm = (page: {
           kind: 'choice',
           label: '有效年限',
           key: 'validTerm',
-          options: termOptions,
+          options: getTermOptions,
           marked: true,
           on: { change: renewEnd },
         },
         { kind: 'date', label: '签约日期', key: 'signaTime', marked: true, on: { change: renewEnd } },
-        endField,
+        contractEndField,
         {
           kind: 'select',
           label: '签约团队',
           key: 'signingTeamNo',
-          options: teamOptions,
+          options: getTeamOptions,
           searchable: true,
           marked: true,
-          note: teamHint,
+          note: getTeamHint,
           on: { change: (form, value) => selectSigningTeam(form, value, true) },
         },
         { kind: 'slot', label: '签约医生', name: 'doctor', key: 'contractDocId', marked: true },
@@ -119,7 +123,7 @@ export const contractForm = (page: {
           options: services,
           marked: true,
           wide: true,
-          on: { change: each([rememberServices, page.tickedServices]) },
+          on: { change: combineHandlers([rememberServices, page.tickedServices]) },
           link: {
             label: '重新自选',
             show: { setting: 'personSignSelfServicePackage' },

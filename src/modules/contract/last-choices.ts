@@ -1,19 +1,19 @@
 /** The team and the doctor of the last contract, with whom the next one mostly is. */
-import { text } from '@/common/values'
-import { isDoctorGone, teamWithNumber } from '@/contracts/teams'
+import { toText } from '@/common/values'
+import { findDoctorTeam, isDoctorGone } from '@/contracts/teams'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import type { ChoiceKey } from '@/store/choices'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import type { ChoiceStorageKey } from '@/store/choices'
 
-const TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceKey
+const TEAM_KEY = 'lastSelectedSigningTeam' satisfies ChoiceStorageKey
 export const DOCTOR_KEY = 'lastSelectedSigningDoctor'
 
-const lastTeam = (): StoredRecord => readRecord(platform.storage.get(TEAM_KEY)) ?? {}
+const lastTeam = (): StoredRecord => parseRecord(platform.storage.get(TEAM_KEY)) ?? {}
 
 /** Nobody once that doctor has left. */
-export function lastDoctor(): StoredRecord {
-  const doctor = readRecord(platform.storage.get(DOCTOR_KEY))
+export function readLastDoctor(): StoredRecord {
+  const doctor = parseRecord(platform.storage.get(DOCTOR_KEY))
   return doctor && !isDoctorGone(doctor.key) ? doctor : {}
 }
 
@@ -23,9 +23,9 @@ export function selectSigningTeam(form: Form, teamNo: unknown, remembers: boolea
     form.fill({ contractDocId: '', assesDocName: '', contractDoc: '', signingTeam: '', signingTeamTele: '' })
     return
   }
-  const team = teamWithNumber(teamNo)
+  const team = findDoctorTeam(teamNo)
   if (!team) return
-  form.fill({ signingTeam: team.teamName, signingTeamTele: text(team.mobile || team.phone) })
+  form.fill({ signingTeam: team.teamName, signingTeamTele: toText(team.mobile || team.phone) })
   if (!remembers) return
   const kept = { signingTeamNo: team.teamNo, teamName: team.teamName, teamData: team, timestamp: Date.now() }
   platform.storage.set(TEAM_KEY, JSON.stringify(kept))
@@ -33,31 +33,31 @@ export function selectSigningTeam(form: Form, teamNo: unknown, remembers: boolea
 
 export function setDefaultSigningTeam(form: Form): void {
   const { signingTeamNo } = lastTeam()
-  if (form.record.signingTeamNo || !teamWithNumber(signingTeamNo)) return
-  form.fill({ signingTeamNo: text(signingTeamNo) })
+  if (form.record.signingTeamNo || !findDoctorTeam(signingTeamNo)) return
+  form.fill({ signingTeamNo: toText(signingTeamNo) })
   selectSigningTeam(form, signingTeamNo, false)
 }
 
 /** Answers false when no doctor was chosen before. */
 export function useLastDoctor(form: Form): boolean {
-  const { key, text: name, teamNo } = lastDoctor()
+  const { key, text: name, teamNo } = readLastDoctor()
   if (!key) return false
-  form.fill({ contractDocId: text(key), contractDoc: text(name), assesDocName: text(name) })
-  const team = teamWithNumber(teamNo || lastTeam().signingTeamNo)
+  form.fill({ contractDocId: toText(key), contractDoc: toText(name), assesDocName: toText(name) })
+  const team = findDoctorTeam(teamNo || lastTeam().signingTeamNo)
   if (!form.record.signingTeamNo && team) {
-    form.fill({ signingTeamNo: text(team.teamNo) })
+    form.fill({ signingTeamNo: toText(team.teamNo) })
     selectSigningTeam(form, team.teamNo, true)
   }
   return true
 }
 
 /** Where the team in the form comes from, or could come from. */
-export function teamHint({ record, state }: Form): string {
-  const name = teamWithNumber(record.signingTeamNo)?.teamName ?? ''
+export function getTeamHint({ record, state }: Form): string {
+  const name = findDoctorTeam(record.signingTeamNo)?.teamName ?? ''
   const last = lastTeam()
   if (state.startsBlank) {
     if (record.signingTeamNo) {
-      const isLast = text(last.signingTeamNo) === text(record.signingTeamNo)
+      const isLast = toText(last.signingTeamNo) === toText(record.signingTeamNo)
       return `${isLast ? '自动应用最近选择' : '当前选择'}: ${name}`
     }
     return last.teamName ? `可选用最近记录: ${last.teamName}` : '暂无选择记录，请选择签约团队'

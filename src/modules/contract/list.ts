@@ -4,22 +4,22 @@ import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
-import { listPage } from '@/lists/list-page'
-import { readPage, type WithForm } from '@/lists/query/page-query'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
+import { createListPage } from '@/lists/list-page'
+import { type RowWithForm, readListPage } from '@/lists/query/page-query'
 import type { ListConfig } from '@/lists/types'
 import {
-  ANY,
-  allOf,
-  hasUploadStatus,
-  isInGrid,
-  isNamed,
-  isWithin,
+  combineFilters,
+  filterByDays,
+  filterByGrid,
+  filterByResident,
+  filterByUploadStatus,
+  NO_FILTER,
   uploadStatusList,
 } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import ContractCell from './ContractCell.vue'
 
 const { page, table, name } = recordKinds.contract
@@ -35,12 +35,12 @@ const COLUMNS = [
   'lastTime',
 ] as const
 
-type ContractRow = WithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
+type ContractRow = RowWithForm<Pick<TableRow<'personSign'>, (typeof COLUMNS)[number]>> & {
   age: number | ''
 }
 
 const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', divisionId: '', uploadStatus: ANY, signaTime: NO_DAYS }
+const filters = { searchText: '', divisionId: '', uploadStatus: NO_FILTER, signaTime: NO_DAYS }
 
 /** What the server has given a number is changed there. */
 const isUploaded = ({ uploadStatus, form }: ContractRow) => uploadStatus === '已上传' && Boolean(form.no)
@@ -55,14 +55,14 @@ const contractList: ListConfig<ContractRow, typeof filters> = {
     { control: 'days', field: 'signaTime', label: '签约日期' },
   ],
   async load({ searchText, divisionId, uploadStatus, signaTime }, window) {
-    const { rows, ...counts } = await readPage<ContractRow>(
+    const { rows, ...counts } = await readListPage<ContractRow>(
       {
         table,
-        conditions: allOf(
-          isNamed(searchText),
-          isInGrid(divisionId),
-          hasUploadStatus(table, uploadStatus),
-          isWithin('signaTime', signaTime),
+        conditions: combineFilters(
+          filterByResident(searchText),
+          filterByGrid(divisionId),
+          filterByUploadStatus(table, uploadStatus),
+          filterByDays('signaTime', signaTime),
         ),
         columns: COLUMNS,
         formFields: ['no'],
@@ -88,13 +88,13 @@ const contractList: ListConfig<ContractRow, typeof filters> = {
   actions: {
     handleEdit: (row) => open('edit', row),
     handleCreate: (row) => open('create', row),
-    handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
+    handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },
   withholds: { handleEdit: isUploaded },
   ticks: { accepts: (row) => !isUploaded(row), refusal: () => '请不要选择已上传过的数据' },
-  upload: (rows) => uploadKind('contract', rows, { deviceId: false }),
+  upload: (rows) => uploadRecords('contract', rows, { deviceId: false }),
   asksInputter: false,
   emptyHint: '请先同步数据（在登录页），或新建一份签约',
 }
 
-export default listPage(contractList)
+export default createListPage(contractList)

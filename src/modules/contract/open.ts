@@ -2,20 +2,20 @@
 import { today } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { getAnalysisIdCard } from '@/common/id-card'
-import { recordsOf, text } from '@/common/values'
-import { isLaterNumber, likeLast } from '@/contracts/next-contract'
-import { offeredItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
+import { toRecords, toText } from '@/common/values'
+import { copyLastContract, isNewerPhoneNumber } from '@/contracts/next-contract'
+import { getOfferedServiceItems, splitFamilySigningServiceNumbers } from '@/contracts/service-items'
 import { addYears } from '@/contracts/terms'
 import { findModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { type ArchiveRow, findArchive } from '@/records/archive'
 import { personSignData } from '@/records/contracts'
-import { withNames } from '@/records/people'
-import { Gone, Refusal } from '@/records/refusal'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { replaceNames } from '@/records/people'
+import { RecordDeletedError, UserFacingError } from '@/records/refusal'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 
 export interface OpenedContract extends OpenedRecord {
   record: StoredRecord
@@ -44,42 +44,44 @@ const newDates = ({ validTerm }: StoredRecord): StoredRecord => ({
 const toFields = (record: StoredRecord): StoredRecord => ({
   ...personSignData,
   ...record,
-  validTerm: text(record.validTerm),
-  contractDocId: text(record.contractDocId),
+  validTerm: toText(record.validTerm),
+  contractDocId: toText(record.contractDocId),
   serverPackage: splitFamilySigningServiceNumbers(record.serverPackage).join(','),
 })
 
 /** What a contract takes from the resident. An ID number that can't be right says neither age nor sex. */
-export function residentFields({
+export function getContractResidentFields({
   residentName,
   certNumId,
   specPopClass,
 }: Partial<Record<'residentName' | 'certNumId' | 'specPopClass', unknown>>): StoredRecord {
   const known = getAnalysisIdCard(certNumId, 'info')
   return {
-    residentName: text(residentName),
-    partybName: text(residentName),
-    certNumId: text(certNumId),
-    residentType: text(specPopClass),
+    residentName: toText(residentName),
+    partybName: toText(residentName),
+    certNumId: toText(certNumId),
+    residentType: toText(specPopClass),
     ...(known && { birthday: known.birthDate, sex: known.sex }),
   }
 }
 
 export async function openContract(query: PageQuery): Promise<OpenedContract> {
   if (query.type !== 'edit' && !query.id) {
-    const blank = query.residentName ? { ...personSignData, ...residentFields(query) } : personSignData
+    const blank = query.residentName
+      ? { ...personSignData, ...getContractResidentFields(query) }
+      : personSignData
     return { record: toFields({ ...blank, ...newDates(personSignData) }) }
   }
   // A new contract may begin like one that was deleted.
   const condition = query.type === 'edit' ? notDeletedCondition() : 'true'
   const [row] = await findModel<ContractRow>('personSign', `id = ? AND ${condition}`, [query.id])
   // The resident's name may have been corrected since.
-  const record = withNames(readRecord(row?.data), () => row?.residentName)
+  const record = replaceNames(parseRecord(row?.data), () => row?.residentName)
 
   if (query.type === 'edit') {
-    if (!row) throw new Gone('找不到这份签约记录，可能已被删除')
-    if (!record) throw new Refusal('该签约记录数据已损坏，无法编辑')
-    if (row.uploadStatus === '已上传' && record.no) throw new Refusal('已上传的数据不可编辑')
+    if (!row) throw new RecordDeletedError('找不到这份签约记录，可能已被删除')
+    if (!record) throw new UserFacingError('该签约记录数据已损坏，无法编辑')
+    if (row.uploadStatus === '已上传' && record.no) throw new UserFacingError('已上传的数据不可编辑')
     return { record: toFields(record), id: row.id }
   }
 
@@ -92,11 +94,11 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
   const { specPopClass, notice, ...known } = await readArchive(record.certNumId)
   const residentType = specPopClass || record.residentType
   // What the last one promised may have been for somebody who was pregnant then: it can be ticked again.
-  const offered = offeredItems(residentType).map(({ serNo }) => serNo)
+  const offered = getOfferedServiceItems(residentType).map(({ serNo }) => serNo)
   const serverPackage = offered.length ? offered : record.serverPackage
   return {
     record: toFields({
-      ...likeLast(record),
+      ...copyLastContract(record),
       ...newDates(record),
       ...correctedPhones(record, known, await contractsBeside(record.certNumId, row?.id)),
       residentType,
@@ -111,8 +113,11 @@ export async function openContract(query: PageQuery): Promise<OpenedContract> {
 }
 
 async function contractsBeside(certNumId: unknown, id: unknown): Promise<StoredRecord[]> {
-  const rows = await findModel<ContractRow>('personSign', `${ofResident()} AND id != ?2`, [certNumId, id])
-  return recordsOf(rows.map(({ data }) => readRecord(data)))
+  const rows = await findModel<ContractRow>('personSign', `${buildResidentCondition()} AND id != ?2`, [
+    certNumId,
+    id,
+  ])
+  return toRecords(rows.map(({ data }) => parseRecord(data)))
 }
 
 /** In place of the number that the last contract has, also where that stands twice. */
@@ -122,7 +127,7 @@ function correctedPhones(
   contractsBefore: readonly StoredRecord[],
 ): StoredRecord {
   const former = last.mobilePhone || last.phone
-  if (!former || !archive || !isLaterNumber(archive.phoneNum, lastTime, last, contractsBefore)) return {}
+  if (!former || !archive || !isNewerPhoneNumber(archive.phoneNum, lastTime, last, contractsBefore)) return {}
   const keys = ['phone', 'mobilePhone'].filter((key) => last[key] === former)
   return Object.fromEntries(keys.map((key) => [key, archive.phoneNum]))
 }

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { addModel, editRow, findModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
-import { readRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored'
 import { openContract } from './open'
 import { saveContract } from './save'
 
 it('keeps the number that an upload gave the contract while its page was open', async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)
   const form = { residentName: '李秀英', certNumId: '11011919480315012X', validTerm: '1', id: '', no: '' }
   const { id } = await saveContract({ read: form, shown: form, now: form })
@@ -19,7 +19,7 @@ it('keeps the number that an upload gave the contract while its page was open', 
   await saveContract(corrected)
   const [row] = await findModel<{ data: string; uploadStatus: string }>('personSign', 'id = ?', [id])
   expect(row?.uploadStatus).toBe('未上传')
-  expect(readRecord(row!.data)).toMatchObject({ id: sent.id, no: 'GR1', validTerm: 3 })
+  expect(parseRecord(row!.data)).toMatchObject({ id: sent.id, no: 'GR1', validTerm: 3 })
 
   await addModel('personSign', { id: 7, is_deleted: 1, data: '{}' })
   await expect(saveContract({ ...corrected, id: 7 })).rejects.toThrow('已不存在')
@@ -27,7 +27,7 @@ it('keeps the number that an upload gave the contract while its page was open', 
 
 it('files a new contract where the resident lives by now, and leaves a stored one where it is', async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)
   const certNumId = '11011919480315012X'
   await addModel('profile', { certNumId, divisionId: 'new' })
@@ -41,7 +41,7 @@ it('files a new contract where the resident lives by now, and leaves a stored on
 
 it('begins a new contract with what the resident is offered now', async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)
   const services = (popClass: string, serNo: string) => ({
     ...{ popClass, popClassName: '' },
@@ -64,7 +64,7 @@ it('begins a new contract with what the resident is offered now', async () => {
 
 it('begins a new contract without the end of the last one, and leaves that as it is', async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   for (const table of ['personSign', 'profile']) await initTable(table)
   setCachedConfig('doctorList', [{ doctorNo: 'D2', name: '陈秀兰' }])
   const kept = { contractorId: 'C1', signingTeamNo: 'T1', partybName: '李秀英' }

@@ -1,6 +1,6 @@
 import { uploadAppUploadPerform } from '@/api/endpoints'
 import { getLoginInfo } from '@/config/cache'
-import { byResident, pickGiven } from '@/upload/kind-parts'
+import { byResident, pickNonEmpty } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** A resident's contract with a doctor. The answers may name no resident, but keep the order. */
@@ -31,5 +31,6 @@ export const contractUpload: UploadKind = {
     failMsg: msg || failMsg,
     ...(result.success === false && { code: '1' }),
   }),
-  takeOver: (server, _sent, isRefused) => (isRefused ? {} : pickGiven(server, ['id', 'no', 'contractorId'])),
+  takeOver: (server, _sent, isRefused) =>
+    isRefused ? {} : pickNonEmpty(server, ['id', 'no', 'contractorId']),
 }

@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { type ChoicesField, type Form, fieldWith, type ResidentField } from '@/forms/types'
+import { type Form, findField, type MultipleChoiceField, type ResidentField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
-import { contractForm } from './form'
+import { createContractForm } from './form'
 import { useContractResident } from './use-contract-resident'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X' }
@@ -71,7 +71,7 @@ it('takes a class away with the last service that has brought it', () => {
   setCachedConfig('serviceData', {
     ccspList: ['4', '5', '6'].map((number) => services(`0${number}`, number)),
   })
-  const { field } = fieldWith(contractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
+  const { field } = findField(createContractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
   const tick = (serverPackage: string) => {
     form.set(field, 'serverPackage', serverPackage, 'change')
     return form.record.residentType
@@ -102,8 +102,8 @@ it('shows every service that is chosen, also one for another class, and leaves i
   setCachedConfig('serviceData', {
     ccspList: ['3', '4', '5'].map((number) => services(`0${number}`, number)),
   })
-  const { field } = fieldWith(contractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
-  const offered = () => form.options((field as ChoicesField).options).map(({ text }) => text)
+  const { field } = findField(createContractForm({ ...resident, chooseServices: () => {} }), 'serverPackage')!
+  const offered = () => form.options((field as MultipleChoiceField).options).map(({ text }) => text)
   expect(offered()).toEqual(['服务5', '服务3'])
   form.set(field, 'serverPackage', '5', 'change')
   expect(offered()).toEqual(['服务5', '服务3'])
@@ -114,8 +114,8 @@ it('shows every service that is chosen, also one for another class, and leaves i
 it('asks whose number was typed before the contract becomes another resident’s', async () => {
   const { form, resident } = openContract({})
   const { feedback } = installTestPlatform()
-  const table = contractForm({ ...resident, chooseServices: () => {} })
-  const number = fieldWith(table, 'certNumId')!.field as ResidentField
+  const table = createContractForm({ ...resident, chooseServices: () => {} })
+  const number = findField(table, 'certNumId')!.field as ResidentField
   const owner = { ...LI, infoNum: '', specPopClass: '', sex: '', data: '' }
   feedback.answers.push(false, true)
   const typed = { residentName: '王伟', certNumId: LI.certNumId }

@@ -2,23 +2,32 @@
  * Whose contract the form holds. What an archive or an earlier contract has told of one resident never stays for
  * another, whether that one is chosen or typed.
  */
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import {
   mergeFamilySigningMemberPopClassWithProfile,
   resolveFamilySigningMemberPopClassAfterServiceConfirm,
 } from '@/contracts/service-items'
-import { codesOf } from '@/forms/conditions'
+import { toCodes } from '@/forms/conditions'
 import type { Form, FormRecord } from '@/forms/types'
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 import type { Resident } from '@/widgets/residents'
 import { chooseOfferedItems } from './form'
-import { residentFields } from './open'
+import { getContractResidentFields } from './open'
 
 const DETAILS = {
-  ...texts('birthday', 'sex', 'phone', 'mobilePhone', 'contract', 'infoNum', 'empiId', 'contractorId'),
-  ...texts('divisionId', 'residentType', 'serverPackage'),
+  ...createEmptyTexts(
+    'birthday',
+    'sex',
+    'phone',
+    'mobilePhone',
+    'contract',
+    'infoNum',
+    'empiId',
+    'contractorId',
+  ),
+  ...createEmptyTexts('divisionId', 'residentType', 'serverPackage'),
 }
 
 const NOBODY = { residentName: '', certNumId: '', residentType: '' }
@@ -38,9 +47,9 @@ export function useContractResident(form: () => Form) {
   /** Once a contract or a resident is in the form. */
   function remember({ residentName, certNumId, residentType } = form().record): void {
     known = {
-      residentName: text(residentName),
-      certNumId: text(certNumId),
-      residentType: text(residentType),
+      residentName: toText(residentName),
+      certNumId: toText(certNumId),
+      residentType: toText(residentType),
     }
   }
 
@@ -49,7 +58,7 @@ export function useContractResident(form: () => Form) {
     if (known.certNumId) {
       const { record, state } = form()
       const details = pick(record, { ...DETAILS, partybName: '' })
-      left.set(idNumberKey(known.certNumId), { known, record: details, state: pick(state, BESIDE) })
+      left.set(normalizeIdNumber(known.certNumId), { known, record: details, state: pick(state, BESIDE) })
       form().fill({ ...DETAILS, ...alongWith })
       Object.assign(state, BESIDE)
     }
@@ -59,7 +68,7 @@ export function useContractResident(form: () => Form) {
   /** Answers whether the form has held this resident's contract before. */
   function comeBack(certNumId: string): boolean {
     const { record, state } = form()
-    const former = left.get(idNumberKey(certNumId))
+    const former = left.get(normalizeIdNumber(certNumId))
     if (!former || former.known.residentName !== record.residentName) return false
     form().fill(former.record)
     Object.assign(state, former.state)
@@ -84,18 +93,18 @@ export function useContractResident(form: () => Form) {
       const own = known.residentType
       const classes = resolveFamilySigningMemberPopClassAfterServiceConfirm(
         own,
-        codesOf(record.serverPackage),
+        toCodes(record.serverPackage),
       )
       const isAdded = (code: string) =>
-        codesOf(state.classesOfServices).includes(code) && !codesOf(own).includes(code)
-      const added = codesOf(classes).filter(isAdded).join()
+        toCodes(state.classesOfServices).includes(code) && !toCodes(own).includes(code)
+      const added = toCodes(classes).filter(isAdded).join()
       fill({ residentType: added ? mergeFamilySigningMemberPopClassWithProfile(own, added) : own })
     },
 
     chosen(resident: Resident): void {
       const isOther = !isSameIdNumber(known.certNumId, resident.certNumId)
       if (isOther) forget()
-      const { residentType, ...fields } = residentFields(resident)
+      const { residentType, ...fields } = getContractResidentFields(resident)
       if (!fields.birthday) $toast('身份证校验不通过，请检查身份证')
       form().fill(fields)
       // Whoever is chosen again keeps the services that were, and the classes that these have added.
@@ -109,7 +118,7 @@ export function useContractResident(form: () => Form) {
     typedName(name: string): void {
       if (name.trim() === known.residentName) return
       // Another number was typed since then, for the new resident.
-      const isTheirs = isSameIdNumber(known.certNumId, text(form().record.certNumId))
+      const isTheirs = isSameIdNumber(known.certNumId, toText(form().record.certNumId))
       forget({ ...(isTheirs && { certNumId: '' }), partybName: '' })
       // A letter that was typed and deleted again.
       const [former, namesake] = [...left.values()].filter(({ known }) => known.residentName === name.trim())

@@ -1,4 +1,4 @@
-import { nextContract } from '@/contracts/next-contract'
+import { getContractPageQuery } from '@/contracts/next-contract'
 import type { DetailResolver } from '@/navigation/way-to-record'
 import { findArchive } from '@/records/archive'
 import { recordKinds } from '@/records/kinds'
@@ -7,7 +7,7 @@ export const personSignRoute: DetailResolver = async ({ certNum }) => {
   try {
     const profile = await findArchive(certNum)
     if (!profile) return { error: '无个人档案，请先建个人档案' }
-    return { url: recordKinds.contract.page, params: await nextContract(profile) }
+    return { url: recordKinds.contract.page, params: await getContractPageQuery(profile) }
   } catch (error) {
     console.error('查询个人签约失败', error)
     return { error: '跳转出错了' }

@@ -1,6 +1,6 @@
-import { type Rules, required } from '@/forms/checks'
+import { required, type ValidationRules } from '@/forms/checks'
 
-export const copdActiveRules: Rules = {
+export const copdActiveRules: ValidationRules = {
   residentName: required('姓名不能为空'),
   certNumId: required('身份证不能为空'),
   followupDate: required('请选择随访日期'),

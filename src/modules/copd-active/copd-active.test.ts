@@ -1,20 +1,20 @@
 import { expect, it } from 'vitest'
 import { prepareDatabase } from '@/database/ready'
-import { checkForm } from '@/forms/checks'
-import { asAnswered } from '@/forms/conditions'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import { validateForm } from '@/forms/checks'
+import { omitInapplicableValues } from '@/forms/conditions'
+import { type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
-import { copyOf } from '@/visits/page/new-visit'
+import { copyEarlierVisit } from '@/visits/page/new-visit'
 import { saveVisit } from '@/visits/page/save-visit'
-import { formOf } from '@/visits/stored-visits'
+import { visitToForm } from '@/visits/stored-visits'
 import { copdActiveVisit } from './kind'
 import { copdActiveUpload } from './upload'
 
 const LI = { residentName: '李秀英', certNumId: '110119194803150123' }
 
 const read = (data: FormRecord) =>
-  formOf(copdActiveVisit, {
+  visitToForm(copdActiveVisit, {
     id: 1,
     certNumId: '11010519491231002X',
     residentName: '张三',
@@ -65,7 +65,7 @@ it('begins like an earlier visit, with drugs of its own and nothing that happene
   const news = { isHosp: '1', hospDay: '7', isNewComorbidity: '1', comorBidityFlag: '感染', isLost: '1' }
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const record = { copdDrugList, reliefDegree: '1', ...news }
-  expect(copyOf(copdActiveVisit, around, { record, day: '2026-05-01' }).record).toMatchObject({
+  expect(copyEarlierVisit(copdActiveVisit, around, { record, day: '2026-05-01' }).record).toMatchObject({
     ...{ copdDrugList: [drug], reliefDegree: '1' },
     ...{ isHosp: '2', hospDay: '', isNewComorbidity: '2', comorBidityFlag: '', isLost: '2' },
   })
@@ -75,13 +75,14 @@ it('begins like an earlier visit, with drugs of its own and nothing that happene
 function openWith(values: FormRecord) {
   const record = { ...copdActiveVisit.blank, visitEvaluate: '1', ...values }
   const form = useForm({ table: copdActiveVisit.form, record, settings: () => ({}) })
-  const isAsked = (key: string) => checkForm(form, copdActiveVisit.rules(form)).some((one) => one.key === key)
+  const isAsked = (key: string) =>
+    validateForm(form, copdActiveVisit.rules(form)).some((one) => one.key === key)
   return { form, isAsked }
 }
 
 it('asks for no class of somebody who was lost, and keeps the one that a stored visit has', () => {
   const { form, isAsked } = openWith({ isLost: '1' })
-  expect(asAnswered(form, { ...form.record }).visitEvaluate).toBe('1')
+  expect(omitInapplicableValues(form, { ...form.record }).visitEvaluate).toBe('1')
   form.fill({ visitEvaluate: '' })
   expect(isAsked('visitEvaluate')).toBe(false)
   form.fill({ isLost: '2' })
@@ -89,7 +90,7 @@ it('asks for no class of somebody who was lost, and keeps the one that a stored 
   form.fill({ visitEvaluate: '1' })
   const met = { ...form.record }
   form.fill({ isLost: '1' })
-  expect(asAnswered(form, met).visitEvaluate).toBe('')
+  expect(omitInapplicableValues(form, met).visitEvaluate).toBe('')
 })
 
 it('stores no signs of an earlier day for somebody who was lost', async () => {
@@ -97,7 +98,7 @@ it('stores no signs of an earlier day for somebody who was lost', async () => {
   await prepareDatabase()
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const known = { ...LI, kczg: '1', symptomsDesc: '夜间咳嗽' }
-  const { record, origins } = copyOf(copdActiveVisit, around, { record: known, day: '2026-05-01' })
+  const { record, origins } = copyEarlierVisit(copdActiveVisit, around, { record: known, day: '2026-05-01' })
   const { form } = openWith({})
   form.load({ ...record, isLost: '1' }, origins)
   const now = { ...form.record }
@@ -107,7 +108,7 @@ it('stores no signs of an earlier day for somebody who was lost', async () => {
 
 it('says no in nobody’s name who was lost, until they are reached after all', () => {
   const { form } = openWith({})
-  const { field } = fieldWith(form.table, 'isLost')!
+  const { field } = findField(form.table, 'isLost')!
   form.set(field, 'isLost', '1', 'change')
   expect(form.record).toMatchObject({
     managerVisit: '',

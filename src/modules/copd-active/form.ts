@@ -1,8 +1,8 @@
 /** What a doctor asks a COPD patient between the regular follow-ups. */
 import { isBlank } from '@/common/values'
-import type { Condition, FormRecord, FormTable, Rule } from '@/forms/types'
-import { each, emptyWhile, withWayBack } from '@/forms/way-back'
-import { lists, texts } from '@/records/blank'
+import type { FieldHandler, FormCondition, FormDefinition, FormRecord } from '@/forms/types'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { createEmptyLists, createEmptyTexts } from '@/records/blank'
 import { dietaryCard } from '@/visits/form/common-fields'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
@@ -22,20 +22,20 @@ import {
 } from './options'
 
 export const blankVisit = {
-  ...texts('residentName', 'certNumId', 'followupDate', 'nextFlupDate', 'flupDocId', 'flupDoc'),
+  ...createEmptyTexts('residentName', 'certNumId', 'followupDate', 'nextFlupDate', 'flupDocId', 'flupDoc'),
   visitWay: '1',
   isLost: NO,
   noVisitReason: '',
   managerVisit: NO,
   isHosp: NO,
   hospDay: '',
-  ...texts('symptoms', 'symptomsDesc', 'reliefDegree'),
-  ...texts('kczg', 'wzsz', 'heartRate', 'sp', 'betterment'),
+  ...createEmptyTexts('symptoms', 'symptomsDesc', 'reliefDegree'),
+  ...createEmptyTexts('kczg', 'wzsz', 'heartRate', 'sp', 'betterment'),
   condWorsenCheck: NO,
   adSymptoms: '',
   isNewComorbidity: NO,
-  ...texts('comorBidityFlag', 'comorBidityDesc'),
-  ...lists('copdDrugList', 'dietaryList'),
+  ...createEmptyTexts('comorBidityFlag', 'comorBidityDesc'),
+  ...createEmptyLists('copdDrugList', 'dietaryList'),
   visitEvaluate: '',
 }
 
@@ -50,7 +50,7 @@ const DESCRIPTIONS = {
 } satisfies Partial<Record<VisitKey, VisitKey[]>>
 
 /** Some stored visits lack the answers: there a description stands for yes. */
-export const withAnswers = (record: FormRecord): FormRecord => ({
+export const addMissingAnswers = (record: FormRecord): FormRecord => ({
   ...Object.fromEntries(
     Object.entries(DESCRIPTIONS).map(([key, described]) => [
       key,
@@ -61,17 +61,19 @@ export const withAnswers = (record: FormRecord): FormRecord => ({
 })
 
 /** What describes an answer that is no by now, emptied. */
-export const idleDescriptions = (record: FormRecord): FormRecord =>
-  texts(...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])))
+export const clearUnusedDescriptions = (record: FormRecord): FormRecord =>
+  createEmptyTexts(
+    ...Object.entries(DESCRIPTIONS).flatMap(([key, described]) => (record[key] === NO ? described : [])),
+  )
 
-const emptyDescriptions = (key: keyof typeof DESCRIPTIONS): Rule =>
-  emptyWhile({ key, is: NO }, ...DESCRIPTIONS[key])
+const emptyDescriptions = (key: keyof typeof DESCRIPTIONS): FieldHandler =>
+  clearFieldsWhile({ key, is: NO }, ...DESCRIPTIONS[key])
 
 /** What a visit begins with a "no" to. */
 const DENIED = ['managerVisit', 'isHosp', 'condWorsenCheck', 'isNewComorbidity'] satisfies VisitKey[]
 
 /** Of somebody who wasn't reached nobody has said no to anything. */
-const chooseReached = withWayBack(DENIED, ['isLost'], (form, isLost) => {
+const chooseReached = withUndo(DENIED, ['isLost'], (form, isLost) => {
   const [former, now] = isLost === YES ? [NO, ''] : ['', NO]
   const answers = DENIED.filter((key) => form.record[key] === former)
   form.fill(Object.fromEntries(answers.map((key) => [key, now])))
@@ -80,9 +82,9 @@ const chooseReached = withWayBack(DENIED, ['isLost'], (form, isLost) => {
 /** What has happened since the last visit would pass for happening twice. */
 const news = { nature: 'event', anew: true } as const
 
-const isYes = (key: VisitKey): Condition<VisitKey> => ({ key, is: YES })
+const isYes = (key: VisitKey): FormCondition<VisitKey> => ({ key, is: YES })
 
-export const copdActiveForm: FormTable<VisitKey> = {
+export const copdActiveForm: FormDefinition<VisitKey> = {
   cards: [
     { title: '基本信息', fields: residentFields },
     {
@@ -96,7 +98,7 @@ export const copdActiveForm: FormTable<VisitKey> = {
           key: 'isLost',
           ...news,
           options: () => yesNo,
-          on: { change: each([chooseReached, emptyDescriptions('isLost')]) },
+          on: { change: combineHandlers([chooseReached, emptyDescriptions('isLost')]) },
         },
         { kind: 'text', label: '失访原因', key: 'noVisitReason', ...news, show: isYes('isLost') },
         {

@@ -1,7 +1,12 @@
 import { isEmptyFor } from '@/common/emptiness'
-import { type MapRow, mapRecord } from '@/forms/map-record'
+import { type KeyMapping, mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
-import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
+import {
+  doctorMapping,
+  type ImportMapping,
+  mapCodedValue,
+  mapToSameKeys,
+} from '@/visits/history-import/place'
 import {
   comorbidityList,
   NOT_APPLICABLE,
@@ -19,7 +24,7 @@ const DRUG_KEYS = [
   ['unit', 'medicineUnit'],
 ] as const
 
-const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
+const mapDrugs = (keys: readonly KeyMapping[]) => (rows: unknown) =>
   Array.isArray(rows)
     ? rows.map((row: FormRecord) => mapRecord(row, keys, { isEmpty: isEmptyFor.conversion }))
     : undefined
@@ -27,20 +32,20 @@ const mapDrugs = (keys: readonly MapRow[]) => (rows: unknown) =>
 /** Other kinds have no words for a value that can't be measured. */
 const applicable = (value: unknown) => (value === NOT_APPLICABLE ? undefined : value)
 
-export const copdActiveImport: Places = {
-  ...sameKeys('followupDate', 'nextFlupDate', 'kczg', 'wzsz'),
-  followupMeth: codes('visitWay', visitWayList),
+export const copdActiveImport: ImportMapping = {
+  ...mapToSameKeys('followupDate', 'nextFlupDate', 'kczg', 'wzsz'),
+  followupMeth: mapCodedValue('visitWay', visitWayList),
   noVisitReason: { keys: ['noVisitReason'], beside: { isLost: () => YES } },
-  flupDoc: doctor,
+  flupDoc: doctorMapping,
   heartRate: { keys: ['heartRate'], read: applicable },
   spo2: { keys: ['sp'], read: applicable },
-  symptoms: codes('symptoms', symptomsList),
+  symptoms: mapCodedValue('symptoms', symptomsList),
   symptomsOther: 'symptomsDesc',
-  comorbidity: codes('adSymptoms', comorbidityList),
+  comorbidity: mapCodedValue('adSymptoms', comorbidityList),
   drugList: {
     keys: ['copdDrugList'],
     read: mapDrugs(DRUG_KEYS.map(([common, own]) => [own, common])),
     write: mapDrugs(DRUG_KEYS),
   },
-  followupClass: codes('visitEvaluate', visitEvaluateList),
+  followupClass: mapCodedValue('visitEvaluate', visitEvaluateList),
 }

@@ -4,7 +4,7 @@ import { translateCodes } from '@/forms/codes'
 import { blankCopdArchive } from '@/records/copd'
 import type { VisitKind } from '@/visits/kind'
 import { copdActiveRules } from './checks'
-import { blankVisit, copdActiveForm, idleDescriptions, withAnswers } from './form'
+import { addMissingAnswers, blankVisit, clearUnusedDescriptions, copdActiveForm } from './form'
 import { visitWayList } from './options'
 
 export const copdActiveVisit: VisitKind = {
@@ -14,11 +14,11 @@ export const copdActiveVisit: VisitKind = {
   form: copdActiveForm,
   rules: () => copdActiveRules,
   unscheduled: true,
-  fromStored: (record) => ({ ...blankVisit, ...withAnswers(record) }),
+  fromStored: (record) => ({ ...blankVisit, ...addMissingAnswers(record) }),
   toStored({ followupDate, nextFlupDate, flupDocId, ...record }) {
     return {
       ...record,
-      ...idleDescriptions(record),
+      ...clearUnusedDescriptions(record),
       visitDate: followupDate,
       nextDate: nextFlupDate,
       visitDoctor: flupDocId,

@@ -1,26 +1,30 @@
 /** The list of active follow-ups. Nothing counts how complete they are, and none is due in a quarter. */
 
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
-import { options } from '@/lists/usual-filters'
+import { createFilterOptions } from '@/lists/usual-filters'
 import { recordKinds } from '@/records/kinds'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
-import { visitList } from '@/visits/list/visit-list'
+import { createVisitListConfig } from '@/visits/list/visit-list'
 import SavedStatusCell from './SavedStatusCell.vue'
 
 const { copdActive } = recordKinds
 
-const common = visitList({
+const common = createVisitListConfig({
   name: 'copdActive',
   uploads: 'all',
   filterStorageKey: 'copd_active_filters',
   opens: { copdActiveVisit: copdActive.page },
 })
 
-const visited = options('随访情况', { value: '1', text: '已随访' }, { value: '2', text: '未随访' })
+const visited = createFilterOptions(
+  '随访情况',
+  { value: '1', text: '已随访' },
+  { value: '2', text: '未随访' },
+)
 
 const { handleCreate, handleEdit, handleDel } = common.actions
 
@@ -40,8 +44,8 @@ const copdActiveList: ListConfig<VisitRow, VisitFilters> = {
   ),
   actions: { handleCreate: handleCreate!, handleEdit: handleEdit!, handleDel: handleDel! },
   checkups: undefined,
-  upload: (rows, inputter) => uploadKind('copdActive', rows, { inputter, replacesInputter: true }),
+  upload: (rows, inputter) => uploadRecords('copdActive', rows, { inputter, replacesInputter: true }),
   emptyHint: '新建的主动随访会出现在这里',
 }
 
-export default listPage(copdActiveList)
+export default createListPage(copdActiveList)

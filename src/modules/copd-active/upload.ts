@@ -1,7 +1,7 @@
 import { uploadCopdFollowUpActive } from '@/api/endpoints'
-import { recordsOf } from '@/common/values'
+import { toRecords } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, takeFields, withoutBookkeeping, withRow } from '@/upload/kind-parts'
+import { byResidentAndDay, copyServerFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 import { NOT_APPLICABLE } from './options'
 
@@ -32,7 +32,7 @@ const ACTIVE_FIELDS = [
 const OF_THE_FORM = ['isHosp', 'isNewComorbidity', 'flupDoc']
 
 const toActiveDrug = (drug: StoredRecord): StoredRecord =>
-  withoutBookkeeping(
+  omitMetadata(
     {
       ...drug,
       drugNames: drug.drugNames || drug.drugName || '',
@@ -57,22 +57,22 @@ function mapCopdActiveFollowUpUploadData(visit: StoredRecord): StoredRecord {
     ...visit,
     ...(isMissing('heartRate') && { heartRate: '', heartRateText: NOT_APPLICABLE }),
     ...(isMissing('sp') && { sp: '', spText: NOT_APPLICABLE }),
-    copdDrugList: recordsOf(visit.copdDrugList).map(toActiveDrug).filter(isWritten),
+    copdDrugList: toRecords(visit.copdDrugList).map(toActiveDrug).filter(isWritten),
     residentName: visit.residentName || '',
     certNumId: visit.certNumId || '',
     inputter: visit.inputter || '',
     inputterId: visit.inputterId || '',
   }
-  return withoutBookkeeping(item, 'empiId', 'infoNum', 'visitId', ...OF_THE_FORM)
+  return omitMetadata(item, 'empiId', 'infoNum', 'visitId', ...OF_THE_FORM)
 }
 
 export const copdActiveUpload: UploadKind = {
   send: uploadCopdFollowUpActive,
   list: 'data',
-  toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRow(visit, row)),
+  toItem: (visit, row) => mapCopdActiveFollowUpUploadData(withRowIdentity(visit, row)),
   keyOf: byResidentAndDay,
   // A resident can have several on one day.
   keepsOrder: true,
   ifUnanswered: 'send-again',
-  takeOver: takeFields('id', 'visitId', 'copdDrugList'),
+  takeOver: copyServerFields('id', 'visitId', 'copdDrugList'),
 }

@@ -1,26 +1,41 @@
 /** The form: whom it is about, and the questions with their answers. */
-import { doctorOptions } from '@/dictionary/dict-data'
-import { options } from '@/dictionary/options/option'
+import { getDoctorOptions } from '@/dictionary/dict-data'
+import { createOptions } from '@/dictionary/options/option'
 import { type Questionnaire, questionFields } from '@/forms/questions/questionnaire'
-import type { Card, FormTable } from '@/forms/types'
-import { texts } from '@/records/blank'
+import type { Card, FormDefinition } from '@/forms/types'
+import { createEmptyTexts } from '@/records/blank'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankScreening = {
-  ...texts('id', 'residentName', 'certNumId', 'sexCode', 'birthday', 'mobileNumber'),
-  ...texts('registerUserId', 'registerUserName', 'registerUnit', 'followupDate'),
+  ...createEmptyTexts('id', 'residentName', 'certNumId', 'sexCode', 'birthday', 'mobileNumber'),
+  ...createEmptyTexts('registerUserId', 'registerUserName', 'registerUnit', 'followupDate'),
   registerType: '1',
-  ...texts('height', 'weight', 'bmi', 'regionCode', 'divisionId'),
+  ...createEmptyTexts('height', 'weight', 'bmi', 'regionCode', 'divisionId'),
   totalScore: 0,
   result: '0',
-  ...texts('question1', 'question2', 'question3', 'question4', 'question5', 'question6', 'question7'),
+  ...createEmptyTexts(
+    'question1',
+    'question2',
+    'question3',
+    'question4',
+    'question5',
+    'question6',
+    'question7',
+  ),
   status: '0',
   whether: '1',
-  ...texts('inputUnit', 'inputDate', 'inputUser', 'lastModifyUnit', 'lastModifyUser', 'lastModifyDate'),
+  ...createEmptyTexts(
+    'inputUnit',
+    'inputDate',
+    'inputUser',
+    'lastModifyUnit',
+    'lastModifyUser',
+    'lastModifyDate',
+  ),
 }
 
-const sexes = options('1 男', '2 女')
-const registerTypes = options('1 户籍', '2 医疗', '3 其他')
+const sexes = createOptions('1 男', '2 女')
+const registerTypes = createOptions('1 户籍', '2 医疗', '3 其他')
 
 const about: Card<keyof typeof blankScreening> = {
   title: '基本信息',
@@ -35,7 +50,7 @@ const about: Card<keyof typeof blankScreening> = {
       label: '登记人员',
       key: 'registerUserId',
       nameKey: 'registerUserName',
-      options: doctorOptions,
+      options: getDoctorOptions,
       searchable: true,
     },
     { kind: 'date', label: '登记日期', key: 'followupDate', nature: 'own' },
@@ -47,7 +62,7 @@ const about: Card<keyof typeof blankScreening> = {
   ],
 }
 
-export const screeningForm = ({ title, questions }: Questionnaire): FormTable => ({
+export const createScreeningForm = ({ title, questions }: Questionnaire): FormDefinition => ({
   cards: [
     about,
     {

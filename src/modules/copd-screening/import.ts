@@ -1,3 +1,3 @@
-import { type Places, sameKeys } from '@/visits/history-import/place'
+import { type ImportMapping, mapToSameKeys } from '@/visits/history-import/place'
 
-export const copdScreeningImport: Places = sameKeys('height', 'weight', 'bmi')
+export const copdScreeningImport: ImportMapping = mapToSameKeys('height', 'weight', 'bmi')

@@ -5,9 +5,9 @@ import { required } from '@/forms/checks'
 import type { Questionnaire } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 import type { VisitKind } from '@/visits/kind'
-import { blankScreening, screeningForm } from './form'
+import { blankScreening, createScreeningForm } from './form'
 import { needsExamination, totalScore } from './questionnaire'
-import { knownOf } from './resident'
+import { findResidentValues } from './resident'
 
 /** Who writes it, and when. */
 function writtenNow(): FormRecord {
@@ -21,10 +21,10 @@ export const copdScreening = (questionnaire: Questionnaire): VisitKind => ({
   name: 'copdScreening',
   blank: { ...blankScreening, ...writtenNow() },
   completeness: [],
-  form: screeningForm(questionnaire),
+  form: createScreeningForm(questionnaire),
   rules: () => ({ residentName: person, certNumId: person }),
   unscheduled: true,
-  knownOf,
+  knownOf: findResidentValues,
   toStored({ certNumId, followupDate, nextFlupDate, flupDoc, flupDocId, ...record }) {
     const total = totalScore(record)
     return {

@@ -3,17 +3,17 @@
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { recordKinds } from '@/records/kinds'
 import type { VisitFilters } from '@/visits/list/filters'
 import { readVisits, type VisitRow } from '@/visits/list/read-visits'
-import { visitList } from '@/visits/list/visit-list'
+import { createVisitListConfig } from '@/visits/list/visit-list'
 import ScoreCell from './ScoreCell.vue'
 
 const { page } = recordKinds.copdScreening
-const common = visitList({
+const common = createVisitListConfig({
   name: 'copdScreening',
   uploads: 'all',
   opens: { 'copd-screening-form': page },
@@ -44,4 +44,4 @@ const copdScreeningList: ListConfig<VisitRow, VisitFilters> = {
   emptyHint: '请新建一份筛查问卷',
 }
 
-export default listPage(copdScreeningList)
+export default createListPage(copdScreeningList)

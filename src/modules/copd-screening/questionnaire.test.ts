@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import type { SetOptions } from '@/config/types'
-import { unanswered } from '@/forms/questions/questionnaire'
+import { findUnansweredQuestions } from '@/forms/questions/questionnaire'
 import {
-  ageAnswer,
-  bodyMassAnswer,
+  clearBodyMass,
+  createScreeningQuestionnaire,
+  getAgeAnswer,
+  getBodyMassAnswer,
   needsExamination,
-  screeningQuestionnaire,
   totalScore,
-  withoutBodyMass,
 } from './questionnaire'
 
 it.each([
@@ -17,7 +17,7 @@ it.each([
   [69, '8'],
   [70, '11'],
 ])('answers the question for the age of %s', (age, question1) => {
-  expect(ageAnswer(age)).toEqual({ question1 })
+  expect(getAgeAnswer(age)).toEqual({ question1 })
 })
 
 it.each([
@@ -28,22 +28,22 @@ it.each([
   ['160', '', {}],
   ['0', '60', {}],
 ])('answers the question for the body mass at %s cm and %s kg', (height, weight, expected) => {
-  expect(bodyMassAnswer({ height, weight })).toEqual(expected)
+  expect(getBodyMassAnswer({ height, weight })).toEqual(expected)
 })
 
 it.each([
   ['what came of it', { bmi: '2.1', question3: '7' }, { bmi: '', question3: '' }],
   ['not what was typed over it', { bmi: '22.9', question3: 4 }, {}],
 ])('takes back with a weight %s', (_, record, expected) => {
-  expect(withoutBodyMass(record, { height: '170', weight: '6' })).toEqual(expected)
+  expect(clearBodyMass(record, { height: '170', weight: '6' })).toEqual(expected)
 })
 
 it('sends residents on from 16 points, and knows what nobody has answered', () => {
-  const usual = screeningQuestionnaire({})
+  const usual = createScreeningQuestionnaire({})
   const record = { question1: '11', question4: 5, question5: 0, question6: '', question8: 9 }
   expect(totalScore(record)).toBe(16)
   expect([15, 16].map((total) => needsExamination(usual, total))).toEqual([false, true])
-  expect(unanswered(usual.questions, record).map(({ number }) => number)).toEqual([2, 3, 6, 7])
+  expect(findUnansweredQuestions(usual.questions, record).map(({ number }) => number)).toEqual([2, 3, 6, 7])
 })
 
 const sent = {
@@ -65,7 +65,7 @@ it.each<[string, SetOptions, title: string, threshold: number | undefined]>([
   ['without questions', { copdScreeningQuestionnaire: { pageTitle: '问卷' } }, '您的年龄？', 16],
 ])('takes the questions that the server sends %s', (_, settings, title, threshold) => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  const questionnaire = screeningQuestionnaire(settings)
+  const questionnaire = createScreeningQuestionnaire(settings)
   expect(questionnaire.questions[0]!.title).toBe(title)
   expect(questionnaire.bands[0]?.from).toBe(threshold)
   expect(questionnaire.questions[2]!.options.map(({ score }) => score)).toEqual([7, 4, 1, 0])

@@ -1,10 +1,10 @@
 /** What is asked to find out who may have COPD, and what the answers add up to. The server can send other questions. */
-import { isBlank, isRecord, recordsOf, text } from '@/common/values'
-import { sentQuestionnaire } from '@/config/questionnaires'
+import { isBlank, isRecord, toRecords, toText } from '@/common/values'
+import { getServerQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
-import { bandOf, type Question, type Questionnaire, totalOf } from '@/forms/questions/questionnaire'
+import { findBand, type Question, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 
 const answerKey = (id: number): string => `question${id}`
 
@@ -47,20 +47,20 @@ const USUAL: Questionnaire = {
 
 /** Some servers leave the bands of the body-mass index to the device. */
 function readQuestion(sent: SentQuestion, position: number): Question {
-  const question = toQuestion({ ...sent, options: recordsOf<SentQuestion['options'][number]>(sent.options) })
+  const question = toQuestion({ ...sent, options: toRecords<SentQuestion['options'][number]>(sent.options) })
   const isLeftOpen = position === BODY_MASS - 1 && question.options.length < 2
   return isLeftOpen ? { ...question, options: USUAL.questions[position]!.options } : question
 }
 
-export function screeningQuestionnaire(settings: SetOptions): Questionnaire {
-  const sent = sentQuestionnaire(settings, 'copdScreeningQuestionnaire')
+export function createScreeningQuestionnaire(settings: SetOptions): Questionnaire {
+  const sent = getServerQuestionnaire(settings, 'copdScreeningQuestionnaire')
   const { questions, pageTitle, footerTitle, scoreThreshold } = isRecord(sent) ? sent : {}
-  const asked = recordsOf<SentQuestion>(questions)
+  const asked = toRecords<SentQuestion>(questions)
   if (asked.length) {
     return {
-      title: text(pageTitle) || '筛查问卷',
+      title: toText(pageTitle) || '筛查问卷',
       questions: asked.map(readQuestion),
-      footer: text(footerTitle),
+      footer: toText(footerTitle),
       bands: isBlank(scoreThreshold) ? [] : [{ from: Number(scoreThreshold), text: EXAMINE }],
     }
   }
@@ -71,11 +71,11 @@ export function screeningQuestionnaire(settings: SetOptions): Questionnaire {
 /** The answers that count, whatever else the server asks. */
 const COUNTED = USUAL.questions
 
-export const totalScore = (record: FormRecord): number => totalOf(COUNTED, record)
+export const totalScore = (record: FormRecord): number => sumScores(COUNTED, record)
 
 /** From this total on the resident needs an examination. */
 export const needsExamination = ({ bands }: Questionnaire, total: number): boolean =>
-  bandOf(bands, total) !== undefined
+  findBand(bands, total) !== undefined
 
 const AGES = [
   { from: 40, score: 0 },
@@ -91,19 +91,21 @@ const BODY_MASSES = [
 ]
 
 /** There is none for people under 40, and the form must not keep that of another resident. */
-export const ageAnswer = (age: number | ''): FormRecord =>
-  age === '' ? {} : { [answerKey(AGE)]: text(bandOf(AGES, age)?.score) }
+export const getAgeAnswer = (age: number | ''): FormRecord =>
+  age === '' ? {} : { [answerKey(AGE)]: toText(findBand(AGES, age)?.score) }
 
 /** The index to one decimal, and what it answers. Nothing without both measurements. */
-export function bodyMassAnswer({ height, weight }: FormRecord): FormRecord {
+export function getBodyMassAnswer({ height, weight }: FormRecord): FormRecord {
   const [metres, kilograms] = [Number.parseFloat(String(height)) / 100, Number.parseFloat(String(weight))]
   if (!(metres > 0 && kilograms > 0)) return {}
   const bmi = (kilograms / metres ** 2).toFixed(1)
-  return { bmi, [answerKey(BODY_MASS)]: text(bandOf(BODY_MASSES, Number(bmi))?.score) }
+  return { bmi, [answerKey(BODY_MASS)]: toText(findBand(BODY_MASSES, Number(bmi))?.score) }
 }
 
 /** What the record has from these measurements, emptied. What was typed or chosen in its place stays. */
-export const withoutBodyMass = (record: FormRecord, measured: FormRecord): FormRecord => {
-  const answers = Object.entries(bodyMassAnswer(measured))
-  return texts(...answers.filter(([key, value]) => String(record[key]) === value).map(([key]) => key))
+export const clearBodyMass = (record: FormRecord, measured: FormRecord): FormRecord => {
+  const answers = Object.entries(getBodyMassAnswer(measured))
+  return createEmptyTexts(
+    ...answers.filter(([key, value]) => String(record[key]) === value).map(([key]) => key),
+  )
 }

@@ -1,7 +1,7 @@
 import { uploadCopdScreening } from '@/api/endpoints'
-import { texts, zeros } from '@/records/blank'
+import { createEmptyTexts, createZeros } from '@/records/blank'
 import type { StoredRecord } from '@/records/stored'
-import { byResident, pickGiven, withRow } from '@/upload/kind-parts'
+import { byResident, pickNonEmpty, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const SCREENING_TEXTS = [
@@ -19,8 +19,8 @@ const SCREENING_TEXTS = [
 
 /** A questionnaire for the server, which reads no more of it. An answer that scores nothing is an answer, too. */
 const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
-  ...texts('data', 'failMsg', 'modStat', 'tenantId'),
-  ...zeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
+  ...createEmptyTexts('data', 'failMsg', 'modStat', 'tenantId'),
+  ...createZeros('createDept', 'createUser', 'isDeleted', 'updateUser'),
   ...Object.fromEntries(SCREENING_TEXTS.map((key) => [key, form[key] ?? ''])),
   id: form.id || 0,
   certNumId: form.certNumId || '',
@@ -32,10 +32,10 @@ const mapCopdScreeningUploadData = (form: StoredRecord): StoredRecord => ({
 export const copdScreeningUpload: UploadKind = {
   send: uploadCopdScreening,
   list: 'data',
-  toItem: (form, row) => mapCopdScreeningUploadData(withRow(form, row)),
+  toItem: (form, row) => mapCopdScreeningUploadData(withRowIdentity(form, row)),
   keyOf: byResident,
   // A resident can have several.
   keepsOrder: true,
   ifUnanswered: 'send-again',
-  takeOver: (server) => pickGiven(server, ['id', 'versionNo', 'inputter', 'inputterId']),
+  takeOver: (server) => pickNonEmpty(server, ['id', 'versionNo', 'inputter', 'inputterId']),
 }

@@ -1,14 +1,20 @@
-import { type Rules, required } from '@/forms/checks'
-import { pressureRules, WHERE_ONLY_NOTED } from '@/forms/measured/blood-pressure'
+import { required, type ValidationRules } from '@/forms/checks'
+import { pressureRules, WIDE_PRESSURE_LIMITS } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
-import { INTERMITTENT, REGULAR } from '@/visits/form/codes'
+import {
+  COMMON_VISIT_RULES,
+  createServerRuleLookup,
+  isAtLeast,
+  isAtMost,
+  omitHiddenFieldRules,
+} from '@/visits/form/checks'
+import { INTERMITTENT_MEDICATION, REGULAR_MEDICATION } from '@/visits/form/codes'
 
-const OWN: Rules = {
+const OWN: ValidationRules = {
   copdchange: required('发生转型不能为空'),
   copdType: required('请选择病例种类'),
   copdSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WHERE_ONLY_NOTED),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_LIMITS),
   currentWeight: required('体重不能为空'),
   height: required('身高不能为空'),
   currentBodMasIndx: required('体质指数不能为空'),
@@ -19,19 +25,19 @@ const OWN: Rules = {
   followupClass: required('随访分类不能为空'),
 }
 
-export function getCopdVisitRules(form: Form): Rules {
+export function getCopdVisitRules(form: Form): ValidationRules {
   const { fev1, medicCompli } = form.record
-  const switched = switchesOf(form, 'copdVisitRules')
-  const isIntermittent = medicCompli === INTERMITTENT
+  const switched = createServerRuleLookup(form, 'copdVisitRules')
+  const isIntermittent = medicCompli === INTERMITTENT_MEDICATION
   const limits = switched('referralReason') ?? {}
   return {
-    ...withoutDropped(form, { ...EVERY_VISIT, ...OWN }),
+    ...omitHiddenFieldRules(form, { ...COMMON_VISIT_RULES, ...OWN }),
     ...((isAtLeast(fev1, limits.fev1Gt) || isAtMost(fev1, limits.fev1Lt)) && {
       referralReason: required(`FEV1大于${limits.fev1Gt ?? ''} 小于${limits.fev1Lt ?? ''} 转诊原因不能为空`),
       referralOffice: required('转诊机构及科别不能为空'),
     }),
     ...(switched('copdFollowUpCurdrugstatList') &&
-      (medicCompli === REGULAR || isIntermittent) && {
+      (medicCompli === REGULAR_MEDICATION || isIntermittent) && {
         copdFollowUpCurdrugstatList: required('服药依从性为规律或间断时,请至少输入一个用药用量'),
       }),
     ...(switched('hxyyblfy') &&

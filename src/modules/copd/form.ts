@@ -2,19 +2,19 @@
 import { isBlank } from '@/common/values'
 import type { OptionItem } from '@/dictionary'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import { renewBodyMass } from '@/forms/measured/body-mass'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
 import type {
-  ChoiceField,
-  ChoicesField,
   DateField,
   Field,
-  FormTable,
+  FieldHandler,
+  FormDefinition,
+  MultipleChoiceField,
   NumberField,
-  Rule,
+  SingleChoiceField,
   TextField,
 } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
-import { texts } from '@/records/blank'
+import { withUndo } from '@/forms/way-back'
+import { createEmptyTexts } from '@/records/blank'
 import { blankCopdVisit } from '@/records/copd'
 import {
   adherenceField,
@@ -24,9 +24,9 @@ import {
   riskField,
   visitFields,
 } from '@/visits/form/common-fields'
-import { dateFinding } from '@/visits/form/dates'
+import { createFindingDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
-import { renewResult } from './lung-function'
+import { updateBronchodilationResult } from './lung-function'
 import {
   applicableList,
   complicationsList,
@@ -48,18 +48,36 @@ const CAT_ANSWERS = ['cat1', 'cat2', 'cat3', 'cat4', 'cat5', 'cat6', 'cat7', 'ca
 
 export const blankVisit = {
   ...blankCopdVisit,
-  ...texts('cat', ...CAT_ANSWERS, 'mmrc'),
-  ...texts('bloodPressure', 'bloodPressureTwo', 'heartRate', 'heartRateText', 'sp', 'spText'),
-  ...texts('temperature', 'temperatureText', 'respiratoryFrequency'),
-  ...texts('kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
-  ...texts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
-  ...texts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
-  ...texts('fev1', 'fvc1', 'fev1Fvc', 'fev1Yjz', 'pefYjz', 'szhFev1', 'szhFev1Fvc', 'szhFev1Yjz', 'zqgjg'),
-  ...texts('drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),
-  ...texts('medicCompli', 'medicineNot', 'medicineOtherNot', 'treatmentOther'),
-  ...texts('hxyyblfy', 'hxyyblfy_other', 'ywbgyy', 'ywbgyy_other', 'removeMedicineRecordIds'),
-  ...texts('jtyltime', 'yll', 'jtfzy', 'jt_other_fzy', 'wcyltime', 'wcfzy', 'wc_other_fzy'),
-  ...texts('hxweektime', 'hxmin_time', 'reasonWay', 'referralReason', 'referralOffice', 'acute', 'photo'),
+  ...createEmptyTexts('cat', ...CAT_ANSWERS, 'mmrc'),
+  ...createEmptyTexts('bloodPressure', 'bloodPressureTwo', 'heartRate', 'heartRateText', 'sp', 'spText'),
+  ...createEmptyTexts('temperature', 'temperatureText', 'respiratoryFrequency'),
+  ...createEmptyTexts('kczg', 'wzsz', 'other', 'adSymptoms', 'adSymptomsOther'),
+  ...createEmptyTexts('whetherSmoke', 'smokeCount', 'dqdydLow', 'dqdydMid', 'dqdydHigh'),
+  ...createEmptyTexts('lgymjz', 'lgymjzDate', 'fyymjz', 'fyymjzDate', 'eosinophils', 'eosinophilsL'),
+  ...createEmptyTexts(
+    'fev1',
+    'fvc1',
+    'fev1Fvc',
+    'fev1Yjz',
+    'pefYjz',
+    'szhFev1',
+    'szhFev1Fvc',
+    'szhFev1Yjz',
+    'zqgjg',
+  ),
+  ...createEmptyTexts('drctDate', 'drctJg', 'fasBdGluMg', 'posBdGluMg'),
+  ...createEmptyTexts('medicCompli', 'medicineNot', 'medicineOtherNot', 'treatmentOther'),
+  ...createEmptyTexts('hxyyblfy', 'hxyyblfy_other', 'ywbgyy', 'ywbgyy_other', 'removeMedicineRecordIds'),
+  ...createEmptyTexts('jtyltime', 'yll', 'jtfzy', 'jt_other_fzy', 'wcyltime', 'wcfzy', 'wc_other_fzy'),
+  ...createEmptyTexts(
+    'hxweektime',
+    'hxmin_time',
+    'reasonWay',
+    'referralReason',
+    'referralOffice',
+    'acute',
+    'photo',
+  ),
   dietaryList: [],
   // What the server is told that this form asks for.
   lungFunctionRequired: true,
@@ -71,14 +89,17 @@ export type VisitKey = keyof typeof blankVisit
 /** What has happened since the last visit is told once. */
 const NEWS = { nature: 'event', anew: true } as const
 
-const renewIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
+const renewIndex = createBodyMassIndexHandler({
+  currentWeight: 'currentBodMasIndx',
+  targtWeight: 'targtBodMasIndx',
+})
 
 const choice = (
   label: string,
   key: VisitKey,
   options: readonly OptionItem[],
-  others: Partial<ChoiceField<VisitKey>> = {},
-): ChoiceField<VisitKey> => ({ kind: 'choice', label, key, options: () => options, ...others })
+  others: Partial<SingleChoiceField<VisitKey>> = {},
+): SingleChoiceField<VisitKey> => ({ kind: 'choice', label, key, options: () => options, ...others })
 
 const number = (
   label: string,
@@ -89,7 +110,7 @@ const number = (
 
 /** A choice, and what it needs besides when this code is chosen. */
 const andThen = (
-  field: ChoiceField<VisitKey>,
+  field: SingleChoiceField<VisitKey>,
   code: string,
   more: TextField<VisitKey> | NumberField<VisitKey> | DateField<VisitKey>,
 ): Field<VisitKey>[] => [field, { ...more, show: { key: field.key, is: code } }]
@@ -104,7 +125,7 @@ const measured = (
   number(`${label}测量值`, value, unit, {
     show: { not: { key, is: NOT_MEASURED } },
     on: {
-      input: withWayBack([key], [value], (form, text) => form.fill({ [key]: isBlank(text) ? '' : MEASURED })),
+      input: withUndo([key], [value], (form, text) => form.fill({ [key]: isBlank(text) ? '' : MEASURED })),
     },
   }),
 ]
@@ -114,15 +135,15 @@ const several = (
   [key, other]: readonly [VisitKey, VisitKey],
   options: readonly OptionItem[],
   otherCode: string,
-  about: Pick<ChoicesField, 'nature' | 'anew'> = { nature: 'lasting' },
-  alone: Pick<ChoicesField, 'exclusive' | 'on'> = {},
+  about: Pick<MultipleChoiceField, 'nature' | 'anew'> = { nature: 'lasting' },
+  alone: Pick<MultipleChoiceField, 'exclusive' | 'on'> = {},
 ): Field<VisitKey>[] => [
   { kind: 'choices', label, key, ...about, options: () => options, wide: true, ...alone },
   { kind: 'text', label: `其他${label}`, key: other, ...about, show: { key, has: otherCode } },
 ]
 
 /** Who has denied them by mistake takes that back with a second tap, and they are there again. */
-const denySideEffects: Rule = (form, chosen, before) => {
+const denySideEffects: FieldHandler = (form, chosen, before) => {
   const denied = form.replaced.get(denySideEffects)
   form.replaced.delete(denySideEffects)
   if (chosen === NO_SIDE_EFFECT && before)
@@ -147,7 +168,7 @@ const sideEffects = (label: string, [key, description]: readonly [VisitKey, Visi
     placeholder: '请描述副作用',
   })
 
-export const copdForm: FormTable<VisitKey> = {
+export const copdForm: FormDefinition<VisitKey> = {
   hiddenFields: 'copdVisit',
   cards: [
     {
@@ -248,13 +269,13 @@ export const copdForm: FormTable<VisitKey> = {
         number('或嗜酸性粒细胞计数', 'eosinophils', '个/μl'),
         { kind: 'heading', label: '肺通气功能检查 (未做不填)' },
         { kind: 'slot', label: '肺功能仪', name: 'spirometer', namesItself: true, wide: true },
-        number('FEV1(L)', 'fev1', undefined, { on: { input: renewResult } }),
+        number('FEV1(L)', 'fev1', undefined, { on: { input: updateBronchodilationResult } }),
         number('FVC(L)', 'fvc1'),
         number('FEV1/FVC(%)', 'fev1Fvc'),
         number('FEV1占预计值百分比(%)', 'fev1Yjz'),
         number('PEF(%)', 'pefYjz'),
         { kind: 'heading', label: '支气管舒张试验' },
-        number('舒张后FEV1(L)', 'szhFev1', undefined, { on: { input: renewResult } }),
+        number('舒张后FEV1(L)', 'szhFev1', undefined, { on: { input: updateBronchodilationResult } }),
         number('舒张后FEV1/FVC(%)', 'szhFev1Fvc'),
         number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
         choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
@@ -266,7 +287,7 @@ export const copdForm: FormTable<VisitKey> = {
           key: 'drctJg',
           lines: 3,
           placeholder: '请输入检查结果',
-          on: { input: dateFinding('drctJg', 'drctDate') },
+          on: { input: createFindingDateHandler('drctJg', 'drctDate') },
         },
       ],
     },

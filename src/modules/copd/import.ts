@@ -1,4 +1,10 @@
-import { codes, doctor, type Place, type Places, sameKeys } from '@/visits/history-import/place'
+import {
+  doctorMapping,
+  type ImportMapping,
+  mapCodedValue,
+  mapToSameKeys,
+  type ValueMapping,
+} from '@/visits/history-import/place'
 import {
   complicationsList,
   drugChangeReasonList,
@@ -11,19 +17,19 @@ import {
 const NOT_APPLICABLE = '不适用'
 
 /** A measurement and, before it, the choice whether it applies. */
-const measured = (choice: string, key: string): Place => ({
+const measured = (choice: string, key: string): ValueMapping => ({
   keys: [key],
   beside: { [choice]: (value) => (value === NOT_APPLICABLE ? NOT_MEASURED : MEASURED) },
 })
 
-export const copdImport: Places = {
-  ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'photo', 'height', 'kczg', 'wzsz', 'other'),
-  ...sameKeys('eosinophils', 'fev1', 'fev1Fvc', 'treatmentOther', 'medicCompli'),
-  ...sameKeys('riskLevel', 'psychAdjst', 'compliBeh', 'dietaryList'),
-  followupMeth: codes('followupMeth', 'sfTypeList'),
-  noVisitReason: codes('noVisitReason', 'sfCauseList'),
+export const copdImport: ImportMapping = {
+  ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'photo', 'height', 'kczg', 'wzsz', 'other'),
+  ...mapToSameKeys('eosinophils', 'fev1', 'fev1Fvc', 'treatmentOther', 'medicCompli'),
+  ...mapToSameKeys('riskLevel', 'psychAdjst', 'compliBeh', 'dietaryList'),
+  followupMeth: mapCodedValue('followupMeth', 'sfTypeList'),
+  noVisitReason: mapCodedValue('noVisitReason', 'sfCauseList'),
   noVisitReasonOther: 'noVisitReasonOtherNot',
-  flupDoc: doctor,
+  flupDoc: doctorMapping,
   weight: 'currentWeight',
   bmi: 'currentBodMasIndx',
   targetWeight: 'targtWeight',
@@ -33,22 +39,22 @@ export const copdImport: Places = {
   spo2: measured('sp', 'spText'),
   temperature: measured('temperature', 'temperatureText'),
   respiratoryRate: 'respiratoryFrequency',
-  smokeStatus: codes('whetherSmoke', smokingStatusList),
+  smokeStatus: mapCodedValue('whetherSmoke', smokingStatusList),
   dailySmoke: 'smokeCount',
-  symptoms: codes('copdSymptoms', 'tnBzList'),
+  symptoms: mapCodedValue('copdSymptoms', 'tnBzList'),
   symptomsOther: 'copdSymptomsOther',
-  comorbidity: codes('adSymptoms', complicationsList),
+  comorbidity: mapCodedValue('adSymptoms', complicationsList),
   fvc: 'fvc1',
   fev1Pred: 'fev1Yjz',
   pefPred: 'pefYjz',
   lungTestDate: 'drctDate',
   lungTestResult: 'drctJg',
   drugList: 'copdFollowUpCurdrugstatList',
-  medicineNot: codes('ywbgyy', drugChangeReasonList),
+  medicineNot: mapCodedValue('ywbgyy', drugChangeReasonList),
   medicineOtherNot: 'ywbgyy_other',
-  advDrugReac: codes('hxyyblfy', respiratoryDrugSideEffectsList),
+  advDrugReac: mapCodedValue('hxyyblfy', respiratoryDrugSideEffectsList),
   advDrugReacDescr: 'hxyyblfy_other',
-  followupClass: codes('followupClass', 'sfTTypeList'),
+  followupClass: mapCodedValue('followupClass', 'sfTTypeList'),
   reasonRef: 'referralReason',
   refInstDepar: 'referralOffice',
   referralWay: 'reasonWay',

@@ -1,16 +1,16 @@
 /** What a routine COPD follow-up is, for the page that records visits of all kinds. */
-import { blankCopdArchive, copdCompleteness } from '@/records/copd'
+import { blankCopdArchive, copdCompletenessKeys } from '@/records/copd'
 import { DmToCopd, HbpToCopd } from '@/visits/conversions'
-import { type VisitKind, visitSource } from '@/visits/kind'
+import { getVisitRecordKind, type VisitKind } from '@/visits/kind'
 import { getCopdVisitRules } from './checks'
 import { blankVisit, copdForm } from './form'
 
-const DIABETES = String(visitSource('diabetes').type)
+const DIABETES = String(getVisitRecordKind('diabetes').type)
 
 export const copdVisit: VisitKind = {
   name: 'copd',
   blank: blankVisit,
-  completeness: copdCompleteness,
+  completeness: copdCompletenessKeys,
   form: copdForm,
   rules: getCopdVisitRules,
   drugs: { list: 'copdFollowUpCurdrugstatList', type: 'medicationType' },

@@ -1,15 +1,15 @@
 /** The list of routine COPD visits. What the archive says of a resident goes before what the visit says. */
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
 import { readVisitsWithArchiveClasses } from '@/visits/list/archive-classes'
 import type { VisitFilters } from '@/visits/list/filters'
 import type { VisitRow } from '@/visits/list/read-visits'
-import { visitList } from '@/visits/list/visit-list'
+import { createVisitListConfig } from '@/visits/list/visit-list'
 
 const { copd, copdArchive } = recordKinds
 
-const common = visitList({
+const common = createVisitListConfig({
   name: 'copd',
   uploads: 'all',
   filterStorageKey: 'copd_follow_filters',
@@ -23,4 +23,4 @@ const copdList: ListConfig<VisitRow, VisitFilters> = {
   emptyHint: '新建的慢阻肺随访会出现在这里',
 }
 
-export default listPage(copdList)
+export default createListPage(copdList)

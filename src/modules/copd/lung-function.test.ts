@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import { type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from './form'
-import { bronchodilation, hasTestBefore, lungFunctionValues } from './lung-function'
+import { assessBronchodilation, hasTestBefore, toLungFunctionValues } from './lung-function'
 
 const NOTHING = {
   fev1: null,
@@ -18,7 +18,7 @@ const openForm = () => useForm({ table: copdForm, record: {}, settings: () => ({
 it('keeps the tests before and after the drug apart, and compares them', () => {
   const form = openForm()
   const take = (test: Partial<Record<keyof typeof NOTHING, number>>, isAfterDrug: boolean) =>
-    form.measure(lungFunctionValues(form, { ...NOTHING, ...test }, isAfterDrug), '')
+    form.measure(toLungFunctionValues(form, { ...NOTHING, ...test }, isAfterDrug), '')
   take({ fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417, fev1Percent: 80, pefPercent: 110 }, false)
   expect(form.record).toMatchObject({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54, fev1Yjz: 80, pefYjz: 110 })
   take({ fev1: 1.52, fev1Percent: 85 }, true)
@@ -43,7 +43,7 @@ it('keeps the tests before and after the drug apart, and compares them', () => {
     take({ fev1: 1.52 }, true)
   }
 
-  const { field } = fieldWith(copdForm, 'fev1')!
+  const { field } = findField(copdForm, 'fev1')!
   form.set(field, 'fev1', '1.2', 'input')
   expect(form.record.zqgjg).toBe('1')
   form.set(field, 'fev1', '', 'input')
@@ -56,7 +56,7 @@ it('compares no test with one of an earlier visit', () => {
   const earlier = { fev1: 1, szhFev1: 1.3, zqgjg: '1' }
   form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })
   expect(hasTestBefore(form)).toBe(false)
-  form.measure(lungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
+  form.measure(toLungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
   expect(form.record).toMatchObject({ fev1: 1.1, szhFev1: '', zqgjg: '' })
 
   form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })
@@ -64,7 +64,7 @@ it('compares no test with one of an earlier visit', () => {
     ['1.25', ''],
     ['1', '1'],
   ] as const) {
-    form.set(fieldWith(copdForm, 'fev1')!.field, 'fev1', typed, 'input')
+    form.set(findField(copdForm, 'fev1')!.field, 'fev1', typed, 'input')
     expect(form.record).toMatchObject({ fev1: typed, szhFev1: 1.3, zqgjg })
   }
 })
@@ -77,5 +77,5 @@ it.each<[FormRecord, string | undefined]>([
   [{ fev1: '不适用', szhFev1: 1.2 }, undefined],
   [{ fev1: '', szhFev1: 1.2 }, undefined],
 ])('judges the drug by %j', (form, result) => {
-  expect(bronchodilation(form)).toBe(result)
+  expect(assessBronchodilation(form)).toBe(result)
 })

@@ -2,8 +2,8 @@
 import { isBlank } from '@/common/values'
 import type { CopdLungFunctionRecord } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
-import { withWayBack } from '@/forms/way-back'
-import { isSame } from '@/records/versions'
+import { withUndo } from '@/forms/way-back'
+import { isSameValue } from '@/records/versions'
 import { NEGATIVE, POSITIVE } from './options'
 
 type Measured = Pick<
@@ -30,7 +30,7 @@ const LEAST_RISE = exact(0.2)
 const LEAST_PERCENT = 12
 
 /** Whether the drug widens the airways: by 0.2 L and by 12 %. Nothing without both values. */
-export function bronchodilation({ fev1, szhFev1 }: FormRecord): string | undefined {
+export function assessBronchodilation({ fev1, szhFev1 }: FormRecord): string | undefined {
   const [before, after] = [exact(fev1), exact(szhFev1)]
   if (!before || !after) return undefined
   const rise = after - before
@@ -43,9 +43,9 @@ const COMPARED = ['fev1', 'szhFev1']
 const isOneTest = ({ origins }: Form) => origins.fev1?.day === origins.szhFev1?.day
 
 /** Follows the values, and may be chosen by hand as long as one of them is missing. */
-export const renewResult = withWayBack(['zqgjg'], COMPARED, (form, _value, before) => {
-  const [zqgjg, former] = isOneTest(form) ? [form.record, before ?? {}].map(bronchodilation) : []
-  const isAsBefore = before && COMPARED.every((key) => isSame(before[key], form.record[key]))
+export const updateBronchodilationResult = withUndo(['zqgjg'], COMPARED, (form, _value, before) => {
+  const [zqgjg, former] = isOneTest(form) ? [form.record, before ?? {}].map(assessBronchodilation) : []
+  const isAsBefore = before && COMPARED.every((key) => isSameValue(before[key], form.record[key]))
   if (zqgjg) form.fill({ zqgjg }, { zqgjg: { text: '' } })
   else if (isAsBefore) return
   else if (form.origins.zqgjg || (former && former === form.record.zqgjg)) form.fill({ zqgjg: '' })
@@ -57,13 +57,13 @@ const isOfToday = (form: Form, key: string) =>
 
 export const hasTestBefore = (form: Form) => BEFORE_DRUG.some((key) => isOfToday(form, key))
 
-export const hasTest = (record: Measured) =>
+export const hasLungTestValues = (record: Measured) =>
   [record.fev1, record.fvc, ratioOf(record), record.fev1Percent, record.pefPercent].some(
     (value) => value !== null,
   )
 
 /** All fields of the test, so that nothing of an earlier one remains. */
-export function lungFunctionValues(form: Form, record: Measured, isAfterDrug: boolean): FormRecord {
+export function toLungFunctionValues(form: Form, record: Measured, isAfterDrug: boolean): FormRecord {
   const { fev1, fvc, fev1Percent, pefPercent } = record
   const ratio = ratioOf(record)
   const keys = isAfterDrug ? AFTER_DRUG : BEFORE_DRUG
@@ -72,13 +72,13 @@ export function lungFunctionValues(form: Form, record: Measured, isAfterDrug: bo
   return Object.fromEntries([
     ...outdated.map((key) => [key, '']),
     // It was concluded from values that go, and the new ones may tell nothing.
-    ...(bronchodilation(form.record) ? [['zqgjg', '']] : []),
+    ...(assessBronchodilation(form.record) ? [['zqgjg', '']] : []),
     ...keys.map((key, position) => [key, values[position] ?? '']),
   ])
 }
 
 /** What the doctor takes over from the spirometer's panel, which knows vital signs, too. */
-export function vitalSigns({
+export function toVitalSigns({
   respiratoryFrequency,
   spO2,
   heartRate,

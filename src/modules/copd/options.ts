@@ -1,8 +1,8 @@
 /** Choices that no dictionary replaces. */
-import { options } from '@/dictionary/options/option'
+import { createOptions } from '@/dictionary/options/option'
 
 /** Diseases beside COPD. */
-export const complicationsList = options(
+export const complicationsList = createOptions(
   '0 无',
   '1 冠心病',
   '2 高血压',
@@ -16,10 +16,10 @@ export const complicationsList = options(
   '10 其他',
 )
 
-export const smokingStatusList = options('1 从不吸烟', '2 已戒烟', '3 吸烟')
+export const smokingStatusList = createOptions('1 从不吸烟', '2 已戒烟', '3 吸烟')
 
 export const NO_SIDE_EFFECT = '1'
-export const respiratoryDrugSideEffectsList = options(
+export const respiratoryDrugSideEffectsList = createOptions(
   '1 无',
   '2 心悸、心慌',
   '3 头晕、头痛',
@@ -31,7 +31,7 @@ export const respiratoryDrugSideEffectsList = options(
   '9 其他',
 )
 
-export const drugChangeReasonList = options(
+export const drugChangeReasonList = createOptions(
   '1 症状控制不满意',
   '2 药物不良反应',
   '3 缺乏药物',
@@ -40,20 +40,20 @@ export const drugChangeReasonList = options(
 )
 
 /** A sign, and whether it applies to the resident at all. */
-export const signList = options('1 有', '2 无', '3 不适用')
+export const signList = createOptions('1 有', '2 无', '3 不适用')
 
 /** Whether something was measured. */
 export const NOT_MEASURED = '1'
 export const MEASURED = '2'
-export const applicableList = options('1 不适用', '2 适用')
+export const applicableList = createOptions('1 不适用', '2 适用')
 
 export const YES = '2'
-export const yesNoList = options('1 无', '2 有')
+export const yesNoList = createOptions('1 无', '2 有')
 
 export const POSITIVE = '1'
 export const NEGATIVE = '2'
-export const positiveNegativeList = options('1 阳性', '2 阴性')
+export const positiveNegativeList = createOptions('1 阳性', '2 阴性')
 
-export const hospitalizedList = options('1 未住院', '2 住院')
+export const hospitalizedList = createOptions('1 未住院', '2 住院')
 
-export const referralWayList = options('1 普通转诊', '2 紧急转诊')
+export const referralWayList = createOptions('1 普通转诊', '2 紧急转诊')

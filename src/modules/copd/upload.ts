@@ -1,7 +1,7 @@
 import { uploadCopdFollowUp } from '@/api/endpoints'
-import { recordsOf } from '@/common/values'
+import { toRecords } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, takeVisitFields, withoutBookkeeping, withRow } from '@/upload/kind-parts'
+import { byResidentAndDay, copyServerVisitFields, omitMetadata, withRowIdentity } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const activityText = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =>
@@ -14,7 +14,7 @@ const activityText = ({ dqdydLow, dqdydMid, dqdydHigh }: StoredRecord): string =
     .join()
 
 const toDrug = (drug: StoredRecord): StoredRecord =>
-  withoutBookkeeping(
+  omitMetadata(
     {
       ...drug,
       drugNames: drug.drugName,
@@ -46,19 +46,19 @@ function mapCopdFollowUpUploadData(visit: StoredRecord): StoredRecord {
     ...visit,
     dqdyd: activityText(visit) || visit.dqdyd,
     hxyyblfy: Array.isArray(visit.hxyyblfy) ? visit.hxyyblfy.join() : visit.hxyyblfy,
-    copdDrugList: recordsOf(visit.copdFollowUpCurdrugstatList).map(toDrug),
-    dietaryList: recordsOf(visit.dietaryList).map(toFood),
+    copdDrugList: toRecords(visit.copdFollowUpCurdrugstatList).map(toDrug),
+    dietaryList: toRecords(visit.dietaryList).map(toFood),
     ...removedDrugs(visit),
     visitDoctor: visit.flupDocId || visit.flupDoc,
   }
-  return withoutBookkeeping(item, 'empiId', 'infoNum', 'visitId')
+  return omitMetadata(item, 'empiId', 'infoNum', 'visitId')
 }
 
 export const copdUpload: UploadKind = {
   send: uploadCopdFollowUp,
   list: 'data',
-  toItem: (visit, row) => mapCopdFollowUpUploadData(withRow(visit, row)),
+  toItem: (visit, row) => mapCopdFollowUpUploadData(withRowIdentity(visit, row)),
   keyOf: byResidentAndDay,
   ifUnanswered: 'send-again',
-  takeOver: takeVisitFields('copdFollowUpCurdrugstatList'),
+  takeOver: copyServerVisitFields('copdFollowUpCurdrugstatList'),
 }

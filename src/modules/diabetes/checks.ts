@@ -1,14 +1,21 @@
-import { oneOf, type Rules, required } from '@/forms/checks'
-import { pressureRules, WHERE_ONLY_NOTED } from '@/forms/measured/blood-pressure'
+import { oneOf, required, type ValidationRules } from '@/forms/checks'
+import { pressureRules, WIDE_PRESSURE_LIMITS } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { drugRules, EVERY_VISIT, isAtLeast, isAtMost, switchesOf, withoutDropped } from '@/visits/form/checks'
-import { INTERMITTENT } from '@/visits/form/codes'
+import {
+  COMMON_VISIT_RULES,
+  createServerRuleLookup,
+  drugRules,
+  isAtLeast,
+  isAtMost,
+  omitHiddenFieldRules,
+} from '@/visits/form/checks'
+import { INTERMITTENT_MEDICATION } from '@/visits/form/codes'
 
-const OWN: Rules = {
+const OWN: ValidationRules = {
   diabeteschange: required('发生转型不能为空'),
   diabatesType: required('请选择病例种类'),
   diabatesSymptoms: required('请选择症状'),
-  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WHERE_ONLY_NOTED),
+  ...pressureRules(['bloodPressure', 'bloodPressureTwo'], WIDE_PRESSURE_LIMITS),
   currentWeight: required('体重不能为空'),
   targtWeight: required('体重目标不能为空'),
   height: required('身高不能为空'),
@@ -32,16 +39,16 @@ const OWN: Rules = {
   followupClass: required('此次随访分类不能为空'),
 }
 
-export function getDiabetesVisitRules(form: Form): Rules {
+export function getDiabetesVisitRules(form: Form): ValidationRules {
   const { record } = form
-  const switched = switchesOf(form, 'diabetesVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT
+  const switched = createServerRuleLookup(form, 'diabetesVisitRules')
+  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION
   const limits = switched('reasonRef') ?? {}
   const isOutside =
     isAtLeast(record.fasBdGluMg, limits.fasBdGluMgGt) || isAtMost(record.fasBdGluMg, limits.fasBdGluMgLt)
   return {
-    ...withoutDropped(form, {
-      ...EVERY_VISIT,
+    ...omitHiddenFieldRules(form, {
+      ...COMMON_VISIT_RULES,
       ...OWN,
       // The doctor can ask for the other of the two values instead; records that don't say ask for the first.
       fasBdGluMg: String(record.fasBdGluMgRequired) !== 'false' && required('空腹血糖值不能为空'),

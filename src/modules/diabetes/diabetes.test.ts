@@ -1,14 +1,14 @@
 import { beforeEach, expect, it } from 'vitest'
 import { nextTick } from 'vue'
-import { olderIn } from '@/forms/natures'
-import { type FormRecord, fieldWith, keysOf } from '@/forms/types'
+import { findCarriedOverOrigins } from '@/forms/natures'
+import { type FormRecord, findField, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { followStapleFood, stapleFoodTarget } from '@/visits/form/staple-food'
-import { rememberSigns } from '@/visits/last-signs'
-import { copyOf } from '@/visits/page/new-visit'
-import { addToVisit } from '@/visits/page/second-visit'
+import { autoUpdateStapleFoodTarget, calculateStapleFoodTarget } from '@/visits/form/staple-food'
+import { saveBodyMeasurements } from '@/visits/last-signs'
+import { copyEarlierVisit } from '@/visits/page/new-visit'
+import { mergeFormIntoVisit } from '@/visits/page/second-visit'
 import { diabetesForm } from './form'
 import { diabetesVisit } from './kind'
 
@@ -25,7 +25,7 @@ it.each([
   ['', 50, undefined],
   [170, '不适用', undefined],
 ])('allows %s cm and %s kg %s g of staple food', (height, weight, grams) => {
-  expect(stapleFoodTarget(height, weight)).toBe(grams)
+  expect(calculateStapleFoodTarget(height, weight)).toBe(grams)
 })
 
 function choose(record: FormRecord, settings: FormRecord, key: string, value: string): FormRecord {
@@ -56,7 +56,10 @@ it.each([
   ['A', -31, undefined],
   ['B', 20, undefined],
 ])('begins the first visit of %s, %i minutes after one of A, with %j', (certNumId, minutes, signs) => {
-  rememberSigns({ record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' }, origins: {} })
+  saveBodyMeasurements({
+    record: { certNumId: 'A', height: '170', weight: '65', bodyMassIndex: '22' },
+    origins: {},
+  })
   const kept = platform.storage.get('lastFollowupSigns') as object
   platform.storage.set('lastFollowupSigns', { ...kept, time: Date.now() - minutes * 60_000 })
   expect(diabetesVisit.measuredLately?.(certNumId)?.record).toEqual(signs)
@@ -64,7 +67,7 @@ it.each([
 
 it('begins with the weight of an old visit that was just corrected as with one of that day', () => {
   const record = { certNumId: 'A', weight: '65', followupDate: '2024-05-01' }
-  rememberSigns({ record, origins: {} })
+  saveBodyMeasurements({ record, origins: {} })
   expect(diabetesVisit.measuredLately?.('A')?.day).toBe('2024-05-01')
 })
 
@@ -74,20 +77,20 @@ it.each([
 ])('begins after a visit with the outcome %s with %j', (visitEffect, begun) => {
   const record = { visitEffect, noVisitReason: '3', treatment: '1' }
   const around = { settings: {}, signBookData: {}, userInfo: {} }
-  expect(copyOf(diabetesVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
+  expect(copyEarlierVisit(diabetesVisit, around, { record, day: '2024-05-01' }).record).toMatchObject(begun)
 })
 
 it('repeats no pulse of an earlier day, which nobody would see in the form', () => {
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const earlier = { record: { rate: '96', waistline: '92', currentWeight: '66' }, day: '2024-05-01' }
   const begun = { rate: '', waistline: '', currentWeight: '66' }
-  expect(copyOf(diabetesVisit, around, earlier).record).toMatchObject(begun)
+  expect(copyEarlierVisit(diabetesVisit, around, earlier).record).toMatchObject(begun)
 })
 
 it('keeps the target that a doctor has chosen while a weight is typed again', async () => {
   const record = { height: '140', currentWeight: '45', targtStapleFood: '200' }
   const form = useForm({ table: diabetesForm, record, settings: () => ({}) })
-  followStapleFood(form)
+  autoUpdateStapleFoodTarget(form)
   const targets = []
   for (const currentWeight of ['4', '45', '', '3', '30']) {
     form.fill({ currentWeight })
@@ -101,23 +104,23 @@ it('keeps an old long-term glucose and its day together until it is measured ane
   const around = { settings: {}, signBookData: {}, userInfo: {} }
   const earlier = { glyHemo: '6.8', checkDate: '2024-04-20', fasBdGluMg: '7' }
   const copy = (record: FormRecord) =>
-    copyOf(diabetesVisit, around, { record, day: '2024-05-01' }, '2024-12-05')
+    copyEarlierVisit(diabetesVisit, around, { record, day: '2024-05-01' }, '2024-12-05')
   const { record, origins } = copy(earlier)
   expect(record).toMatchObject({ ...earlier, fasBdGluMg: '' })
   expect(copy({ ...earlier, glyHemo: '' }).record.checkDate).toBe('2024-12-05')
 
-  const stored = olderIn(diabetesForm, record, '2024-12-05', [earlier])
+  const stored = findCarriedOverOrigins(diabetesForm, record, '2024-12-05', [earlier])
   for (const from of [origins, stored]) {
     const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
     form.load(record, from)
-    form.set(fieldWith(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
+    form.set(findField(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
     expect(form.record.checkDate).toBe('2024-12-05')
   }
-  expect(olderIn(diabetesForm, record, '2024-04-20', [earlier])).toEqual({})
+  expect(findCarriedOverOrigins(diabetesForm, record, '2024-04-20', [earlier])).toEqual({})
 
   const second = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
   second.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })
-  const joined = addToVisit(
+  const joined = mergeFormIntoVisit(
     diabetesVisit,
     second,
     { record, origins },

@@ -1,11 +1,11 @@
 /** The follow-up of a resident with diabetes, in the order of the paper form. */
 
 import { pressureField } from '@/forms/measured/blood-pressure'
-import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Condition, Form, FormTable, PairField, Rule } from '@/forms/types'
-import { each, withWayBack } from '@/forms/way-back'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import type { FieldHandler, Form, FormCondition, FormDefinition, PairField } from '@/forms/types'
+import { combineHandlers, withUndo } from '@/forms/way-back'
 import { blankDiabetesVisit } from '@/records/diabetes'
-import { classByGlucose, renewClass } from '@/visits/form/classes'
+import { classifyByGlucose, updateVisitClass } from '@/visits/form/classes'
 import {
   bodyFields,
   caseFields,
@@ -17,7 +17,7 @@ import {
   treatmentFields,
   visitFields,
 } from '@/visits/form/common-fields'
-import { dateAnew } from '@/visits/form/dates'
+import { createDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export const blankVisit = {
@@ -40,9 +40,13 @@ export const blankVisit = {
 
 type VisitKey = keyof typeof blankVisit
 
-export const getFollowupClass = (form: Form): void => renewClass(form, ['fasBdGluMg'], classByGlucose)
+export const getFollowupClass = (form: Form): void =>
+  updateVisitClass(form, ['fasBdGluMg'], classifyByGlucose)
 
-const setBodyMassIndex = renewBodyMass({ currentWeight: 'currentBodMasIndx', targtWeight: 'targtBodMasIndx' })
+const setBodyMassIndex = createBodyMassIndexHandler({
+  currentWeight: 'currentBodMasIndx',
+  targtWeight: 'targtBodMasIndx',
+})
 
 const REQUIRED = 'true'
 const demands = () => [
@@ -51,16 +55,16 @@ const demands = () => [
 ]
 
 /** One of the two glucose values is always asked for. The record holds the choice as true or false. */
-const demandOr = (key: VisitKey, other: VisitKey): Rule =>
-  each([
+const demandOr = (key: VisitKey, other: VisitKey): FieldHandler =>
+  combineHandlers([
     (form, value) => form.fill({ [key]: value === REQUIRED }),
-    withWayBack([other], [key], (form, value) => {
+    withUndo([other], [key], (form, value) => {
       if (value !== REQUIRED) form.fill({ [other]: true })
     }),
   ])
 
 const REACTED = '2'
-const choosesDemand: Condition<never> = { setting: 'velmoraFollowup' }
+const choosesDemand: FormCondition<never> = { setting: 'velmoraFollowup' }
 
 const insulins = (
   [
@@ -78,7 +82,7 @@ const insulins = (
   }),
 )
 
-export const diabetesForm: FormTable<VisitKey> = {
+export const diabetesForm: FormDefinition<VisitKey> = {
   hiddenFields: 'diabetesVisit',
   cards: [
     {
@@ -149,7 +153,7 @@ export const diabetesForm: FormTable<VisitKey> = {
           nature: 'measured',
           anew: true,
           marked: { not: { key: 'fasBdGluMgRequired', is: 'false' } },
-          on: { input: withWayBack(['followupClass'], ['fasBdGluMg'], getFollowupClass) },
+          on: { input: withUndo(['followupClass'], ['fasBdGluMg'], getFollowupClass) },
         },
         {
           kind: 'choice',
@@ -184,7 +188,7 @@ export const diabetesForm: FormTable<VisitKey> = {
           unit: '%',
           nature: 'measured',
           hideable: true,
-          on: { input: dateAnew('checkDate') },
+          on: { input: createDateHandler('checkDate') },
         },
         { kind: 'date', label: '检查日期', key: 'checkDate', dates: 'glyHemo', hideable: true },
         {
@@ -229,7 +233,7 @@ export const diabetesForm: FormTable<VisitKey> = {
       ],
     },
     dietaryCard,
-    { title: '此次随访分类', fields: classFields(classByGlucose) },
+    { title: '此次随访分类', fields: classFields(classifyByGlucose) },
     referralCard,
     {
       title: '下次随访日期',

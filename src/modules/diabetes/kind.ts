@@ -3,14 +3,14 @@
 import { partten } from '@/dictionary'
 import { translateCodes } from '@/forms/codes'
 import { bodyMassIndex } from '@/forms/measured/body-mass'
-import { blankDiabetesArchive, diabetesCompleteness } from '@/records/diabetes'
+import { blankDiabetesArchive, diabetesCompletenessKeys } from '@/records/diabetes'
 import { CopdToDm, HbpToDm } from '@/visits/conversions'
-import { type VisitKind, visitSource } from '@/visits/kind'
-import { recentSigns } from '@/visits/last-signs'
+import { getVisitRecordKind, type VisitKind } from '@/visits/kind'
+import { readRecentBodyMeasurements } from '@/visits/last-signs'
 import { getDiabetesVisitRules } from './checks'
 import { blankVisit, diabetesForm, getFollowupClass } from './form'
 
-const COPD = String(visitSource('copd').type)
+const COPD = String(getVisitRecordKind('copd').type)
 
 /** Until the server's dictionary is there, the archive numbers the types in another way. */
 const toArchiveType = (code: unknown) =>
@@ -19,7 +19,7 @@ const toArchiveType = (code: unknown) =>
 export const diabetesVisit: VisitKind = {
   name: 'diabetes',
   blank: blankVisit,
-  completeness: diabetesCompleteness,
+  completeness: diabetesCompletenessKeys,
   form: diabetesForm,
   rules: getDiabetesVisitRules,
   drugs: { list: 'diabatesFollowUpCurdrugstatList', type: 'diabatesMedicineType' },
@@ -29,7 +29,7 @@ export const diabetesVisit: VisitKind = {
   convert: (source, settings) => (String(source.type) === COPD ? CopdToDm : HbpToDm)(source, settings),
   afterConversion: getFollowupClass,
   measuredLately(certNumId) {
-    const signs = recentSigns(certNumId)
+    const signs = readRecentBodyMeasurements(certNumId)
     if (!signs) return undefined
     const { height, weight, bodyMassIndex: known } = signs.record
     const currentBodMasIndx = bodyMassIndex(weight, height) || known

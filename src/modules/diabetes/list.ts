@@ -1,8 +1,8 @@
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
-import { visitList } from '@/visits/list/visit-list'
+import { createVisitListConfig } from '@/visits/list/visit-list'
 
-const diabetesList = visitList({
+const diabetesList = createVisitListConfig({
   name: 'diabetes',
   uploads: 'complete',
   filterStorageKey: 'sugar_follow_filters',
@@ -12,4 +12,4 @@ const diabetesList = visitList({
   },
 })
 
-export default listPage(diabetesList)
+export default createListPage(diabetesList)

@@ -1,6 +1,6 @@
 import { uploadTnbFollow } from '@/api/endpoints'
-import { diabetesCompleteness } from '@/records/diabetes'
-import { byResidentAndDay, takeVisitFields, withRemovedDrugs } from '@/upload/kind-parts'
+import { diabetesCompletenessKeys } from '@/records/diabetes'
+import { byResidentAndDay, copyServerVisitFields, withRemovedDrugs } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 export const diabetesUpload: UploadKind = {
@@ -8,7 +8,7 @@ export const diabetesUpload: UploadKind = {
   list: 'followUpList',
   toItem: withRemovedDrugs('diabatesFollowUpCurdrugstatList'),
   keyOf: byResidentAndDay,
-  takeOver: takeVisitFields('diabatesFollowUpCurdrugstatList'),
-  fields: diabetesCompleteness,
+  takeOver: copyServerVisitFields('diabatesFollowUpCurdrugstatList'),
+  fields: diabetesCompletenessKeys,
   ifUnanswered: { askFor: 'diabatesFollowUpVO' },
 }

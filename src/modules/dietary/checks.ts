@@ -1,12 +1,12 @@
-import { text } from '@/common/values'
-import { type Check, type Rules, required, requiredDay } from '@/forms/checks'
+import { toText } from '@/common/values'
+import { required, requiredDay, type ValidationRule, type ValidationRules } from '@/forms/checks'
 
-const mobile: Check = {
+const mobile: ValidationRule = {
   message: '请输入正确的手机号码',
-  fails: (value) => !/^1[3-9]\d{9}$/.test(text(value)),
+  fails: (value) => !/^1[3-9]\d{9}$/.test(toText(value)),
 }
 
-export const dietaryRules: Rules = {
+export const dietaryRules: ValidationRules = {
   residentName: required('请选择居民'),
   certNumId: required('身份证号不能为空'),
   visitDate: requiredDay('请选择随访日期'),

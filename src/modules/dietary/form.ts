@@ -1,9 +1,9 @@
 /** A dietary follow-up: whom it is for, and what is recommended. */
-import { isRecord, text } from '@/common/values'
-import { doctorOptions } from '@/dictionary/dict-data'
-import { residentBoxes } from '@/forms/resident-boxes'
-import { ungrouped } from '@/forms/typed-number'
-import type { Form, FormRecord, FormTable } from '@/forms/types'
+import { isRecord, toText } from '@/common/values'
+import { getDoctorOptions } from '@/dictionary/dict-data'
+import { residentIdentityFields } from '@/forms/resident-boxes'
+import { removeDigitGrouping } from '@/forms/typed-number'
+import type { Form, FormDefinition, FormRecord } from '@/forms/types'
 import type { ArchiveRow } from '@/records/archive'
 
 /** A phone number that the doctor didn't type, and whose it is. */
@@ -16,25 +16,25 @@ interface CarriedPhone {
  * What a follow-up notes of a resident, from the archive. A contact's number does when there is no own one. What the
  * archive lacks is empty: nothing of the resident who was chosen before may stay.
  */
-export function knownFrom({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
-  const own = text(archive.phoneNum || archive.personTel || archive.phone)
-  const phone = ungrouped(own || text(archive.contactTel || archive.contactPhone))
-  const contact = text(archive.contactName || archive.contact)
+export function getValuesFromArchive({ archive = {}, specPopClass }: Partial<ArchiveRow> = {}): FormRecord {
+  const own = toText(archive.phoneNum || archive.personTel || archive.phone)
+  const phone = removeDigitGrouping(own || toText(archive.contactTel || archive.contactPhone))
+  const contact = toText(archive.contactName || archive.contact)
   const hint = own ? '本人电话自动带入' : `联系人${contact && `[${contact}]`}电话自动带入`
   return {
     phone,
     carriedPhone: { phone, hint } satisfies CarriedPhone,
-    address: text(archive.currentAdd || archive.address),
-    populationClass: text(specPopClass),
+    address: toText(archive.currentAdd || archive.address),
+    populationClass: toText(specPopClass),
   }
 }
 
 const phoneHint = ({ record: { phone, carriedPhone } }: Form) =>
-  isRecord(carriedPhone) && phone && carriedPhone.phone === phone ? text(carriedPhone.hint) : ''
+  isRecord(carriedPhone) && phone && carriedPhone.phone === phone ? toText(carriedPhone.hint) : ''
 
-const [nameBox, numberBox] = residentBoxes.map((box) => ({ ...box, marked: true }))
+const [nameBox, numberBox] = residentIdentityFields.map((box) => ({ ...box, marked: true }))
 
-export const dietaryForm: FormTable = {
+export const dietaryForm: FormDefinition = {
   cards: [
     {
       title: '基本信息',
@@ -57,7 +57,7 @@ export const dietaryForm: FormTable = {
           label: '随访医生',
           key: 'doctorId',
           nameKey: 'doctorName',
-          options: doctorOptions,
+          options: getDoctorOptions,
           searchable: true,
         },
         { kind: 'date', label: '下次随访日期', key: 'nextFlupDate', nature: 'own' },

@@ -1,17 +1,17 @@
 /** What the page of a dietary follow-up begins with. */
 import { formatTime, today } from '@/common/dates'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { findArchive } from '@/records/archive'
-import { Gone } from '@/records/refusal'
+import { RecordDeletedError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
-import { knownFrom } from './form'
-import { careItems, type DietaryRow, detailsOf, TABLE } from './record'
+import { getValuesFromArchive } from './form'
+import { DIETARY_TABLE, type DietaryRow, parseCareItems, parseDetails } from './record'
 
 const blank = {
   residentName: '',
@@ -25,45 +25,45 @@ const blank = {
   remark: '',
 }
 
-export const newFollowUp = (known: FormRecord = {}): FormRecord => {
+export const createFollowUp = (known: FormRecord = {}): FormRecord => {
   const { doctorNo, name } = useAppStore().userInfo.doctorInfo ?? {}
   return {
     ...blank,
     visitDate: today(),
-    doctorId: text(doctorNo),
-    doctorName: text(name),
+    doctorId: toText(doctorNo),
+    doctorName: toText(name),
     tcmData: [],
     ...known,
   }
 }
 
 /** What the device can say of somebody by itself. */
-export const knownOf = async (certNumId: string): Promise<FormRecord> =>
-  knownFrom(await findArchive(certNumId))
+export const findResidentValues = async (certNumId: string): Promise<FormRecord> =>
+  getValuesFromArchive(await findArchive(certNumId))
 
 /** Of somebody whom the archives know. */
 async function followUpOf(certNumId: string): Promise<FormRecord> {
   const found = await findArchive(certNumId)
-  if (!found) return newFollowUp()
-  return newFollowUp({ residentName: found.residentName, certNumId, ...knownFrom(found) })
+  if (!found) return createFollowUp()
+  return createFollowUp({ residentName: found.residentName, certNumId, ...getValuesFromArchive(found) })
 }
 
-const given = (value: unknown) => (value === 'null' ? '' : text(value))
+const given = (value: unknown) => (value === 'null' ? '' : toText(value))
 
 function fromRow(row: DietaryRow): FormRecord {
-  const { remark, nextFlupDate, populationClass } = detailsOf(row.data)
+  const { remark, nextFlupDate, populationClass } = parseDetails(row.data)
   return {
-    residentName: text(row.residentName),
-    certNumId: text(row.certNumId),
+    residentName: toText(row.residentName),
+    certNumId: toText(row.certNumId),
     visitDate: formatTime(row.visitDate).slice(0, 10),
-    phone: text(row.phone),
-    address: text(row.address),
+    phone: toText(row.phone),
+    address: toText(row.address),
     doctorId: given(row.doctorId),
     doctorName: given(row.doctorName),
-    populationClass: populationClass || text(row.populationClass),
+    populationClass: populationClass || toText(row.populationClass),
     nextFlupDate,
     remark,
-    tcmData: careItems(row.tcmData).map((item) => ({
+    tcmData: parseCareItems(row.tcmData).map((item) => ({
       ...item,
       content: item.content || item.name || item.store_name || item.foodName || '',
       count: Number(item.count) || 1,
@@ -72,13 +72,13 @@ function fromRow(row: DietaryRow): FormRecord {
 }
 
 export async function openFollowUp({ type, id, certNumId }: PageQuery): Promise<OpenedRecord> {
-  if (!id) return { record: certNumId ? await followUpOf(text(certNumId)) : newFollowUp() }
-  const [row] = await findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
-  if (!row) throw new Gone('找不到这条随访记录，可能已被删除')
+  if (!id) return { record: certNumId ? await followUpOf(toText(certNumId)) : createFollowUp() }
+  const [row] = await findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
+  if (!row) throw new RecordDeletedError('找不到这条随访记录，可能已被删除')
   if (type !== 'copy') return { record: fromRow(row), id: row.id }
   $toast('已复制内容，请修改后保存')
   const known = fromRow(row)
-  const isAhead = text(known.nextFlupDate) > today()
+  const isAhead = toText(known.nextFlupDate) > today()
   const copied = { ...known, visitDate: today(), nextFlupDate: isAhead ? known.nextFlupDate : '' }
   // What was recommended to one resident may be meant for another now: it counts as written by the doctor.
   return { record: { ...copied, tcmData: [], remark: '' }, begun: { record: copied, origins: {} } }

@@ -3,7 +3,7 @@ import { platform } from '@/platform'
 const known = new Map<string, Promise<string>>()
 
 /** As a data address; the empty text for one that can't be had now. */
-export function productPicture(url: string): Promise<string> {
+export function fetchProductPicture(url: string): Promise<string> {
   const picture =
     known.get(url) ??
     platform.http.picture(url).catch(() => {

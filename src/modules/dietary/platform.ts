@@ -1,7 +1,7 @@
 /** What the dietary platform can be asked and told. Success is the status 200. */
 import { type KvoReply, kvoRequest } from '@/api/dietary-platform'
 import type { Villager } from '@/api/villager-data'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 
 export interface PlatformCategory {
   id: number
@@ -66,7 +66,7 @@ export interface PlatformOrder {
 
 /** Who pays: "1" the village doctor, "2" the villager. */
 export type PlatformType = '1' | '2'
-export const platformTypeOf = (orderType: unknown): PlatformType => (orderType === 'villager' ? '2' : '1')
+export const getPlatformType = (orderType: unknown): PlatformType => (orderType === 'villager' ? '2' : '1')
 
 export interface CartItem {
   product_id: number | string
@@ -121,7 +121,8 @@ export async function getVillageOrderDetails(
   if (!order) throw new Error('订单号不能为空')
   const url = `/outapi/order/${encodeURIComponent(order)}`
   const reply = await kvoRequest<PlatformOrder>({ url, header: as(type) })
-  if (reply.status === 200 && text(reply.data?.order_id) !== order) throw new Error('平台返回的不是这个订单')
+  if (reply.status === 200 && toText(reply.data?.order_id) !== order)
+    throw new Error('平台返回的不是这个订单')
   return reply
 }
 

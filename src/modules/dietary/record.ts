@@ -1,11 +1,11 @@
 /** A dietary follow-up as its row holds it: what was recommended, and what became of it on the platform. */
-import { isRecord, recordsOf, text } from '@/common/values'
+import { isRecord, toRecords, toText } from '@/common/values'
 import type { TableRow } from '@/database/schema'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import type { PlatformType } from './platform'
 
-export const TABLE = 'tcm_dietary_followup'
-export type DietaryRow = TableRow<typeof TABLE>
+export const DIETARY_TABLE = 'tcm_dietary_followup'
+export type DietaryRow = TableRow<typeof DIETARY_TABLE>
 
 export type OrderType = 'doctor' | 'villager'
 
@@ -54,7 +54,7 @@ export interface OrderAttempt {
 }
 
 /** Nothing for what can't be read. */
-const parse = (stored: unknown): unknown => (typeof stored === 'string' ? parseExactly(stored) : stored)
+const parse = (stored: unknown): unknown => (typeof stored === 'string' ? parseExactJson(stored) : stored)
 
 const recordIn = (stored: unknown): Record<string, unknown> => {
   const parsed = parse(stored)
@@ -62,35 +62,42 @@ const recordIn = (stored: unknown): Record<string, unknown> => {
 }
 
 /** A single one may stand there without a list. */
-export function careItems(stored: unknown): CareItem[] {
+export function parseCareItems(stored: unknown): CareItem[] {
   const parsed = parse(stored)
-  return recordsOf<CareItem>(isRecord(parsed) ? [parsed] : parsed)
+  return toRecords<CareItem>(isRecord(parsed) ? [parsed] : parsed)
 }
 
 export const parseOrderIds = (stored: unknown): OrderMap =>
   Object.fromEntries(
     Object.entries(recordIn(stored)).map(([doctor, orders]) => [
       doctor,
-      [orders].flat().map(text).filter(Boolean),
+      [orders].flat().map(toText).filter(Boolean),
     ]),
   )
 
-export const orderStates = (stored: unknown): Record<string, OrderState | undefined> =>
+export const parseOrderStates = (stored: unknown): Record<string, OrderState | undefined> =>
   recordIn(stored) as Record<string, OrderState | undefined>
 
 export const hasOrders = (stored: unknown): boolean => Object.values(parseOrderIds(stored)).flat().length > 0
 
-export function attemptOf(stored: unknown): OrderAttempt | undefined {
+export function parseOrderAttempt(stored: unknown): OrderAttempt | undefined {
   const { at, type } = recordIn(stored)
   return at ? { at: Number(at), type: type === 'villager' ? 'villager' : 'doctor' } : undefined
 }
 
 /** Who forgets this record may order for the same resident again. */
-export const mayBeOrdered = ({ order_ids, order_attempt }: Pick<DietaryRow, 'order_ids' | 'order_attempt'>) =>
-  hasOrders(order_ids) || attemptOf(order_attempt) !== undefined
+export const mayHaveOrders = ({
+  order_ids,
+  order_attempt,
+}: Pick<DietaryRow, 'order_ids' | 'order_attempt'>) =>
+  hasOrders(order_ids) || parseOrderAttempt(order_attempt) !== undefined
 
 /** What the form keeps beside the columns. */
-export const detailsOf = (stored: unknown) => {
+export const parseDetails = (stored: unknown) => {
   const { remark, populationClass, nextFlupDate } = recordIn(stored)
-  return { remark: text(remark), populationClass: text(populationClass), nextFlupDate: text(nextFlupDate) }
+  return {
+    remark: toText(remark),
+    populationClass: toText(populationClass),
+    nextFlupDate: toText(nextFlupDate),
+  }
 }

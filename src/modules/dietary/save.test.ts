@@ -3,12 +3,12 @@ import { beforeEach, expect, it } from 'vitest'
 import { addModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { knownFrom } from './form'
+import { getValuesFromArchive } from './form'
 import { formatTcmData } from './list-rows'
 import { openFollowUp } from './open'
-import { cartOf } from './orders/payload'
-import { type DietaryRow, TABLE } from './record'
-import { saveFollowUp } from './save'
+import { getCartItems } from './orders/payload'
+import { DIETARY_TABLE, type DietaryRow } from './record'
+import { saveDietaryFollowUp } from './save'
 
 beforeEach(async () => {
   setActivePinia(createPinia())
@@ -20,12 +20,14 @@ it.each([
   ['2026-03-05', ''],
   ['2999-03-05', '2999-03-05'],
 ])('copies a follow-up with the next date %s as "%s"', async (nextFlupDate, copied) => {
-  await addModel(TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
+  await addModel(DIETARY_TABLE, { id: 1, data: JSON.stringify({ nextFlupDate }) })
   expect(await openFollowUp({ type: 'copy', id: '1' })).toMatchObject({ record: { nextFlupDate: copied } })
 })
 
 it('takes a telephone number from the archive as the form wants it', () =>
-  expect(knownFrom({ archive: { phoneNum: '139 1111-2222' } })).toMatchObject({ phone: '13911112222' }))
+  expect(getValuesFromArchive({ archive: { phoneNum: '139 1111-2222' } })).toMatchObject({
+    phone: '13911112222',
+  }))
 
 it('leaves the foods of a follow-up from an earlier version as they were when another field is corrected', async () => {
   const tcmData = JSON.stringify([
@@ -33,13 +35,13 @@ it('leaves the foods of a follow-up from an earlier version as they were when an
     { foodName: '薏米', dose: '一把' },
     { id: 501, store_name: '决明子茶', unique: 'u501', count: 2 },
   ])
-  await addModel(TABLE, { id: 1, residentName: '李秀英', certNumId: '11010519491231002X', tcmData })
-  const stored = async () => (await findModel<DietaryRow>(TABLE, 'id = 1'))[0]!
+  await addModel(DIETARY_TABLE, { id: 1, residentName: '李秀英', certNumId: '11010519491231002X', tcmData })
+  const stored = async () => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = 1'))[0]!
   const before = await stored()
   const { record } = await openFollowUp({ type: 'edit', id: '1' })
-  await saveFollowUp({ id: 1, read: record, shown: record, now: { ...record, remark: '少盐' } })
+  await saveDietaryFollowUp({ id: 1, read: record, shown: record, now: { ...record, remark: '少盐' } })
   const after = await stored()
   expect(after.data).toContain('少盐')
   expect(formatTcmData(after.tcmData)).toBe('山药 50克(g) / 每日2次；薏米 一把；决明子茶')
-  expect(cartOf(after)).toEqual(cartOf(before))
+  expect(getCartItems(after)).toEqual(getCartItems(before))
 })

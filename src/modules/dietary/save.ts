@@ -1,47 +1,47 @@
-import { readTime } from '@/common/dates'
+import { parseTime } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
 import { generateLocalRowId } from '@/common/row-id'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import type { FormRecord } from '@/forms/types'
-import { Refusal } from '@/records/refusal'
-import type { Edit, StoredEdit } from '@/records/store-record'
-import { type DietaryRow, mayBeOrdered, TABLE } from './record'
-import { type Chosen, toStored } from './selector/selection'
+import { UserFacingError } from '@/records/refusal'
+import type { RecordEdit, SavedRecord } from '@/records/store-record'
+import { DIETARY_TABLE, type DietaryRow, mayHaveOrders } from './record'
+import { type SelectedProduct, toStoredProducts } from './selector/selection'
 
 /** Orders and what became of them stay with the row, whatever the form says. */
 function toRow(record: FormRecord) {
   const { remark, nextFlupDate, populationClass } = record
   return {
-    residentName: text(record.residentName),
-    certNumId: text(record.certNumId),
-    visitDate: readTime(record.visitDate, 'local') ?? Date.now(),
-    phone: text(record.phone),
-    address: text(record.address),
-    doctorId: text(record.doctorId),
-    doctorName: text(record.doctorName),
-    populationClass: text(populationClass),
-    tcmData: JSON.stringify(toStored(record.tcmData as Chosen[])),
+    residentName: toText(record.residentName),
+    certNumId: toText(record.certNumId),
+    visitDate: parseTime(record.visitDate, 'local') ?? Date.now(),
+    phone: toText(record.phone),
+    address: toText(record.address),
+    doctorId: toText(record.doctorId),
+    doctorName: toText(record.doctorName),
+    populationClass: toText(populationClass),
+    tcmData: JSON.stringify(toStoredProducts(record.tcmData as SelectedProduct[])),
     data: JSON.stringify({ remark, populationClass, nextFlupDate }),
     uploadStatus: '未上传',
     updateTime: Date.now(),
   }
 }
 
-export const saveFollowUp = ({ id, now }: Edit): Promise<StoredEdit> =>
+export const saveDietaryFollowUp = ({ id, now }: RecordEdit): Promise<SavedRecord> =>
   runInTransaction(async (tx) => {
     const stored = { record: now, read: now }
     if (id === undefined) {
       const created = generateLocalRowId()
       const columns = { itemId: crypto.randomUUID(), createTime: created, is_deleted: 0 }
-      await tx.addModel(TABLE, { id: created, ...columns, ...toRow(now) })
+      await tx.addModel(DIETARY_TABLE, { id: created, ...columns, ...toRow(now) })
       return { id: created, ...stored }
     }
-    const [row] = await tx.findModel<DietaryRow>(TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
-    if (!row) throw new Refusal('这条随访记录已不存在，可能已被删除')
-    if (mayBeOrdered(row) && !isSameIdNumber(row.certNumId, now.certNumId))
-      throw new Refusal(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
-    await tx.editRow(TABLE, Number(id), toRow(now))
+    const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id = ? AND ${notDeletedCondition()}`, [id])
+    if (!row) throw new UserFacingError('这条随访记录已不存在，可能已被删除')
+    if (mayHaveOrders(row) && !isSameIdNumber(row.certNumId, now.certNumId))
+      throw new UserFacingError(`这条记录可能已有${row.residentName}的订单，不能改给其他居民，请另外新建`)
+    await tx.editRow(DIETARY_TABLE, Number(id), toRow(now))
     return { id, ...stored, told: '修改成功' }
   })

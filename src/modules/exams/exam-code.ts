@@ -3,9 +3,9 @@
  * wherever the cursor stands.
  */
 import { isRightIdCardLength } from '@/common/id-card'
-import { isRecord, text } from '@/common/values'
+import { isRecord, toText } from '@/common/values'
 import type { ScannedCode } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import type { StoredRecord } from '@/records/stored'
 
 function decodeName(encoded: string): string {
@@ -18,14 +18,14 @@ export function readExamCode({ scanType, scanValue }: ScannedCode): StoredRecord
   if (scanType === 'CODE128') return { barcodeNum: scanValue.trim() }
   try {
     // Some printers write single quotes, or none around numbers.
-    const code = parseExactly(scanValue.replaceAll("'", '"'))
+    const code = parseExactJson(scanValue.replaceAll("'", '"'))
     if (!isRecord(code) || !code.tjbh) return undefined
     return {
-      barcodeNum: text(code.tjbh),
-      residentName: decodeName(text(code.name)),
-      certNumId: text(code.sfzh),
-      age: text(code.age),
-      sex: text(code.sex),
+      barcodeNum: toText(code.tjbh),
+      residentName: decodeName(toText(code.name)),
+      certNumId: toText(code.sfzh),
+      age: toText(code.age),
+      sex: toText(code.sex),
     }
   } catch {
     return undefined
@@ -44,7 +44,7 @@ const countShared = (code: string, number: string): number => {
 }
 
 /** The next number, where it was typed somewhere into the last one. */
-export function typedInto(value: string, number: string): string | undefined {
+export function extractInsertedNumber(value: string, number: string): string | undefined {
   const length = value.length - number.length
   const places = Array.from({ length: number.length + 1 }, (_, place) => place)
   const codes = places
@@ -56,7 +56,7 @@ export function typedInto(value: string, number: string): string | undefined {
 }
 
 /** A number behind a name: the next one, or the first where there is none yet. */
-export function typedBehind(value: string, number: string): string | undefined {
+export function extractAppendedNumber(value: string, number: string): string | undefined {
   if (!number) return /^[\w-]*\d{4}$/.test(value) && !isRightIdCardLength(value) ? value : undefined
   const ends = [0, 1].map((more) => value.slice(-number.length - more))
   // Of a longer number the end says nothing.

@@ -1,5 +1,5 @@
 /** What the forms of urine tests and ECG records have in common: whose examination it is. */
-import type { Card, Form, FormTable, Rule } from '@/forms/types'
+import type { Card, FieldHandler, Form, FormDefinition } from '@/forms/types'
 import type { StoredRecord } from '@/records/stored'
 
 export interface ExamForm {
@@ -22,11 +22,11 @@ const blankIdentity = {
   age: '',
 }
 
-export const WHO = 'who'
-export const FOUND = 'found'
+export const PERSON_TAB = 'who'
+export const FINDINGS_TAB = 'found'
 
 /** What was known of an examination with what is filled in now. What is left open was perhaps found before. */
-export function addFindings(
+export function mergeFindings(
   { blank, foundWith }: ExamForm,
   known: StoredRecord,
   record: StoredRecord,
@@ -41,7 +41,7 @@ export function addFindings(
 }
 
 /** Without a record a new one. */
-export function showExam({ blank, opened }: ExamForm, form: Form, record: StoredRecord = {}): void {
+export function loadExam({ blank, opened }: ExamForm, form: Form, record: StoredRecord = {}): void {
   const known = Object.keys(record).map((key) => [key, { text: '', day: '' }])
   form.load({ ...blankIdentity, ...blank, ...record }, Object.fromEntries(known))
   form.state.stored = record.barcodeNum
@@ -49,11 +49,11 @@ export function showExam({ blank, opened }: ExamForm, form: Form, record: Stored
   opened?.(form)
 }
 
-export const tableOf = ({ cards }: ExamForm, renumbered?: Rule): FormTable => ({
+export const createExamFormDefinition = ({ cards }: ExamForm, renumbered?: FieldHandler): FormDefinition => ({
   cards: [
     {
       title: '体检人',
-      tab: WHO,
+      tab: PERSON_TAB,
       fields: [
         {
           kind: 'text',
@@ -68,6 +68,6 @@ export const tableOf = ({ cards }: ExamForm, renumbered?: Rule): FormTable => ({
         { kind: 'text', label: '身份证号码', key: 'certNumId', placeholder: '请输入' },
       ],
     },
-    ...cards.map((card) => ({ ...card, tab: FOUND })),
+    ...cards.map((card) => ({ ...card, tab: FINDINGS_TAB })),
   ],
 })

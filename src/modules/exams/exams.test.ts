@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest'
-import { examEntries, recordIn, saveExam, searchExams } from '@/database/exam-entries'
+import { getExamRecord, readExams, saveExam, searchExams } from '@/database/exam-entries'
 import { useForm } from '@/forms/use-form'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
-import { analysisOf, classify, ecgForm, takeTrace } from './ecg/form'
-import { readExamCode, typedBehind, typedInto } from './exam-code'
-import { addFindings, type ExamForm, showExam, tableOf } from './exam-form'
+import { classifyDiagnosis, describeEcgReading, ecgForm, setTrace } from './ecg/form'
+import { extractAppendedNumber, extractInsertedNumber, readExamCode } from './exam-code'
+import { createExamFormDefinition, type ExamForm, loadExam, mergeFindings } from './exam-form'
 import { urineForm } from './urine/form'
 
 it.each([
@@ -30,7 +30,7 @@ it.each([
   ['电轴未见异常，异常Q波', '2'],
   ['窦性心动过缓', ''],
 ])('reads from the diagnosis "%s" whether the trace is normal', (diagnosis, code) =>
-  expect(classify(diagnosis)).toBe(code),
+  expect(classifyDiagnosis(diagnosis)).toBe(code),
 )
 
 const NAME = btoa(String.fromCharCode(...new TextEncoder().encode('李秀英')))
@@ -58,7 +58,7 @@ it.each([
   ['another digit', '2612300032', undefined],
   ['somebody’s telephone number', '261230003113800138000', undefined],
 ])('finds the number that was scanned into the last one: %s', (_, value, code) => {
-  expect(typedInto(value, '2612300031')).toBe(code)
+  expect(extractInsertedNumber(value, '2612300031')).toBe(code)
 })
 
 it.each([
@@ -70,7 +70,7 @@ it.each([
   ['439921196002612309', '2612300031', undefined],
   ['439921196002612309', '', undefined],
 ])('knows of what was typed as the name, %s, which part is a scanned number', (value, number, code) => {
-  expect(typedBehind(value, number)).toBe(code)
+  expect(extractAppendedNumber(value, number)).toBe(code)
 })
 
 it('keeps one entry an exam number, found under the name that was corrected, and a damaged list beside the new one', () => {
@@ -79,10 +79,10 @@ it('keeps one entry an exam number, found under the name that was corrected, and
   platform.storage.set(key, '[{"barcodeNum":')
   saveExam(key, { barcodeNum: 'S01', residentName: '李秀' }, '2026-03-05')
   saveExam(key, { barcodeNum: 'S01', residentName: '李秀英', urPh: '6.0' }, '2026-03-06')
-  const [entry, ...others] = examEntries(key)
+  const [entry, ...others] = readExams(key)
   expect(others).toEqual([])
   expect(entry).toMatchObject({ residentName: '李秀', examDate: '2026-03-05 12:00:00', statusName: '未上传' })
-  expect(recordIn(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
+  expect(getExamRecord(key, entry!)).toMatchObject({ residentName: '李秀英', urPh: '6.0' })
   expect(searchExams(key, { residentName: '秀英' })).toEqual([entry])
   expect(platform.storage.get(`${key}Damaged`)).toBe('[{"barcodeNum":')
 })
@@ -107,22 +107,22 @@ it('writes a line for each measure that the ECG device has found', () => {
     QT_Interval: 380,
     P_Axis: 0,
   }
-  expect(analysisOf(reading)).toBe('HR: 72 bpm\nP: 90ms\nPR: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
+  expect(describeEcgReading(reading)).toBe('HR: 72 bpm\nP: 90ms\nPR: 160 ms\nQRS: 88 ms\nQT/QTC: 380/ ms')
 })
 
 it('leaves the verdict that the doctor has chosen until the diagnosis says something else', () => {
-  const form = useForm({ table: tableOf(ecgForm), record: {}, settings: () => ({}) })
+  const form = useForm({ table: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   const field = ecgForm.cards[0]!.fields.find((one) => one.label === '诊断结果报告')!
   const write = (diagnosis: string) => {
     form.set(field, 'electrocardiogramDec', diagnosis, 'input')
     return form.record.electrocardiogramResult
   }
-  showExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
+  loadExam(ecgForm, form, { electrocardiogramDec: '窦性心动过', electrocardiogramResult: '2' })
   expect(write('窦性心动过缓')).toBe('2')
   expect(write('窦性心律，正常')).toBe('1')
   expect(write('窦性心律，ST段压低')).toBe('')
 
-  showExam(ecgForm, form)
+  loadExam(ecgForm, form)
   form.fill({ electrocardiogramResult: '2' })
   expect([write('疑似急性心肌梗死'), write('')]).toEqual(['2', '2'])
 })
@@ -150,18 +150,18 @@ it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord,
   ],
   ['a name', ecgForm, trace, { residentName: '李秀英' }, { ...trace, residentName: '李秀英' }],
 ])('mixes no two measurements when an examination gets %s', (_, exam, known, found, all) => {
-  expect(addFindings(exam, known, { ...exam.blank, ...found })).toMatchObject(all)
+  expect(mergeFindings(exam, known, { ...exam.blank, ...found })).toMatchObject(all)
 })
 
 it('takes what was read from the last trace away with it, and leaves what was written since', () => {
-  const form = useForm({ table: tableOf(ecgForm), record: {}, settings: () => ({}) })
-  showExam(ecgForm, form, { ...trace, pictPath: '' })
-  takeTrace(form, 'data:1')
+  const form = useForm({ table: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
+  loadExam(ecgForm, form, { ...trace, pictPath: '' })
+  setTrace(form, 'data:1')
   expect(form.record).toMatchObject({ ...trace, pictPath: 'data:1' })
-  showExam(ecgForm, form, { ...trace, barcodeNum: 'E7' })
-  takeTrace(form, 'data:1')
+  loadExam(ecgForm, form, { ...trace, barcodeNum: 'E7' })
+  setTrace(form, 'data:1')
   expect(form.record).toMatchObject({ barcodeNum: 'E7', pictPath: 'data:1', ...unread })
   form.set(ecgForm.cards[0]!.fields[3]!, 'electrocardiogramDec', '窦性心律，正常', 'input')
-  takeTrace(form, 'data:2')
+  setTrace(form, 'data:2')
   expect(form.record).toMatchObject({ pictPath: 'data:2', electrocardiogramResult: '1' })
 })

@@ -1,20 +1,20 @@
 /** The lists of urine tests and ECG records, newest last, as they were made. */
 
-import { hasName } from '@/common/text'
+import { includesName } from '@/common/text'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
-import { changeExams, type ExamEntry, examEntries, recordIn } from '@/database/exam-entries'
+import { toText } from '@/common/values'
+import { type ExamEntry, getExamRecord, readExams, updateExams } from '@/database/exam-entries'
 import ExamCell from '@/lists/cells/ExamCell.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import type { ListConfig, ListRow } from '@/lists/types'
-import { ANY, uploadStatusList } from '@/lists/usual-filters'
+import { NO_FILTER, uploadStatusList } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
-import { removePicture } from '@/records/exam-pictures'
+import { deleteExamPicture } from '@/records/exam-pictures'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
-import { uploadKind } from '@/upload/upload'
-import { VERDICTS } from './upload'
+import { uploadRecords } from '@/upload/upload'
+import { ECG_RESULT_TEXTS } from './upload'
 
 export interface ExamRow extends ListRow {
   id: string
@@ -28,22 +28,25 @@ export interface ExamRow extends ListRow {
 }
 
 const NO_DAYS: readonly string[] = []
-const filters = { searchText: '', uploadStatus: ANY, daterange: NO_DAYS }
+const filters = { searchText: '', uploadStatus: NO_FILTER, daterange: NO_DAYS }
 
 export type ExamList = ListConfig<ExamRow, typeof filters>
 
-export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['actions']): ExamList {
+export function createExamListConfig(
+  kind: 'urineTest' | 'ecgRecord',
+  actions: ExamList['actions'],
+): ExamList {
   const { examsIn, page, name } = recordKinds[kind]
 
   function toRow(entry: ExamEntry): ExamRow {
-    const record = recordIn(examsIn, entry)
+    const record = getExamRecord(examsIn, entry)
     return {
-      id: text(entry.barcodeNum),
-      barcodeNum: text(entry.barcodeNum),
-      result: VERDICTS[text(record.electrocardiogramResult)],
-      residentName: text(record.residentName),
-      certNumId: text(record.certNumId),
-      examDate: text(entry.examDate).slice(0, 10),
+      id: toText(entry.barcodeNum),
+      barcodeNum: toText(entry.barcodeNum),
+      result: ECG_RESULT_TEXTS[toText(record.electrocardiogramResult)],
+      residentName: toText(record.residentName),
+      certNumId: toText(record.certNumId),
+      examDate: toText(entry.examDate).slice(0, 10),
       statusName: entry.statusName,
       reason: entry.reason,
       record,
@@ -53,8 +56,8 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
   async function handleDel({ id, record }: ExamRow): Promise<void> {
     const question = { title: '提示', content: '确认删除该条信息吗？', destroys: true }
     if (!(await platform.feedback.ask(question))) return
-    changeExams(examsIn, (entry) => (text(entry.barcodeNum) === id ? undefined : entry))
-    await removePicture(record.pictPath)
+    updateExams(examsIn, (entry) => (toText(entry.barcodeNum) === id ? undefined : entry))
+    await deleteExamPicture(record.pictPath)
     $toast('删除成功!')
     platform.events.emit('refresh', { refresh: true })
   }
@@ -66,12 +69,12 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
       { control: 'days', field: 'daterange', label: '体检日期' },
     ],
     async load({ searchText, uploadStatus, daterange: [first = '', last = '9999'] }, { number, size }) {
-      const found = examEntries(examsIn)
+      const found = readExams(examsIn)
         .map(toRow)
         .filter(
           ({ residentName, certNumId, id, statusName, examDate }) =>
-            [residentName, certNumId, id].some((value) => value && hasName(value, searchText)) &&
-            (uploadStatus === ANY || statusName === uploadStatus) &&
+            [residentName, certNumId, id].some((value) => value && includesName(value, searchText)) &&
+            (uploadStatus === NO_FILTER || statusName === uploadStatus) &&
             first <= examDate &&
             examDate <= last,
         )
@@ -91,7 +94,7 @@ export function examList(kind: 'urineTest' | 'ecgRecord', actions: ExamList['act
     toolbar: { create: { label: `新建${name}`, icon: 'plus', run: () => $goLevel2(page) } },
     actions: { ...actions, handleDel },
     ticks: {},
-    upload: (rows) => uploadKind(kind, rows),
+    upload: (rows) => uploadRecords(kind, rows),
     asksInputter: false,
     asksAddress: kind === 'urineTest',
     emptyHint: `保存的${name}会显示在这里`,

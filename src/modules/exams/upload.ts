@@ -1,16 +1,16 @@
 import { uploadHealthCheckAuxData } from '@/api/endpoints'
-import { isBlank, text } from '@/common/values'
+import { isBlank, toText } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { toldByCode } from '@/upload/kind-parts'
+import { readResultByCode } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 /** The server knows an examination by its number, so one that was taken is found again when it comes twice. */
 const byExam: Omit<UploadKind, 'send'> = {
   server: 'pcWebUrl',
   list: 'pushDatas',
-  keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${text(barcodeNum)}`),
+  keyOf: ({ barcodeNum }) => (isBlank(barcodeNum) ? undefined : `exam:${toText(barcodeNum)}`),
   ifUnanswered: 'send-again',
-  readResult: toldByCode,
+  readResult: readResultByCode,
   takeOver: () => ({}),
 }
 
@@ -20,18 +20,18 @@ export const urineUpload: UploadKind = {
 }
 
 const PICTURE = 'data:image/jpg;base64,'
-export const VERDICTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
+export const ECG_RESULT_TEXTS: Partial<Record<string, string>> = { 1: '正常', 2: '异常' }
 
 export const ecgUpload: UploadKind = {
   ...byExam,
   send: uploadHealthCheckAuxData('newElectrocardiogramList'),
   toItem({ electrocardiogramResult: code, ...record }): StoredRecord {
-    const electrocardiogramResultName = VERDICTS[text(code)]
+    const electrocardiogramResultName = ECG_RESULT_TEXTS[toText(code)]
     return {
       ...record,
       ...(!isBlank(code) && { electrocardiogramResult: code }),
       ...(electrocardiogramResultName && { electrocardiogramResultName }),
-      pictPath: text(record.pictPath).replace(PICTURE, ''),
+      pictPath: toText(record.pictPath).replace(PICTURE, ''),
     }
   },
 }

@@ -1,10 +1,10 @@
-import { type Rules, required } from '@/forms/checks'
+import { required, type ValidationRules } from '@/forms/checks'
 import { getDicVal } from '@/forms/codes'
 import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { EVERY_VISIT, withoutDropped } from '@/visits/form/checks'
+import { COMMON_VISIT_RULES, omitHiddenFieldRules } from '@/visits/form/checks'
 
-const OWN: Rules = {
+const OWN: ValidationRules = {
   ...pressureRules(['systolicPressure', 'diastolicPressure']),
   heartRate: required('心率不能为空'),
   height: required('身高不能为空'),
@@ -20,12 +20,12 @@ const OWN: Rules = {
 }
 
 /** What the server doesn't take is not on the form, and so nothing is asked of it. */
-export function getCommonVisitRules(form: Form): Rules {
+export function getCommonVisitRules(form: Form): ValidationRules {
   const { smokingStatus, drinkingStatus } = form.record
   const smokes = getDicVal(form.options('smokeStatus'), '吸烟') || '2'
   const neverDrinks = getDicVal(form.options('drinkStatus'), '从不') || '1'
-  return withoutDropped(form, {
-    ...EVERY_VISIT,
+  return omitHiddenFieldRules(form, {
+    ...COMMON_VISIT_RULES,
     ...OWN,
     dailySmokNum: String(smokingStatus) === smokes && required('日吸烟量不能为空'),
     drinkDaily: String(drinkingStatus ?? neverDrinks) !== neverDrinks && required('日饮酒量不能为空'),

@@ -1,12 +1,12 @@
 /** The follow-up of a resident without a chronic disease, in the order of the paper form. */
 import type { OptionListName } from '@/dictionary'
-import { dictionaryEntries } from '@/dictionary/dict-data'
+import { getDictionaryEntries } from '@/dictionary/dict-data'
 import { getDicVal } from '@/forms/codes'
-import { codesOf } from '@/forms/conditions'
+import { toCodes } from '@/forms/conditions'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import type { Condition, Form, FormTable, Nature, OptionSource } from '@/forms/types'
-import { isLookedAfter } from '@/visits/form/common-fields'
-import { appendNextDate, moveNextDate } from '@/visits/form/dates'
+import type { Form, FormCondition, FormDefinition, OptionSource, ValueNature } from '@/forms/types'
+import { inCareCondition } from '@/visits/form/common-fields'
+import { moveNextDate, planAdditionalVisit } from '@/visits/form/dates'
 import { doctorField } from '@/visits/form/doctor-field'
 import { residentFields } from '@/visits/form/resident-fields'
 import type { blankGeneralVisit } from './record'
@@ -18,7 +18,7 @@ type VisitKey = keyof typeof blankGeneralVisit
 const dictionary =
   (code: string, otherwise: OptionListName): OptionSource =>
   (form) => {
-    const entries = dictionaryEntries(code)
+    const entries = getDictionaryEntries(code)
     if (!entries.length) return form.options(otherwise)
     return entries.map((entry) => ({
       ...entry,
@@ -28,10 +28,10 @@ const dictionary =
   }
 
 /** Shown only when the server takes the field. */
-const taken = (field: keyof typeof BACKEND_SUPPORT): Condition<never> => ({ state: field })
+const taken = (field: keyof typeof BACKEND_SUPPORT): FormCondition<never> => ({ state: field })
 
 /** Unseen, how and by whom the last visit was made would go up as true of this one. */
-const seenAs = (nature: Nature, field: keyof typeof BACKEND_SUPPORT): Nature =>
+const seenAs = (nature: ValueNature, field: keyof typeof BACKEND_SUPPORT): ValueNature =>
   BACKEND_SUPPORT[field] ? nature : 'own'
 
 const OTHER = '其他'
@@ -43,17 +43,17 @@ const guidance = dictionary('health_guide', 'healthGuide')
 const codeOf = (form: Form, text: string) => getDicVal(form.options('zzList'), text)
 
 /** A stored visit may name symptoms and "none" together: the symptoms count. */
-export function keepSymptomsApart(form: Form): void {
+export function removeNoneBesideSymptoms(form: Form): void {
   const { discomfortSymptoms } = form.record
   const none = codeOf(form, NO_SYMPTOMS)
-  const codes = codesOf(discomfortSymptoms)
+  const codes = toCodes(discomfortSymptoms)
   if (codes.length < 2 || !codes.includes(none)) return
   const symptoms = codes.filter((code) => code !== none)
   form.fill({ discomfortSymptoms: symptoms.join(',') })
   if (!symptoms.includes(codeOf(form, OTHER))) form.fill({ symptomOther: '' })
 }
 
-const isLeaving: Condition<'visitEffect'> = {
+const isLeaving: FormCondition<'visitEffect'> = {
   all: [
     taken('visitEffect'),
     { not: { key: 'visitEffect', is: '' } },
@@ -61,7 +61,7 @@ const isLeaving: Condition<'visitEffect'> = {
   ],
 }
 
-export const generalForm: FormTable<VisitKey> = {
+export const generalForm: FormDefinition<VisitKey> = {
   hiddenFields: 'commonVisit',
   cards: [
     {
@@ -242,8 +242,8 @@ export const generalForm: FormTable<VisitKey> = {
           label: '下次随访日期',
           key: 'nextFlupDate',
           nature: 'own',
-          show: { any: [{ not: taken('visitEffect') }, isLookedAfter] },
-          action: { label: '追加随访', run: appendNextDate },
+          show: { any: [{ not: taken('visitEffect') }, inCareCondition] },
+          action: { label: '追加随访', run: planAdditionalVisit },
         },
         {
           kind: 'photo',

@@ -3,12 +3,12 @@ import { getCompeleteData } from '@/common/completeness'
 import { setCachedConfig } from '@/config/cache'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { checkForm } from '@/forms/checks'
-import { type ChoicesField, type FormRecord, fieldWith } from '@/forms/types'
+import { validateForm } from '@/forms/checks'
+import { type FormRecord, findField, type MultipleChoiceField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { installTestPlatform } from '@/platform/testing'
 import { openVisit } from '@/visits/page/open-visit'
-import { generalForm, keepSymptomsApart } from './form'
+import { generalForm, removeNoneBesideSymptoms } from './form'
 import { generalVisit } from './kind'
 
 let feedback: ReturnType<typeof installTestPlatform>['feedback']
@@ -44,7 +44,7 @@ it.each([
   const pressure = { systolicPressure: '120', diastolicPressure: '80' }
   const dates = { followupDate: '2026-05-01', nextFlupDate: '2026-08-01' }
   const form = open({ ...complete, ...pressure, ...dates, ...faults })
-  const failures = checkForm(form, generalVisit.rules(form))
+  const failures = validateForm(form, generalVisit.rules(form))
   await generalVisit.tellFailures?.(form, failures)
   expect(feedback.toasts).toEqual(toasts)
   expect(feedback.questions).toMatchObject(questions)
@@ -56,7 +56,7 @@ it.each([
   ['1', '1', '牙痛'],
 ])('reads the symptoms "%s" as "%s"', (stored, symptoms, other) => {
   const form = open({ discomfortSymptoms: stored, symptomOther: '牙痛' })
-  keepSymptomsApart(form)
+  removeNoneBesideSymptoms(form)
   expect(form.record).toEqual({ discomfortSymptoms: symptoms, symptomOther: other })
 })
 
@@ -88,8 +88,8 @@ it('guides with the words of the server, under whose numbers it keeps them', () 
   const children = [entry('4', '合理膳食'), entry('7', '其他')]
   setCachedConfig('dictionaryMap', [{ code: 'health_guide', children }])
   const form = open({ healthGuidance: '4,7' })
-  const { field } = fieldWith(form.table, 'healthGuidance')!
-  expect(form.options((field as ChoicesField).options)).toMatchObject([
+  const { field } = findField(form.table, 'healthGuidance')!
+  expect(form.options((field as MultipleChoiceField).options)).toMatchObject([
     { value: '4', text: '合理膳食' },
     { value: '7', text: '其他' },
   ])

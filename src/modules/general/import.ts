@@ -1,20 +1,25 @@
-import { codes, doctor, type Places, sameKeys } from '@/visits/history-import/place'
+import {
+  doctorMapping,
+  type ImportMapping,
+  mapCodedValue,
+  mapToSameKeys,
+} from '@/visits/history-import/place'
 
-export const generalImport: Places = {
-  ...sameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),
-  ...sameKeys('height', 'weight', 'heartRate', 'waistline', 'dietStatus', 'sleepStatus'),
-  followupMeth: codes('followupMeth', 'sfTypeList'),
-  noVisitReason: codes('noVisitReason', 'sfCauseList'),
-  flupDoc: doctor,
+export const generalImport: ImportMapping = {
+  ...mapToSameKeys('followupDate', 'visitEffect', 'noVisitReasonOther', 'nextFlupDate', 'photo'),
+  ...mapToSameKeys('height', 'weight', 'heartRate', 'waistline', 'dietStatus', 'sleepStatus'),
+  followupMeth: mapCodedValue('followupMeth', 'sfTypeList'),
+  noVisitReason: mapCodedValue('noVisitReason', 'sfCauseList'),
+  flupDoc: doctorMapping,
   bmi: 'bodyMassIndex',
   bp: ['systolicPressure', 'diastolicPressure'],
-  smokeStatus: codes('smokingStatus', 'smokeStatus'),
+  smokeStatus: mapCodedValue('smokingStatus', 'smokeStatus'),
   dailySmoke: 'dailySmokNum',
   drinkStatus: 'drinkingStatus',
   dailyDrink: 'drinkDaily',
   // Chosen from a list here. Other kinds hold a number, which has no place in that list.
-  exerciseFreq: codes('exerciseFrequency', 'exerciseRate'),
-  symptoms: codes('discomfortSymptoms', 'zzList'),
+  exerciseFreq: mapCodedValue('exerciseFrequency', 'exerciseRate'),
+  symptoms: mapCodedValue('discomfortSymptoms', 'zzList'),
   symptomsOther: 'symptomOther',
   psychAdjst: 'mentalState',
   compliBeh: 'obeyDoctor',

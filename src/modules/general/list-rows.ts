@@ -1,18 +1,18 @@
 /** What the list of general-population visits shows of each, and what goes with one that is deleted. */
-import { text } from '@/common/values'
-import { waitWhile } from '@/common/waiting'
+import { toText } from '@/common/values'
+import { withLoadingMask } from '@/common/waiting'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
-import type { ListPage, PageWindow } from '@/lists/types'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
+import type { PagedRows, Pagination } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
-import { visitFilters } from '@/visits/list/filters'
+import { defaultVisitFilters } from '@/visits/list/filters'
 import { readVisits, type VisitRow } from '@/visits/list/read-visits'
 
 const { table } = recordKinds.general
 
-const sameResident = ofResident(`${table}.certNumId`, 'profile.certNumId')
+const sameResident = buildResidentCondition(`${table}.certNumId`, 'profile.certNumId')
 
 /** A deleted archive counts, too: the server still has it. */
 const COLUMNS = [
@@ -33,23 +33,23 @@ interface More {
 export type GeneralRow = VisitRow & More
 
 /** The list has no grid. */
-const { divisionId, ...filters } = visitFilters
-export const generalFilters = filters
+const { divisionId, ...filters } = defaultVisitFilters
+export const defaultGeneralFilters = filters
 
 /** What the form says goes before the columns, and the archive knows the resident's name best. */
 export async function readGeneralVisits(
   asked: typeof filters,
-  page: PageWindow,
-): Promise<ListPage<GeneralRow>> {
+  page: Pagination,
+): Promise<PagedRows<GeneralRow>> {
   const { rows, ...counts } = await readVisits<More>(recordKinds.general, { divisionId, ...asked }, page, {
     columns: COLUMNS,
     formFields: ['residentName', 'flupClass', 'followupType'],
   })
   const named = rows.map((row) => ({
     ...row,
-    residentName: row.archiveName || text(row.form.residentName) || row.residentName,
-    flupClass: text(row.form.flupClass) || row.flupClass,
-    followupType: text(row.form.followupType) || row.followupType,
+    residentName: row.archiveName || toText(row.form.residentName) || row.residentName,
+    flupClass: toText(row.form.flupClass) || row.flupClass,
+    followupType: toText(row.form.followupType) || row.followupType,
   }))
   return { rows: named, ...counts }
 }
@@ -57,11 +57,11 @@ export async function readGeneralVisits(
 /** Takes the resident's other visits along. Without an ID number nobody's are looked for. */
 export async function deleteVisits(row: GeneralRow): Promise<void> {
   const { certNumId } = row
-  const condition = `${ofResident()} AND ${notDeletedCondition()}`
+  const condition = `${buildResidentCondition()} AND ${notDeletedCondition()}`
   const find = () => sqlModel<{ id: number }>(`SELECT id FROM ${table} WHERE ${condition}`, [certNumId])
-  const visits = certNumId ? await waitWhile('加载中...', find) : []
-  const question = deletionOf(row, '的一般人群随访记录')
+  const visits = certNumId ? await withLoadingMask('加载中...', find) : []
+  const question = getDeletionQuestion(row, '的一般人群随访记录')
   const more = visits.length > 1 ? `\n该居民的 ${visits.length} 条随访将一并删除` : ''
   const ids = visits.length ? visits.map(({ id }) => id) : [row.id]
-  await deleteRecords({ table, row, question: question + more, ids })
+  await confirmAndDeleteRecords({ table, row, question: question + more, ids })
 }

@@ -3,7 +3,7 @@ import { addModel, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { deleteVisits, generalFilters, readGeneralVisits } from './list-rows'
+import { defaultGeneralFilters, deleteVisits, readGeneralVisits } from './list-rows'
 
 const known = '11010519491231002X'
 const visits = [
@@ -25,7 +25,7 @@ beforeEach(async () => {
   )
 })
 
-const load = () => readGeneralVisits(generalFilters, { number: 1, size: 20 })
+const load = () => readGeneralVisits(defaultGeneralFilters, { number: 1, size: 20 })
 
 it('shows the name that the archive knows, and who has no archive', async () => {
   const { rows } = await load()

@@ -2,24 +2,24 @@
  * The list of general-population visits. Their residents may be unknown here: the server takes no visit of somebody
  * without an archive, so the list says who has none.
  */
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import type { ListConfig } from '@/lists/types'
 import { recordKinds } from '@/records/kinds'
-import { visitList } from '@/visits/list/visit-list'
-import { deleteVisits, type GeneralRow, generalFilters, readGeneralVisits } from './list-rows'
+import { createVisitListConfig } from '@/visits/list/visit-list'
+import { defaultGeneralFilters, deleteVisits, type GeneralRow, readGeneralVisits } from './list-rows'
 import ResidentCell from './ResidentCell.vue'
 import VisitClassCell from './VisitClassCell.vue'
 
-const common = visitList({
+const common = createVisitListConfig({
   name: 'general',
   uploads: 'all',
   filterStorageKey: 'common_follow_filters',
   opens: { commonVisit: recordKinds.general.page },
 })
 
-const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
+const generalList: ListConfig<GeneralRow, typeof defaultGeneralFilters> = {
   ...common,
-  filters: generalFilters,
+  filters: defaultGeneralFilters,
   load: readGeneralVisits,
   emptiesOnFailure: true,
   columns: common.columns.map((column) => {
@@ -33,4 +33,4 @@ const generalList: ListConfig<GeneralRow, typeof generalFilters> = {
   },
 }
 
-export default listPage(generalList)
+export default createListPage(generalList)

@@ -1,8 +1,8 @@
 /** The follow-up of a resident without a chronic disease, as it is stored. */
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 
 /** What makes a visit complete. */
-export const generalCompleteness = [
+export const generalCompletenessKeys = [
   'residentName',
   'certNumId',
   'followupDate',
@@ -27,12 +27,12 @@ export const generalCompleteness = [
 
 /** A blank visit. */
 export const blankGeneralVisit = {
-  ...texts('residentName', 'certNumId', 'compeleteRate', 'followupDate', 'followupMeth'),
-  ...texts('visitEffect', 'noVisitReason', 'noVisitReasonOther'),
-  ...texts('systolicPressure', 'diastolicPressure', 'heartRate'),
-  ...texts('height', 'weight', 'waistline', 'bodyMassIndex'),
-  ...texts('smokingStatus', 'dailySmokNum', 'drinkingStatus', 'drinkDaily', 'exerciseFrequency'),
-  ...texts('dietStatus', 'sleepStatus', 'mentalState', 'obeyDoctor'),
-  ...texts('discomfortSymptoms', 'symptomOther', 'healthGuidance', 'healthGuidanceOther'),
-  ...texts('flupDoc', 'flupDocId', 'nextFlupDate', 'photo', 'residentSigna', 'divisionId'),
+  ...createEmptyTexts('residentName', 'certNumId', 'compeleteRate', 'followupDate', 'followupMeth'),
+  ...createEmptyTexts('visitEffect', 'noVisitReason', 'noVisitReasonOther'),
+  ...createEmptyTexts('systolicPressure', 'diastolicPressure', 'heartRate'),
+  ...createEmptyTexts('height', 'weight', 'waistline', 'bodyMassIndex'),
+  ...createEmptyTexts('smokingStatus', 'dailySmokNum', 'drinkingStatus', 'drinkDaily', 'exerciseFrequency'),
+  ...createEmptyTexts('dietStatus', 'sleepStatus', 'mentalState', 'obeyDoctor'),
+  ...createEmptyTexts('discomfortSymptoms', 'symptomOther', 'healthGuidance', 'healthGuidanceOther'),
+  ...createEmptyTexts('flupDoc', 'flupDocId', 'nextFlupDate', 'photo', 'residentSigna', 'divisionId'),
 }

@@ -1,6 +1,6 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { $toast } from '@/common/toast'
-import { type Failure, messagesOf } from '@/forms/checks'
+import { messagesOf, type ValidationFailure } from '@/forms/checks'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
 
@@ -37,7 +37,10 @@ async function tellUntilRead(title: string, lines: readonly string[]): Promise<v
 }
 
 /** What is missing comes first; what is wrong with the rest is told once the form is filled. */
-export async function tellFailures(form: Form, failures: readonly Failure[]): Promise<void> {
+export async function showValidationFailures(
+  form: Form,
+  failures: readonly ValidationFailure[],
+): Promise<void> {
   const missing = failures
     .filter(({ key }) => isEmptyFor.locator(form.record[key]))
     .map(({ key }) => fieldLabels[key] ?? key)

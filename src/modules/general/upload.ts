@@ -1,13 +1,13 @@
 import { uploadCommonFollowUp } from '@/api/endpoints'
-import { readDay } from '@/common/dates'
+import { parseDay } from '@/common/dates'
 import type { StoredRecord } from '@/records/stored'
-import { byResidentAndDay, takeFields } from '@/upload/kind-parts'
+import { byResidentAndDay, copyServerFields } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
-import { generalCompleteness } from './record'
+import { generalCompletenessKeys } from './record'
 
 /** The server takes the days of general visits without a time. */
 function mapCommonFollowUpDTO(visit: StoredRecord): StoredRecord {
-  const day = (value: unknown) => readDay(value) || value
+  const day = (value: unknown) => parseDay(value) || value
   return { ...visit, followupDate: day(visit.followupDate), nextFlupDate: day(visit.nextFlupDate) }
 }
 
@@ -15,7 +15,7 @@ export const generalUpload: UploadKind = {
   send: uploadCommonFollowUp,
   list: 'dataList',
   toItem: mapCommonFollowUpDTO,
-  fields: generalCompleteness,
+  fields: generalCompletenessKeys,
   keyOf: byResidentAndDay,
-  takeOver: takeFields('id', 'versionNo', 'visitId', 'followupType'),
+  takeOver: copyServerFields('id', 'versionNo', 'visitId', 'followupType'),
 }

@@ -1,9 +1,9 @@
 import { isSameIdNumber } from '@/common/id-card'
-import { type Rules, required } from '@/forms/checks'
+import { required, type ValidationRules } from '@/forms/checks'
 import type { Form } from '@/forms/types'
-import { type FamilyMember, HEAD_OF_HOUSEHOLD } from '@/records/household'
+import { type FamilyMember, HEAD_OF_HOUSEHOLD_CODE } from '@/records/household'
 
-export const householdRules = ({ record }: Form): Rules => ({
+export const householdRules = ({ record }: Form): ValidationRules => ({
   headCertNum: required('请先确认个人信息'),
   divisionId: !!record.headCertNum && required('请选择所属网格'),
 })
@@ -16,7 +16,7 @@ export const memberRules = (
   members: readonly FamilyMember[],
   written?: FamilyMember,
   now?: FamilyMember,
-): Rules => ({
+): ValidationRules => ({
   certNumId: {
     message: '该居民已是家庭成员',
     fails: (number) =>
@@ -26,6 +26,6 @@ export const memberRules = (
   relationship: {
     message: '请先填写户主的身份证号码',
     fails: (relationship) =>
-      relationship === HEAD_OF_HOUSEHOLD && relationship !== written?.relationship && !now?.certNumId,
+      relationship === HEAD_OF_HOUSEHOLD_CODE && relationship !== written?.relationship && !now?.certNumId,
   },
 })

@@ -1,26 +1,29 @@
 /** How a household lives: the first tab of its file. */
-import { gridName, gridOptions, listedUnder } from '@/dictionary/dict-data'
-import { options } from '@/dictionary/options/option'
-import type { Form, FormTable } from '@/forms/types'
+import { createDictionaryOptions, getGridName, getGridOptions } from '@/dictionary/dict-data'
+import { createOptions } from '@/dictionary/options/option'
+import type { Form, FormDefinition } from '@/forms/types'
 import { platform } from '@/platform'
 
 /** The grid of whoever is logged in; without a name when the device doesn't know it. */
-export function ownGrid(): { divisionId: string; divisionName: string } {
+export function getOwnGrid(): { divisionId: string; divisionName: string } {
   const divisionId = String(platform.storage.get('divisionId') ?? '')
-  return { divisionId, divisionName: gridName(divisionId) }
+  return { divisionId, divisionName: getGridName(divisionId) }
 }
 
-const povertyTypes = listedUnder('poverty_type', options('1 贫困户', '2 监测户', '3 普通户'))
+const povertyTypes = createDictionaryOptions(
+  'poverty_type',
+  createOptions('1 贫困户', '2 监测户', '3 普通户'),
+)
 
 const fixed = (...items: `${string} ${string}`[]) => {
-  const list = options(...items)
+  const list = createOptions(...items)
   return (_form: Form) => list
 }
 
 /** The first one is the form; the others have pages of their own. */
 export const TABS: readonly [string, string, string] = ['基本信息', '家庭成员', '家庭签约']
 
-export const householdForm = (accountGrid: string): FormTable => ({
+export const createHouseholdForm = (accountGrid: string): FormDefinition => ({
   cards: [
     {
       title: '基本信息',
@@ -39,7 +42,7 @@ export const householdForm = (accountGrid: string): FormTable => ({
           label: '所属网格',
           key: 'divisionId',
           nameKey: 'divisionName',
-          options: gridOptions,
+          options: getGridOptions,
           searchable: true,
           placeholder: `请选择所属网格${accountGrid && `（当前账号：${accountGrid}）`}`,
           marked: true,

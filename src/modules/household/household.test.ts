@@ -1,25 +1,25 @@
 import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, editRow, findModel, initTable } from '@/database/connection'
+import { addModel, editRow, findModel, initTable, openDatabase } from '@/database/connection'
 import { FORM_LOST } from '@/database/recovery'
-import type { Check } from '@/forms/checks'
+import type { ValidationRule } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import {
   type FamilyContract,
   type FamilyMember,
   type Household,
-  ownersOf,
-  withHead,
+  mapLinesToMembers,
+  setHouseholdHead,
 } from '@/records/household'
-import { noteCorrectedName } from '@/records/people'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { saveCorrectedName } from '@/records/people'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 import { toColumns } from '@/sync/download/to-rows'
 import { memberRules } from './checks'
-import { faultOfLines, newContract, withCorrection } from './contracts/contract'
-import { withMemberAgain, withoutDeleted, withoutMember } from './contracts/removals'
+import { createNextContract, replaceContract, validateContractLines } from './contracts/contract'
+import { omitDeletedContracts, removeMemberLines, restoreMember } from './contracts/removals'
 import { loadFamilyMemberProfileStatus, noArchives } from './members/archives'
-import { readVisitStatus, visitsOf } from './members/visits'
+import { getAllowedVisitKinds, loadVisitStatus } from './members/visits'
 import { saveHousehold } from './save'
 
 const LI = { residentName: '李秀英', certNumId: '11011919480315012X', infoNum: 'L1', relationship: '02' }
@@ -50,7 +50,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ now: new Date(2024, 4, 10), toFake: ['Date'] })
   installTestPlatform()
   setActivePinia(createPinia())
-  await connect()
+  await openDatabase()
   for (const table of ['familyFile', 'profile', 'followUp', 'commonFollowUp']) await initTable(table)
 })
 afterEach(() => void vi.useRealTimers())
@@ -66,7 +66,7 @@ it.each<[what: string, latest: FamilyContract[], start: string | undefined]>([
     '2024-06-01 00:00:00',
   ],
 ])('a new contract %s', (_, latest, start) => {
-  const next = newContract(household(...latest), noArchives)
+  const next = createNextContract(household(...latest), noArchives)
   expect(next?.signaTime).toBe(start)
   if (!next) return
   expect(next).toMatchObject({ contractor: '李秀英', validTerm: '1', houseNum: 'H1' })
@@ -79,28 +79,28 @@ it('leaves each member their own line, namesakes and corrected names included', 
     ...household(earlier),
     familyMemberList: [LI, { ...WANG, residentName: '王炜' }, YOUNG_WANG],
   }
-  const lines = newContract(renamed, noArchives)!.contractItemList
+  const lines = createNextContract(renamed, noArchives)!.contractItemList
   expect(lines.map(({ residentName, serverPackageItems }) => residentName! + serverPackageItems)).toEqual([
     '王伟4',
     '王炜3',
     '李秀英',
   ])
   const removal = { member: WANG, position: 0, others: [YOUNG_WANG], contracts: [earlier] }
-  expect(withoutMember(removal)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  expect(removeMemberLines(removal)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
   // Whoever is listed twice stays, and so does a namesake who has signed nothing.
   for (const member of [{ ...YOUNG_WANG }, { residentName: WANG.residentName }])
-    expect(withoutMember({ ...removal, member, others: [WANG, YOUNG_WANG] })).toEqual([earlier])
+    expect(removeMemberLines({ ...removal, member, others: [WANG, YOUNG_WANG] })).toEqual([earlier])
 
   // One whose archive wasn't uploaded yet has no number.
   const unfiled = { ...WANG, infoNum: '' }
   const both = contract('2022-06-01', '2023-06-01', line(YOUNG_WANG, '4'), line(unfiled, '3'))
-  const owners = ownersOf(both.contractItemList, [unfiled, YOUNG_WANG])
+  const owners = mapLinesToMembers(both.contractItemList, [unfiled, YOUNG_WANG])
   expect(both.contractItemList.map((one) => owners.get(one))).toEqual([YOUNG_WANG, unfiled])
   const unfiledLeft = { member: unfiled, position: 0, others: [YOUNG_WANG], contracts: [both] }
-  expect(withoutMember(unfiledLeft)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
+  expect(removeMemberLines(unfiledLeft)[0]!.contractItemList).toMatchObject([{ infoNum: 'W2' }])
 
-  expect(faultOfLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
-  expect(faultOfLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
+  expect(validateContractLines(lines.slice(2))).toBe('请至少选择一名家庭成员进行签约')
+  expect(validateContractLines([{ residentName: '王伟', signFlag: 'y' }])).toContain('成员【王伟】')
 })
 
 it('gives a member who was taken out by mistake all back, but nothing in what was signed since', () => {
@@ -109,13 +109,13 @@ it('gives a member who was taken out by mistake all back, but nothing in what wa
   const member = { ...WANG, relationship: '12' }
   const deleted = contract('2024-06-01', '2025-06-01', line(WANG, '3'))
   const removed = { member, position: 1, others: [LI], contracts: [deleted, running] }
-  const [, left] = withoutMember(removed)
-  const removal = withoutDeleted(removed, [left!])
+  const [, left] = removeMemberLines(removed)
+  const removal = omitDeletedContracts(removed, [left!])
   // What was corrected meanwhile stays so.
   const contractFormList = [signed, { ...left!, phoneNum: '139' }]
   const back = { familyMemberList: [LI, member], contractFormList: [signed, { ...running, phoneNum: '139' }] }
   const add = (one: FamilyMember, from = removal, head = {}) =>
-    withMemberAgain({ ...head, familyMemberList: [LI, one], contractFormList }, from)
+    restoreMember({ ...head, familyMemberList: [LI, one], contractFormList }, from)
   expect(add({ ...WANG, relationship: '' })).toEqual(back)
   const namesake = { residentName: WANG.residentName }
   for (const other of [LI, YOUNG_WANG, namesake]) expect(add(other)).toBeUndefined()
@@ -136,10 +136,10 @@ it.each([
   for (const position of [0, 1]) {
     const [member, other] = [both[position]!, both[1 - position]!]
     const removal = { member, position, others: [other], contracts: [signed] }
-    const contractFormList = withoutMember(removal)
+    const contractFormList = removeMemberLines(removal)
     expect(contractFormList[0]!.contractItemList).toEqual([lines[1 - position]])
-    expect(withMemberAgain({ familyMemberList: [other], contractFormList }, removal)).toBeUndefined()
-    expect(withMemberAgain({ familyMemberList: [other, { ...member }], contractFormList }, removal)).toEqual({
+    expect(restoreMember({ familyMemberList: [other], contractFormList }, removal)).toBeUndefined()
+    expect(restoreMember({ familyMemberList: [other, { ...member }], contractFormList }, removal)).toEqual({
       familyMemberList: both,
       contractFormList: [signed],
     })
@@ -166,7 +166,7 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
     ...{ createId: 1, createPer: 'D1', createName: '周明慧', createUser: '7' },
   }
   const widowed = { headResidentName: WANG.residentName, headCertNum: WANG.certNumId }
-  const next = newContract({ ...household(ended), ...widowed, familyMemberList: [WANG] }, noArchives)
+  const next = createNextContract({ ...household(ended), ...widowed, familyMemberList: [WANG] }, noArchives)
   expect(next).toEqual({
     ...{ ...kept, id: 0, houseNum: 'H1', contractor: '', certNumId: '', infoNum: '' },
     ...{ partybName: WANG.residentName, divisionId: 'G1', homeAddress: '东岭村1号', signingFamQuatity: 0 },
@@ -176,12 +176,15 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
 
   // The server may still list him in the last contract, and he signs nothing any more.
   const listed = { ...ended, contractItemList: [line(LI, '4'), line(WANG, '3')] }
-  const renewed = newContract({ ...household(listed), ...widowed, familyMemberList: [WANG] }, noArchives)!
+  const renewed = createNextContract(
+    { ...household(listed), ...widowed, familyMemberList: [WANG] },
+    noArchives,
+  )!
   expect(renewed.contractItemList.map(({ signFlag }) => signFlag)).toEqual(['n', 'y'])
 
   // Each of the two is judged alone.
   const byOthers = { ...ended, contractDocId: 'D2', partybName: '孙丽萍' }
-  expect(newContract(household(byOthers), noArchives)).toMatchObject({
+  expect(createNextContract(household(byOthers), noArchives)).toMatchObject({
     ...{ contractor: LI.residentName, certNumId: LI.certNumId, infoNum: LI.infoNum },
     ...{ partybName: '', contractDocId: 'D2' },
   })
@@ -189,7 +192,7 @@ it('leaves how the last contract was made and ended, its doctor and its dead hea
   // The last one names the son beside the numbers of whoever has signed before him.
   const byAnother = { ...ended, contractor: WANG.residentName }
   const alone = { ...household(byAnother), familyMemberList: [LI, WANG] }
-  expect(newContract(alone, noArchives)).toMatchObject({
+  expect(createNextContract(alone, noArchives)).toMatchObject({
     ...{ contractor: WANG.residentName, certNumId: WANG.certNumId, infoNum: WANG.infoNum },
   })
 })
@@ -200,14 +203,14 @@ it.each([
 ])('begins a new contract with the later telephone numbers, corrected on %s', (day, numbers) => {
   const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131', phoneNum: '132' }
   const archives = { ...noArchives, archiveOf: () => ({ phoneNum: '139', lastTime: Date.parse(day) }) }
-  expect(newContract({ ...household(last), familyPhone: '137' }, archives)).toMatchObject(numbers)
+  expect(createNextContract({ ...household(last), familyPhone: '137' }, archives)).toMatchObject(numbers)
 })
 
 it('keeps the telephone number that was told when signing, whatever else was corrected since', () => {
   const last = { ...contract('2023-06-01', '2024-06-01'), familyPhone: '131' }
   const before = { ...contract('2022-06-01', '2023-06-01'), familyPhone: '137' }
   const archives = { ...noArchives, archiveOf: () => ({ lastTime: Date.parse('2023-06-02') }) }
-  const next = newContract({ ...household(before, last), familyPhone: '137' }, archives)
+  const next = createNextContract({ ...household(before, last), familyPhone: '137' }, archives)
   expect(next).toMatchObject({ familyPhone: '131' })
 })
 
@@ -215,15 +218,15 @@ it('begins like the contract that holds, not like the terminated one of that day
   const day = ['2023-06-01', '2024-06-01'] as const
   const terminated = { ...contract(...day), signingStatus: '3', phoneNum: '138' }
   const signedAnew = { ...contract(...day), signingStatus: '2', phoneNum: '139' }
-  expect(newContract(household(terminated, signedAnew), noArchives)).toMatchObject({ phoneNum: '139' })
+  expect(createNextContract(household(terminated, signedAnew), noArchives)).toMatchObject({ phoneNum: '139' })
 })
 
 it('lets the head sign again under the name that was corrected since', () => {
-  noteCorrectedName(LI.certNumId, '李秀因', LI.residentName)
+  saveCorrectedName(LI.certNumId, '李秀因', LI.residentName)
   const misspelt = { contractor: '李秀因', partybName: '李秀因' }
   for (const certNumId of [LI.certNumId, '']) {
     const last = { ...contract('2022-06-01', '2023-06-01'), ...misspelt, certNumId }
-    expect(newContract(household(last), noArchives)).toMatchObject({
+    expect(createNextContract(household(last), noArchives)).toMatchObject({
       ...{ contractor: LI.residentName, partybName: LI.residentName, certNumId: LI.certNumId },
     })
   }
@@ -234,13 +237,13 @@ it('promises nobody anew what no package has any more', () => {
   setCachedConfig('serviceData', { ccspList: [{ popClass: '00', popClassName: '', hdoctorSerItemList }] })
   const named = { serverPackageItemNames: '旧项目\n健康咨询' }
   const last = contract('2022-06-01', '2023-06-01', { ...line(LI, '9,3'), ...named }, line(WANG, '9'))
-  const lines = newContract(household(last), noArchives)!.contractItemList
+  const lines = createNextContract(household(last), noArchives)!.contractItemList
   expect(lines).toMatchObject([
     { serverPackageItems: '3', serverPackageItemNames: '健康咨询' },
     { serverPackageItems: '', serverPackageItemNames: '' },
     {},
   ])
-  expect(faultOfLines(lines)).toBe('成员【王伟】已开启签约，但尚未选择服务包')
+  expect(validateContractLines(lines)).toBe('成员【王伟】已开启签约，但尚未选择服务包')
 })
 
 it('corrects the contract that was opened, though a synchronisation has moved and numbered it since', () => {
@@ -248,7 +251,7 @@ it('corrects the contract that was opened, though a synchronisation has moved an
   const colleagues = { ...contract('2024-05-09', '2025-05-09'), id: 0, no: '' }
   const numbered = { id: 'C2', no: 'JT2', contractItemList: [{ ...line(LI, '3'), id: 'L2' }] }
   const corrected = { ...signed, phoneNum: '138', contractItemList: [{ ...line(LI, '4'), id: 0 }] }
-  expect(withCorrection([colleagues, { ...signed, ...numbered }], corrected, signed)).toEqual([
+  expect(replaceContract([colleagues, { ...signed, ...numbered }], corrected, signed)).toEqual([
     colleagues,
     { ...corrected, ...numbered, contractItemList: [{ ...line(LI, '4'), id: 'L2' }] },
   ])
@@ -268,7 +271,7 @@ it('waits for its upload again only when what the server lists has changed', asy
   const save = (now: StoredRecord, row = id) => saveHousehold({ id: row, read: sent, shown: sent, now })
   await save({ ...sent, fuelType: '3' })
   expect(await stored()).toMatchObject({ uploadStatus: '已上传' })
-  const record = readRecord((await stored()).data)!
+  const record = parseRecord((await stored()).data)!
   expect(record).toMatchObject({ id: '1234567890123456789', houseNum: 'H9', fuelType: '3' })
   expect(record.handeTime).toBe('2030-01-01 00:00:01')
 
@@ -291,13 +294,13 @@ it('waits for its upload again only when what the server lists has changed', asy
 })
 
 it('has nobody as a member twice', () => {
-  const { fails } = memberRules([LI, WANG]).certNumId as Check
+  const { fails } = memberRules([LI, WANG]).certNumId as ValidationRule
   expect([fails(LI.certNumId.toLowerCase()), fails(YOUNG_WANG.certNumId), fails('')]).toEqual([
     true,
     false,
     false,
   ])
-  const corrected = memberRules([LI, WANG], WANG).certNumId as Check
+  const corrected = memberRules([LI, WANG], WANG).certNumId as ValidationRule
   expect([corrected.fails(WANG.certNumId), corrected.fails(LI.certNumId)]).toEqual([false, true])
 })
 
@@ -307,9 +310,9 @@ it.each([
   { head: { certNumId: '110119194803150158' }, relations: ['', '22', '41'] },
 ])('marks nobody but the head as such', ({ head, relations }) => {
   const { familyMemberList } = household()
-  const members = withHead(familyMemberList, head.certNumId)
+  const members = setHouseholdHead(familyMemberList, head.certNumId)
   expect(members.map(({ relationship }) => relationship)).toEqual(relations)
-  expect(withHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
+  expect(setHouseholdHead(members, LI.certNumId, familyMemberList)).toEqual(familyMemberList)
 })
 
 it.each<[what: string, visits: [month: number, visitEffect: string][], status: string | undefined]>([
@@ -345,7 +348,7 @@ it.each<[what: string, visits: [month: number, visitEffect: string][], status: s
     data: JSON.stringify({ visitEffect }),
   }))
   await addModel('followUp', [...rows, { id: 9, ...visit, type: 1, followupDate: 1, data: '{"visitEff' }])
-  expect((await readVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
+  expect((await loadVisitStatus([WANG]))(WANG, 'diabetes')).toBe(status)
 })
 
 it('takes no visit without a day for one of this quarter', async () => {
@@ -354,9 +357,9 @@ it('takes no visit without a day for one of this quarter', async () => {
     data: '{}',
   }
   await addModel('commonFollowUp', { id: 1, ...visit })
-  expect((await readVisitStatus([WANG]))(WANG, 'general')).toBeUndefined()
+  expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBeUndefined()
   await addModel('commonFollowUp', { id: 2, ...visit, followupDate: 1, data: '{"visitEffect":"3"}' })
-  expect((await readVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
+  expect((await loadVisitStatus([WANG]))(WANG, 'general')).toBe('已终止管理')
 })
 
 it('knows who is still to be visited this quarter, and whose archive is gone', async () => {
@@ -368,13 +371,13 @@ it('knows who is still to be visited this quarter, and whose archive is gone', a
     certNumId: LI.certNumId,
     followupDate: Date.UTC(2024, 2, 30),
   })
-  const statusOf = await readVisitStatus([LI, WANG])
+  const statusOf = await loadVisitStatus([LI, WANG])
   expect([statusOf(WANG, 'hypertension'), statusOf(WANG, 'diabetes'), statusOf(LI, 'hypertension')]).toEqual([
     '已随访',
     undefined,
     undefined,
   ])
-  expect([visitsOf('05, 06'), visitsOf('15'), visitsOf('')]).toEqual([
+  expect([getAllowedVisitKinds('05, 06'), getAllowedVisitKinds('15'), getAllowedVisitKinds('')]).toEqual([
     ['hypertension', 'diabetes'],
     ['general'],
     ['general'],

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { householdFilters, readHouseholds } from './list-rows'
+import { defaultHouseholdFilters, readHouseholds } from './list-rows'
 import { householdStatuses } from './visit-status'
 
 beforeEach(async () => {
@@ -11,8 +11,8 @@ beforeEach(async () => {
 })
 
 const FIRST_PAGE = { number: 1, size: 50 }
-const list = (asked: Partial<typeof householdFilters> = {}) =>
-  readHouseholds({ ...householdFilters, ...asked }, FIRST_PAGE)
+const list = (asked: Partial<typeof defaultHouseholdFilters> = {}) =>
+  readHouseholds({ ...defaultHouseholdFilters, ...asked }, FIRST_PAGE)
 
 /** The first member is the head. Everybody is called the same, so that names tell nobody apart. */
 const household = (id: number, numbers: string[], more: object = {}) =>

@@ -1,41 +1,47 @@
 /** The rows of the list of households, with what other records say about their people. */
 
 import dayjs from 'dayjs'
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResidents } from '@/database/residents'
+import { buildResidentsCondition } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isUnsent } from '@/database/unsent'
-import { relationName } from '@/dictionary/tables/family-relations'
-import type { Condition } from '@/lists/query/condition'
-import { readPage, type WithForm } from '@/lists/query/page-query'
-import type { ListPage, PageWindow } from '@/lists/types'
-import { ANY, allOf, isInGrid, isNamed, isWithin } from '@/lists/usual-filters'
-import { parseFamilySignMemberText, readHousehold } from '@/records/household'
+import { buildUnsentCondition } from '@/database/unsent'
+import { getRelationName } from '@/dictionary/tables/family-relations'
+import type { FilterCondition } from '@/lists/query/condition'
+import { type RowWithForm, readListPage } from '@/lists/query/page-query'
+import type { PagedRows, Pagination } from '@/lists/types'
 import {
+  combineFilters,
+  filterByDays,
+  filterByGrid,
+  filterByResident,
+  NO_FILTER,
+} from '@/lists/usual-filters'
+import { parseFamilySignMemberText, parseHousehold } from '@/records/household'
+import {
+  filterByVisitStatus,
+  getWorstStatus,
   type HouseholdStatus,
-  hasHouseholdStatus,
   type MemberStatus,
   readMemberVisits,
-  worstOf,
 } from './visit-status'
 
 const NONE: readonly string[] = []
 
-export const householdFilters = {
+export const defaultHouseholdFilters = {
   searchText: '',
   divisionId: '',
   uploadStatus: NONE,
   visitStatus: NONE,
   /** "1" ends before the next month begins. */
-  renewal: ANY,
+  renewal: NO_FILTER,
   createDate: NONE,
 }
 
 const REFUSED = `familyFile.uploadStatus IS '上传失败'`
-const WAITS = isUnsent(businessTables.familyFile)
+const WAITS = buildUnsentCondition(businessTables.familyFile)
 
 /** Also a household that says "已上传" may hold what the server doesn't have yet. */
 const HAS_STATUS: Record<string, string> = {
@@ -51,21 +57,21 @@ const statusColumn = `CASE ${Object.entries(HAS_STATUS)
 
 const nextMonth = () => dayjs().add(1, 'month').startOf('month').valueOf()
 
-function conditionsOf(asked: typeof householdFilters): Condition[] {
+function conditionsOf(asked: typeof defaultHouseholdFilters): FilterCondition[] {
   const { searchText, divisionId, uploadStatus, visitStatus, renewal, createDate } = asked
-  return allOf(
-    isNamed(searchText, 'familyMembers', 'headCertNum'),
-    isInGrid(divisionId),
+  return combineFilters(
+    filterByResident(searchText, 'familyMembers', 'headCertNum'),
+    filterByGrid(divisionId),
     uploadStatus.length > 0 && {
       any: uploadStatus.map((status) => ({ sql: HAS_STATUS[status] ?? 'false' })),
     },
-    isWithin('createDate', createDate),
-    renewal !== ANY && {
+    filterByDays('createDate', createDate),
+    renewal !== NO_FILTER && {
       column: 'signingTime',
       operator: 'between',
       values: renewal === '1' ? [0, nextMonth()] : [nextMonth() + 1, Number.MAX_SAFE_INTEGER],
     },
-    hasHouseholdStatus(visitStatus),
+    filterByVisitStatus(visitStatus),
   )
 }
 
@@ -73,7 +79,7 @@ const OWN_COLUMNS = ['id', 'houseNum', 'familyMembers', 'divisionId', 'createDat
 const FATE_COLUMNS = ['reason', 'syncOrphanRevertedToNotUploadedAt'] as const
 
 type Column = (typeof OWN_COLUMNS)[number] | (typeof FATE_COLUMNS)[number] | 'uploadStatus'
-type StoredRow = WithForm<
+type StoredRow = RowWithForm<
   Pick<TableRow<'familyFile'>, Column> & { residentName: string | null; certNumId: string | null }
 >
 
@@ -93,21 +99,21 @@ export interface HouseholdRow extends StoredRow {
   failures: string[]
 }
 
-const membersOf = ({ form }: Pick<StoredRow, 'form'>) => readHousehold(form)?.familyMemberList ?? []
+const membersOf = ({ form }: Pick<StoredRow, 'form'>) => parseHousehold(form)?.familyMemberList ?? []
 
 /** The ID numbers of the head and the members, each once. */
 export const extractFamilyCertNumIds = (rows: readonly Pick<StoredRow, 'certNumId' | 'form'>[]): string[] => [
   ...new Set(
     rows
       .flatMap((row) => [row.certNumId, ...membersOf(row).map(({ certNumId }) => certNumId)])
-      .map(idNumberKey)
+      .map(normalizeIdNumber)
       .filter(Boolean),
   ),
 ]
 
 async function findDeletedArchives(numbers: readonly string[]): Promise<Set<string>> {
   const rows = await sqlModel<{ number: string }>(
-    `SELECT upper(certNumId) AS number FROM profile WHERE ${ofResidents()}
+    `SELECT upper(certNumId) AS number FROM profile WHERE ${buildResidentsCondition()}
      GROUP BY number HAVING NOT max(${notDeletedCondition()})`,
     [numbers],
   )
@@ -121,17 +127,17 @@ function namedMembers(row: StoredRow): { text: string; number: string }[] {
     const position = known.findIndex((member) => String(member.residentName ?? '').trim() === residentName)
     const [member] = position < 0 ? [] : known.splice(position, 1)
     return {
-      text: `${residentName} - ${relationName(relationshipCode)}`,
-      number: idNumberKey(member?.certNumId),
+      text: `${residentName} - ${getRelationName(relationshipCode)}`,
+      number: normalizeIdNumber(member?.certNumId),
     }
   })
 }
 
 export async function readHouseholds(
-  asked: typeof householdFilters,
-  window: PageWindow,
-): Promise<ListPage<HouseholdRow>> {
-  const page = await readPage<StoredRow>(
+  asked: typeof defaultHouseholdFilters,
+  window: Pagination,
+): Promise<PagedRows<HouseholdRow>> {
+  const page = await readListPage<StoredRow>(
     {
       conditions: conditionsOf(asked),
       table: 'familyFile',
@@ -159,7 +165,7 @@ export async function readHouseholds(
         status: visits.get(number)?.status,
         isArchiveDeleted: deleted.has(number),
       })),
-      visitStatus: worstOf(own.map((one) => one?.status)),
+      visitStatus: getWorstStatus(own.map((one) => one?.status)),
       failures: own.flatMap((one) => one?.failures ?? []),
     }
   })

@@ -1,20 +1,20 @@
 /** The households of the doctor's villages, with who of them is still to be visited or uploaded. */
 import { $toast } from '@/common/toast'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
-import { yesOrNo } from '@/lists/usual-filters'
+import { createYesNoOptions } from '@/lists/usual-filters'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { findLatestFamilyContractForm } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
-import { withoutTerminated } from '@/records/signing-states'
+import { omitTerminatedContracts } from '@/records/signing-states'
 import { useAppStore } from '@/store/app'
 import type { AskAboutConflicts } from '@/sync/conflicts/types'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import { endsInLaterYear } from './contracts/contract'
 import HouseholdCell from './HouseholdCell.vue'
-import { archiveStatuses, type HouseholdRow, householdFilters, readHouseholds } from './list-rows'
+import { archiveStatuses, defaultHouseholdFilters, type HouseholdRow, readHouseholds } from './list-rows'
 import MembersCell from './MembersCell.vue'
 import { visitsUpload } from './upload-visits'
 import { householdStatuses } from './visit-status'
@@ -24,7 +24,7 @@ const { page, table, name } = recordKinds.household
 const toOptions = (statuses: readonly string[], prefix = '') =>
   statuses.map((status) => ({ value: status, text: `${prefix}${status}` }))
 
-const renewalList = yesOrNo('本月度需签约/续约')
+const renewalList = createYesNoOptions('本月度需签约/续约')
 
 const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
   $goLevel2(page, row.certNumId ?? '', 'navigateTo', {
@@ -37,7 +37,7 @@ const open = (row: HouseholdRow, index: 0 | 1 | 2, more = {}) =>
 
 async function handleAddSign(row: HouseholdRow): Promise<void> {
   if (!(await platform.feedback.ask({ title: '提示', content: '是否直接签约？' }))) return
-  const latest = findLatestFamilyContractForm(withoutTerminated(row.form.contractFormList))
+  const latest = findLatestFamilyContractForm(omitTerminatedContracts(row.form.contractFormList))
   if (endsInLaterYear(latest?.validTermYear)) $toast('当前时间内不可签约')
   // Back here once it is signed.
   else await open(row, 2, { mode: '', keepsList: true })
@@ -47,8 +47,10 @@ async function handleAddSign(row: HouseholdRow): Promise<void> {
 const isUploadable = ({ houseNum }: HouseholdRow) =>
   useAppStore().setOptions.houseNumCheck === false || houseNum !== ''
 
-export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, typeof householdFilters> => ({
-  filters: householdFilters,
+export const createHouseholdListConfig = (
+  ask: AskAboutConflicts,
+): ListConfig<HouseholdRow, typeof defaultHouseholdFilters> => ({
+  filters: defaultHouseholdFilters,
   controls: [
     {
       control: 'choices',
@@ -83,13 +85,13 @@ export const householdList = (ask: AskAboutConflicts): ListConfig<HouseholdRow, 
     handleEdit: (row) => open(row, 0),
     handleFollowup: { label: '随访', type: 'success', run: (row) => open(row, 1, { openFollowup: '1' }) },
     handleAddSign: { label: '签约', type: 'purple', run: handleAddSign },
-    handleDel: (row) => deleteRecords({ table, row, question: deletionOf(row, name) }),
+    handleDel: (row) => confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, name) }),
   },
   ticks: {
     accepts: isUploadable,
     refusal: () => '这户还没有家庭编号，请先上传户主的个人档案，再上传家庭档案',
   },
-  upload: (rows) => uploadKind('household', rows, { ask }),
+  upload: (rows) => uploadRecords('household', rows, { ask }),
   uploadLabel: '家庭档案上传',
   asksInputter: false,
   furtherUploads: { handleFollowUpUpload: visitsUpload },

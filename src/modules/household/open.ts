@@ -5,15 +5,15 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { OpenedRecord } from '@/forms/use-open-record'
 import type { PageQuery } from '@/platform'
 import { blankHousehold } from '@/records/household'
-import { Gone, Refusal } from '@/records/refusal'
-import { GONE, readRow } from './save'
+import { RecordDeletedError, UserFacingError } from '@/records/refusal'
+import { HOUSEHOLD_DELETED_MESSAGE, parseHouseholdRow } from './save'
 
 export async function openHousehold({ type, id }: PageQuery): Promise<OpenedRecord> {
   if (type !== 'edit') return { record: structuredClone(blankHousehold) }
   const where = `id = ? AND ${notDeletedCondition()}`
   const [row] = await findModel<TableRow<'familyFile'>>('familyFile', where, [id])
-  if (!row) throw new Gone(GONE)
-  const record = readRow(row)
-  if (!record) throw new Refusal('该家庭档案数据已损坏，请重新同步后再试（数据同步在登录页）')
+  if (!row) throw new RecordDeletedError(HOUSEHOLD_DELETED_MESSAGE)
+  const record = parseHouseholdRow(row)
+  if (!record) throw new UserFacingError('该家庭档案数据已损坏，请重新同步后再试（数据同步在登录页）')
   return { record, id: row.id }
 }

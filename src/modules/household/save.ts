@@ -1,15 +1,15 @@
-import { formatTime, readTime } from '@/common/dates'
-import { text } from '@/common/values'
+import { formatTime, parseTime } from '@/common/dates'
+import { toText } from '@/common/values'
 import { FORM_LOST } from '@/database/recovery'
 import type { TableRow } from '@/database/schema'
 import {
   buildFamilySignMembersText,
-  CHANGED_HERE,
+  CHANGED_LOCALLY,
   type Household,
-  readHousehold,
+  parseHousehold,
   resolveFamilyContractLatestTermEndTimestamp,
 } from '@/records/household'
-import { type Edit, isEdited, type SavedRow, storeRecord } from '@/records/store-record'
+import { isEdited, type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 
 /**
@@ -27,15 +27,15 @@ const SUMMARY = [
   'divisionId',
 ] as const
 
-export const GONE = '该家庭档案已删除或不存在'
+export const HOUSEHOLD_DELETED_MESSAGE = '该家庭档案已删除或不存在'
 
 /** What the archive of the head or the server's answer to it says, the row may know alone. */
-export function readRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Household | undefined {
-  const household = readHousehold(data)
+export function parseHouseholdRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Household | undefined {
+  const household = parseHousehold(data)
   return (
     household && {
       ...household,
-      houseNum: text(houseNum || household.houseNum),
+      houseNum: toText(houseNum || household.houseNum),
       ...((household.id || itemId) && { id: household.id || itemId }),
     }
   )
@@ -44,16 +44,16 @@ export function readRow({ data, houseNum, itemId }: TableRow<'familyFile'>): Hou
 /** As the server wants it after a change here. */
 function signed(household: Household): Household {
   // The merge with the server's households takes the later version, whatever this device's clock says.
-  const now = Math.max(Date.now(), (readTime(household.updateTime, 'local') ?? 0) + 1000)
+  const now = Math.max(Date.now(), (parseTime(household.updateTime, 'local') ?? 0) + 1000)
   return {
     ...household,
-    infoModStat: CHANGED_HERE,
+    infoModStat: CHANGED_LOCALLY,
     handeTime: formatTime(now),
-    familyMemberList: household.familyMemberList.map((member) => ({ ...member, modState: CHANGED_HERE })),
+    familyMemberList: household.familyMemberList.map((member) => ({ ...member, modState: CHANGED_LOCALLY })),
   }
 }
 
-const columnsOf = (edit: Edit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
+const columnsOf = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'familyFile'>) => {
   const household = signed(record as Household)
   const summary = {
     ...Object.fromEntries(SUMMARY.map((column) => [column, household[column] ?? ''])),
@@ -68,22 +68,22 @@ const columnsOf = (edit: Edit) => (record: StoredRecord, row?: TableRow<'familyF
     SUMMARY.every((column) => row[column] === summary[column])
   return {
     ...summary,
-    itemId: text(household.id),
-    assesDoc: text(household.assesDoc),
+    itemId: toText(household.id),
+    assesDoc: toText(household.assesDoc),
     signingTime: resolveFamilyContractLatestTermEndTimestamp(household.contractFormList),
     createDate: Date.now(),
-    ...(isSame && { uploadStatus: row.uploadStatus || '未上传', reason: text(row.reason) }),
+    ...(isSame && { uploadStatus: row.uploadStatus || '未上传', reason: toText(row.reason) }),
     data: JSON.stringify(household),
   }
 }
 
-export async function saveHousehold(edit: Edit): Promise<SavedRow> {
-  const saved = await storeRecord({
+export async function saveHousehold(edit: RecordEdit): Promise<SavedRow> {
+  const saved = await saveRecord({
     table: 'familyFile',
     edit,
-    toRecord: readRow,
+    toRecord: parseHouseholdRow,
     columns: columnsOf(edit),
-    gone: GONE,
+    gone: HOUSEHOLD_DELETED_MESSAGE,
   })
   if (!isEdited(edit)) return saved
   // The next contract asks whether the household was corrected since the last one.

@@ -3,16 +3,16 @@ import { addModel, sqlModel } from '@/database/connection'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
-import { installDeviceAt } from '@/upload/testing'
-import type { VisitName } from '@/visits/kind'
-import { useSample } from '../../../sample/testing'
-import { householdFilters, readHouseholds } from './list-rows'
+import { installTestDevice } from '@/upload/testing'
+import type { VisitKindName } from '@/visits/kind'
+import { useSampleServer } from '../../../sample/testing'
+import { defaultHouseholdFilters, readHouseholds } from './list-rows'
 import { visitsUpload } from './upload-visits'
 
 const [head, member] = ['330106195203080016', '33010619610914003X']
 
-const sample = useSample()
-let device: Awaited<ReturnType<typeof installDeviceAt>>
+const sample = useSampleServer()
+let device: Awaited<ReturnType<typeof installTestDevice>>
 /** A part of the address at which the connection breaks. */
 let breaksAt: string
 
@@ -20,7 +20,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(console, 'error').mockReturnValue()
   breaksAt = 'nowhere'
-  device = await installDeviceAt(sample, async (address, answer) => {
+  device = await installTestDevice(sample, async (address, answer) => {
     if (address.includes(breaksAt)) throw new Error('request:fail')
     return answer()
   })
@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 
 const DAY = Date.UTC(2026, 4, 6)
-async function visit(kind: VisitName, certNumId: string) {
+async function visit(kind: VisitKindName, certNumId: string) {
   const { table, ...more } = recordKinds[kind]
   const form = { certNumId, residentName: '李梅', followupDate: '2026-05-06', compeleteRate: '100' }
   await addModel(table, {
@@ -46,7 +46,7 @@ async function visit(kind: VisitName, certNumId: string) {
 }
 
 async function upload(): Promise<string> {
-  const { rows } = await readHouseholds(householdFilters, { number: 1, size: 20 })
+  const { rows } = await readHouseholds(defaultHouseholdFilters, { number: 1, size: 20 })
   return (await visitsUpload.refusal(rows)) ?? (await visitsUpload.send(rows)).message
 }
 

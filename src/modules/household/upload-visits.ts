@@ -1,36 +1,36 @@
 /** Brings the visits of whole households to the server: of each person what it doesn't have yet, kind after kind. */
 import { translateError } from '@/common/errors'
-import { ofType } from '@/database/business-tables'
+import { buildTypeCondition } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResidents } from '@/database/residents'
+import { buildResidentsCondition } from '@/database/residents'
 import type { FurtherUpload } from '@/lists/types'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import type { FailedRecord, Inputter } from '@/upload/types'
-import { uploadKind } from '@/upload/upload'
-import { type VisitName, visitNames, visitSource } from '@/visits/kind'
+import { uploadRecords } from '@/upload/upload'
+import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits/kind'
 import { extractFamilyCertNumIds, type HouseholdRow } from './list-rows'
-import { mayVisit } from './members/visits'
-import { IS_MADE, UNSENT } from './visit-status'
+import { isVisitAllowed } from './members/visits'
+import { MADE_VISIT_CONDITION, UNSENT_CONDITION } from './visit-status'
 
 interface Pending {
-  kind: VisitName
+  kind: VisitKindName
   visits: { id: number }[]
 }
 
 /** Kinds without such visits are left out. */
 export async function collectPendingFamilyFollowUp(rows: readonly HouseholdRow[]): Promise<Pending[]> {
   const numbers = extractFamilyCertNumIds(rows)
-  const read = (kind: VisitName) => {
-    const { table, type } = visitSource(kind)
+  const read = (kind: VisitKindName) => {
+    const { table, type } = getVisitRecordKind(kind)
     return sqlModel<{ id: number }>(
       `SELECT id FROM ${table}
-       WHERE ${ofResidents()} AND ${UNSENT} AND ${IS_MADE} AND ${ofType(type)} ORDER BY id`,
+       WHERE ${buildResidentsCondition()} AND ${UNSENT_CONDITION} AND ${MADE_VISIT_CONDITION} AND ${buildTypeCondition(type)} ORDER BY id`,
       [numbers],
     )
   }
   const pending = await Promise.all(
-    visitNames.filter(mayVisit).map(async (kind) => ({ kind, visits: await read(kind) })),
+    visitKindNames.filter(isVisitAllowed).map(async (kind) => ({ kind, visits: await read(kind) })),
   )
   return pending.filter(({ visits }) => visits.length > 0)
 }
@@ -67,7 +67,7 @@ export async function uploadFamilyFollowUp(
       summary.skipped += visits.length
       continue
     }
-    const { written, fail, failed, isOffline } = await uploadKind(kind, visits, { inputter })
+    const { written, fail, failed, isOffline } = await uploadRecords(kind, visits, { inputter })
     summary.success += written
     summary.fail += fail
     summary.networkError = isOffline
@@ -112,7 +112,7 @@ export const visitsUpload: FurtherUpload<HouseholdRow> = {
     try {
       const pending = await collectPendingFamilyFollowUp(rows)
       if (pending.length) return undefined
-      return `所选家庭暂无待上传的随访数据${mayVisit('copd') ? '' : '（已跳过慢阻肺）'}`
+      return `所选家庭暂无待上传的随访数据${isVisitAllowed('copd') ? '' : '（已跳过慢阻肺）'}`
     } catch (error) {
       return `查询待上传随访失败：${translateError(error)}`
     }

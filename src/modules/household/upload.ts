@@ -1,5 +1,5 @@
 import { uploadHouseholds } from '@/api/endpoints'
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { findModel } from '@/database/connection'
 import { keysOf } from '@/forms/types'
@@ -17,12 +17,12 @@ import {
 import type { SyncConflict } from '@/sync/conflicts/types'
 import { countMembers } from '@/sync/merge/households'
 import type { LocalRow } from '@/sync/merge/types'
-import { expectNumbers } from '@/sync/unnumbered'
+import { requeueHeadsWithoutHouseNumber } from '@/sync/unnumbered'
 import { adaptUploadResult, extractUploadFailMsg, getItemData, isFailItem } from '@/upload/answers/results'
-import { pickGiven } from '@/upload/kind-parts'
-import type { Answer, StoredRow, UploadKind, UploadOptions } from '@/upload/types'
-import { uploadKind } from '@/upload/upload'
-import { householdForm } from './form'
+import { pickNonEmpty } from '@/upload/kind-parts'
+import type { MatchedResult, UploadKind, UploadOptions, UploadRow } from '@/upload/types'
+import { uploadRecords } from '@/upload/upload'
+import { createHouseholdForm } from './form'
 
 /** What the row alone knows, and what it knows better than the stored record when it says anything. */
 const OWN_COLUMNS = ['id', 'itemId', 'reason', 'uploadStatus', 'createDate']
@@ -36,7 +36,7 @@ const BETTER_COLUMNS = [
   'divisionId',
 ]
 
-function mergeFamilySignUploadRow(row: StoredRow, household: StoredRecord): StoredRecord {
+function mergeFamilySignUploadRow(row: UploadRow, household: StoredRecord): StoredRecord {
   const others = Object.entries(household).filter(([name]) => !OWN_COLUMNS.includes(name))
   const columns = Object.entries(row).filter(
     ([name, value]) => OWN_COLUMNS.includes(name) || (BETTER_COLUMNS.includes(name) && !isBlank(value)),
@@ -50,7 +50,7 @@ function hasShrunk(local: StoredRecord, server: StoredRecord): boolean {
   return returned > 0 && returned < countMembers(local)
 }
 
-function describe({ sent, result }: Answer, index: number): SyncConflict {
+function describe({ sent, result }: MatchedResult, index: number): SyncConflict {
   const { headResidentName, headCertNum } = sent.row
   const server = getItemData(result)
   const missing = resolveFamilyMemberMissingNames(sent.form.familyMemberList, server.familyMemberList)
@@ -73,7 +73,7 @@ function describe({ sent, result }: Answer, index: number): SyncConflict {
 }
 
 /** The people of the device stay until the doctor has decided. */
-async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions): Promise<string[]> {
+async function settleMembers(answers: readonly MatchedResult[], { ask }: UploadOptions): Promise<string[]> {
   const shrunk = answers.filter(({ sent, result }) => hasShrunk(sent.form, getItemData(result)))
   if (!shrunk.length) return []
   const conflicts = shrunk.map(describe)
@@ -98,10 +98,10 @@ async function settleMembers(answers: readonly Answer[], { ask }: UploadOptions)
  * A new household gets its number with the archive of its head, unless the server still had them in the one that they
  * have left. Once it knows that they have, the archive goes up again.
  */
-async function numberHouseholds(answers: readonly Answer[]): Promise<void> {
+async function numberHouseholds(answers: readonly MatchedResult[]): Promise<void> {
   if (answers.every(({ result }) => isFailItem(result))) return
-  const heads = await expectNumbers()
-  if (heads.length) await uploadKind('profile', heads, { silent: true })
+  const heads = await requeueHeadsWithoutHouseNumber()
+  if (heads.length) await uploadRecords('profile', heads, { silent: true })
 }
 
 export const householdUpload: UploadKind = {
@@ -109,9 +109,9 @@ export const householdUpload: UploadKind = {
     uploadHouseholds(fields, { ...options, accepts: (reply) => adaptUploadResult(reply).ok }),
   list: 'familyList',
   toItem: (form, row) => mergeFamilySignUploadRow(row, form),
-  fields: householdForm('').cards.flatMap(({ fields }) => fields.flatMap(keysOf)),
+  fields: createHouseholdForm('').cards.flatMap(({ fields }) => fields.flatMap(keysOf)),
   keyOf({ headCertNum }) {
-    const head = idNumberKey(headCertNum)
+    const head = normalizeIdNumber(headCertNum)
     return head ? `head:${head}` : undefined
   },
   keepsOrder: true,
@@ -123,7 +123,7 @@ export const householdUpload: UploadKind = {
   takeOver(server, { form }, isRefused) {
     // Whether people have to go is for the doctor to say.
     const { familyMemberList, ...others } = server
-    return pickGiven(
+    return pickNonEmpty(
       server,
       isRefused ? ['id'] : Object.keys(hasShrunk(form, server) ? others : server),
       form,

@@ -2,9 +2,9 @@ import { formatDate } from '@/common/dates'
 import { editRow, findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import type { DetailResolver, DetailTarget, Resident } from '@/navigation/way-to-record'
+import type { DetailQuery, DetailResolver, DetailTarget } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
-import { findAsMember, IS_HEAD, readHousehold } from '@/records/household'
+import { describeMembership, HOUSEHOLD_HEAD_CONDITION, parseHousehold } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 
 type FamilyFile = TableRow<'familyFile'>
@@ -27,7 +27,7 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
     ...(file.signingStatus ? ['已填签约状态'] : []),
   ]
   if (!facts.length) {
-    const household = readHousehold(file.data)
+    const household = parseHousehold(file.data)
     facts = [
       ...members(household?.familyMemberList.length ?? 0),
       ...(household?.detailAddr ? ['地址已填'] : []),
@@ -43,7 +43,7 @@ export function buildDeletedFamilyFileSummary(file: Partial<FamilyFile>) {
 }
 
 /** The household to bring back, after the doctor said so. */
-async function askForDeleted(files: FamilyFile[], { ask }: Resident): Promise<FamilyFile | undefined> {
+async function askForDeleted(files: FamilyFile[], { ask }: DetailQuery): Promise<FamilyFile | undefined> {
   const [file] = files
   if (files.length === 1 && file) {
     const { timeText, infoText } = buildDeletedFamilyFileSummary(file)
@@ -82,12 +82,14 @@ const familyRoute =
     let deleted: FamilyFile[]
     try {
       const [file] = await sqlModel<Pick<FamilyFile, 'id'>>(
-        `SELECT id FROM familyFile WHERE ${IS_HEAD} AND ${notDeletedCondition()} LIMIT 1`,
+        `SELECT id FROM familyFile WHERE ${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()} LIMIT 1`,
         [resident.certNum],
       )
       if (file) return open(file)
-      deleted = await findModel<FamilyFile>('familyFile', `${IS_HEAD} AND is_deleted = 1`, [resident.certNum])
-      if (!deleted.length) return { error: (await findAsMember(resident.certNum)) ?? '暂无数据' }
+      deleted = await findModel<FamilyFile>('familyFile', `${HOUSEHOLD_HEAD_CONDITION} AND is_deleted = 1`, [
+        resident.certNum,
+      ])
+      if (!deleted.length) return { error: (await describeMembership(resident.certNum)) ?? '暂无数据' }
     } catch (error) {
       console.error('查询家庭档案失败', error)
       return { error: '暂无数据' }

@@ -1,10 +1,17 @@
-import { oneOf, type Rules, required } from '@/forms/checks'
+import { oneOf, required, type ValidationRules } from '@/forms/checks'
 import { pressureRules } from '@/forms/measured/blood-pressure'
 import type { Form } from '@/forms/types'
-import { drugRules, EVERY_VISIT, isAtLeast, isChosen, switchesOf, withoutDropped } from '@/visits/form/checks'
-import { INTERMITTENT } from '@/visits/form/codes'
+import {
+  COMMON_VISIT_RULES,
+  createServerRuleLookup,
+  drugRules,
+  isAtLeast,
+  isOptionSelected,
+  omitHiddenFieldRules,
+} from '@/visits/form/checks'
+import { INTERMITTENT_MEDICATION } from '@/visits/form/codes'
 
-const OWN: Rules = {
+const OWN: ValidationRules = {
   hyptensSymptoms: required('请选择症状'),
   ...pressureRules(['systolicPress', 'diastolicPress']),
   rate: required('心率不能为空'),
@@ -31,17 +38,17 @@ const OWN: Rules = {
 }
 
 /** The server calls high blood pressure "height", in this name as in the key of the settings. */
-export function getHeightVisitRules(form: Form): Rules {
+export function getHeightVisitRules(form: Form): ValidationRules {
   const { record } = form
-  const switched = switchesOf(form, 'heightVisitRules')
-  const isIntermittent = record.medicCompli === INTERMITTENT
+  const switched = createServerRuleLookup(form, 'heightVisitRules')
+  const isIntermittent = record.medicCompli === INTERMITTENT_MEDICATION
   const limits = switched('reasonRef') ?? {}
   const isHigh =
     isAtLeast(record.systolicPress, limits.systolicPress) ||
     isAtLeast(record.diastolicPress, limits.diastolicPress)
   return {
-    ...withoutDropped(form, {
-      ...EVERY_VISIT,
+    ...omitHiddenFieldRules(form, {
+      ...COMMON_VISIT_RULES,
       ...OWN,
       medicineNot: isIntermittent && required('不规律服药原因不能为空'),
       advDrugReac: [
@@ -56,7 +63,7 @@ export function getHeightVisitRules(form: Form): Rules {
       refHosp: required('转诊机构及类别不能为空'),
     }),
     ...(switched('advDrugReac') &&
-      isChosen(form, 'advDrugReac', 'sfBadList', '有') && {
+      isOptionSelected(form, 'advDrugReac', 'sfBadList', '有') && {
         advDrugReacDescr: required('不良反应不能为空'),
       }),
     ...drugRules(form, switched, 'hyptensFollowUpCurdrugstatList'),

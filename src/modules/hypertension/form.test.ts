@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { followAge, hypertensionForm } from './form'
+import { autoUpdateClassByAge, hypertensionForm } from './form'
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5), toFake: ['Date'] }))
 afterEach(() => void vi.useRealTimers())
@@ -58,7 +58,7 @@ it.each([
     { systolicPress: '145', diastolicPress: '85', followupClass: before },
     { followupClass: limits },
   )
-  followAge(form)
+  autoUpdateClassByAge(form)
   const type = (text: string) => form.set(form.fieldOf('systolicPress'), 'systolicPress', text, 'input')
   type('139')
   form.fill({ certNumId: AGED_65 })
@@ -71,7 +71,7 @@ it.each([
 it('keeps to the age of somebody whose name is being corrected', async () => {
   const record = { certNumId: AGED_65, systolicPress: '', diastolicPress: '85', followupClass: '' }
   const form = open(record, { followupClass: limits })
-  followAge(form)
+  autoUpdateClassByAge(form)
   const correctName = async (meanwhile: () => void) => {
     form.fill({ certNumId: '' })
     await nextTick()

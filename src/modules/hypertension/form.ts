@@ -1,13 +1,13 @@
 /** The follow-up of a resident with high blood pressure, in the order of the paper form. */
 import { watch } from 'vue'
 import { isRightIdCardLength } from '@/common/id-card'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import { renewBodyMass } from '@/forms/measured/body-mass'
-import type { Condition, Form, FormTable } from '@/forms/types'
-import { emptyWhile, withWayBack } from '@/forms/way-back'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import type { Form, FormCondition, FormDefinition } from '@/forms/types'
+import { clearFieldsWhile, withUndo } from '@/forms/way-back'
 import type { blankHypertensionVisit } from '@/records/hypertension'
-import { classByPressure, isElderly, renewClass } from '@/visits/form/classes'
+import { classifyByPressure, isElderly, updateVisitClass } from '@/visits/form/classes'
 import {
   bodyFields,
   classFields,
@@ -18,7 +18,7 @@ import {
   treatmentFields,
   visitFields,
 } from '@/visits/form/common-fields'
-import { dateFinding } from '@/visits/form/dates'
+import { createFindingDateHandler } from '@/visits/form/dates'
 import { residentFields } from '@/visits/form/resident-fields'
 
 export type VisitKey =
@@ -28,15 +28,15 @@ const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
 /** The limits depend on the age. A number that is being typed says nothing of it: until then the last one counts. */
 const isOld = ({ record, state }: Form): boolean =>
-  isRightIdCardLength(text(record.certNumId)) ? isElderly(record) : state.isOld === true
+  isRightIdCardLength(toText(record.certNumId)) ? isElderly(record) : state.isOld === true
 
 export const getFollowupClass = (form: Form): void =>
-  renewClass(form, PRESSURE, (visit, settings) => classByPressure(visit, settings, isOld(form)))
+  updateVisitClass(form, PRESSURE, (visit, settings) => classifyByPressure(visit, settings, isOld(form)))
 
-const followPressure = withWayBack(['followupClass'], PRESSURE, getFollowupClass)
+const followPressure = withUndo(['followupClass'], PRESSURE, getFollowupClass)
 
 /** The pressure may be there before the resident. Another class than that by the limits is the doctor's own. */
-export function followAge(form: Form): void {
+export function autoUpdateClassByAge(form: Form): void {
   watch(
     () => form.record.certNumId,
     () => {
@@ -44,7 +44,7 @@ export function followAge(form: Form): void {
       if (isOldNow === wasOld) return
       form.state.isOld = isOldNow
       form.replaced.delete(followPressure)
-      const byLimits = classByPressure(form.record, form.settings(), wasOld)
+      const byLimits = classifyByPressure(form.record, form.settings(), wasOld)
       if (!form.state.locked && form.record.followupClass === byLimits) getFollowupClass(form)
     },
     { immediate: true },
@@ -52,11 +52,11 @@ export function followAge(form: Form): void {
 }
 
 /** Each server has codes of its own for the answers. */
-const hasNoReaction: Condition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
+const hasNoReaction: FormCondition<VisitKey> = { key: 'advDrugReac', chosen: '无', of: 'sfBadList' }
 
-const renewIndexes = renewBodyMass({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
+const renewIndexes = createBodyMassIndexHandler({ weight: 'bodyMassIndex', targetWeight: 'targetBmi' })
 
-export const hypertensionForm: FormTable<VisitKey> = {
+export const hypertensionForm: FormDefinition<VisitKey> = {
   hiddenFields: 'heightVisit',
   cards: [
     {
@@ -104,7 +104,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
           kind: 'text',
           label: '其他检查',
           key: 'otherSigns',
-          on: { input: dateFinding('otherSigns', 'checkDate') },
+          on: { input: createFindingDateHandler('otherSigns', 'checkDate') },
         },
         {
           kind: 'date',
@@ -151,7 +151,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
           nature: 'passing',
           options: 'sfBadList',
           marked: true,
-          on: { change: emptyWhile(hasNoReaction, 'advDrugReacDescr') },
+          on: { change: clearFieldsWhile(hasNoReaction, 'advDrugReacDescr') },
         },
         {
           kind: 'text',
@@ -172,7 +172,7 @@ export const hypertensionForm: FormTable<VisitKey> = {
     dietaryCard,
     {
       title: '此次随访分类',
-      fields: [...classFields(classByPressure), { kind: 'text', label: '修改原因', key: 'updateReason' }],
+      fields: [...classFields(classifyByPressure), { kind: 'text', label: '修改原因', key: 'updateReason' }],
     },
     referralCard,
     {

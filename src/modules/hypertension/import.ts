@@ -1,15 +1,29 @@
-import { codes, doctor, type Places, sameKeys, shownAs } from '@/visits/history-import/place'
+import {
+  doctorMapping,
+  type ImportMapping,
+  mapCodedValue,
+  mapShownKey,
+  mapToSameKeys,
+} from '@/visits/history-import/place'
 
 /** Where a visit keeps what it shares with visits of other kinds. */
-export const hypertensionImport: Places = {
-  ...sameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
-  ...sameKeys('height', 'targetWeight', 'targetBmi', 'targetSalt', 'compliBeh', 'riskLevel', 'updateReason'),
-  ...sameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
-  ...sameKeys('dietaryList', 'reasonRef'),
-  followupMeth: codes('followupMeth', 'sfTypeList'),
-  noVisitReason: codes('noVisitReason', 'sfCauseList'),
+export const hypertensionImport: ImportMapping = {
+  ...mapToSameKeys('followupDate', 'visitEffect', 'nextFlupDate', 'checkDate', 'photo'),
+  ...mapToSameKeys(
+    'height',
+    'targetWeight',
+    'targetBmi',
+    'targetSalt',
+    'compliBeh',
+    'riskLevel',
+    'updateReason',
+  ),
+  ...mapToSameKeys('treatment', 'treatmentOther', 'medicCompli', 'medicineOtherNot', 'advDrugReacDescr'),
+  ...mapToSameKeys('dietaryList', 'reasonRef'),
+  followupMeth: mapCodedValue('followupMeth', 'sfTypeList'),
+  noVisitReason: mapCodedValue('noVisitReason', 'sfCauseList'),
   noVisitReasonOther: 'noVisitReasonOtherNot',
-  flupDoc: doctor,
+  flupDoc: doctorMapping,
   weight: 'weight',
   bmi: 'bodyMassIndex',
   bp: ['systolicPress', 'diastolicPress'],
@@ -23,15 +37,15 @@ export const hypertensionImport: Places = {
   targetExerciseFreq: 'targetTrainTimesWeek',
   targetExerciseDuration: 'targetTrainMinute',
   saltIntake: 'sltIntake',
-  symptoms: codes('hyptensSymptoms', 'sfZzList'),
+  symptoms: mapCodedValue('hyptensSymptoms', 'sfZzList'),
   // In visits of other kinds this key holds something else: other signs.
   symptomsOther: 'other',
   auxiliaryExam: 'auxiExam',
   drugList: 'hyptensFollowUpCurdrugstatList',
-  medicineNot: codes('medicineNot', 'sfIrregularityList'),
-  advDrugReac: codes('advDrugReac', 'sfBadList'),
-  followupClass: codes('followupClass', 'sfTTypeList'),
+  medicineNot: mapCodedValue('medicineNot', 'sfIrregularityList'),
+  advDrugReac: mapCodedValue('advDrugReac', 'sfBadList'),
+  followupClass: mapCodedValue('followupClass', 'sfTTypeList'),
   psychAdjst: 'psychFeat',
-  refInstDepar: shownAs('refHosp', 'refInstDepar'),
+  refInstDepar: mapShownKey('refHosp', 'refInstDepar'),
   signature: 'residentSigna',
 }

@@ -2,18 +2,18 @@
 import {
   blankHypertensionArchive,
   blankHypertensionVisit,
-  hypertensionCompleteness,
+  hypertensionCompletenessKeys,
 } from '@/records/hypertension'
 import { DmToHbp } from '@/visits/conversions'
 import type { VisitKind } from '@/visits/kind'
-import { rememberSigns } from '@/visits/last-signs'
+import { saveBodyMeasurements } from '@/visits/last-signs'
 import { getHeightVisitRules } from './checks'
 import { getFollowupClass, hypertensionForm } from './form'
 
 export const hypertensionVisit: VisitKind = {
   name: 'hypertension',
   blank: blankHypertensionVisit,
-  completeness: hypertensionCompleteness,
+  completeness: hypertensionCompletenessKeys,
   form: hypertensionForm,
   rules: getHeightVisitRules,
   drugs: { list: 'hyptensFollowUpCurdrugstatList', type: 'hyptensMedicineType' },
@@ -22,7 +22,7 @@ export const hypertensionVisit: VisitKind = {
   classedBy: ['systolicPress', 'diastolicPress'],
   convert: DmToHbp,
   afterConversion: getFollowupClass,
-  afterSave: rememberSigns,
+  afterSave: saveBodyMeasurements,
   archive: {
     name: 'hypertensionArchive',
     blank: blankHypertensionArchive,

@@ -1,8 +1,8 @@
-import { listPage } from '@/lists/list-page'
+import { createListPage } from '@/lists/list-page'
 import { recordKinds } from '@/records/kinds'
-import { visitList } from '@/visits/list/visit-list'
+import { createVisitListConfig } from '@/visits/list/visit-list'
 
-export const hypertensionList = visitList({
+export const hypertensionList = createVisitListConfig({
   name: 'hypertension',
   uploads: 'complete',
   filterStorageKey: 'highblood_follow_filters',
@@ -12,4 +12,4 @@ export const hypertensionList = visitList({
   },
 })
 
-export default listPage(hypertensionList)
+export default createListPage(hypertensionList)

@@ -1,6 +1,6 @@
 import { uploadGxyFollow } from '@/api/endpoints'
-import { hypertensionCompleteness } from '@/records/hypertension'
-import { byResidentAndDay, takeVisitFields, withRemovedDrugs } from '@/upload/kind-parts'
+import { hypertensionCompletenessKeys } from '@/records/hypertension'
+import { byResidentAndDay, copyServerVisitFields, withRemovedDrugs } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 export const hypertensionUpload: UploadKind = {
@@ -8,7 +8,7 @@ export const hypertensionUpload: UploadKind = {
   list: 'followUpList',
   toItem: withRemovedDrugs('hyptensFollowUpCurdrugstatList'),
   keyOf: byResidentAndDay,
-  takeOver: takeVisitFields('hyptensFollowUpCurdrugstatList'),
-  fields: hypertensionCompleteness,
+  takeOver: copyServerVisitFields('hyptensFollowUpCurdrugstatList'),
+  fields: hypertensionCompletenessKeys,
   ifUnanswered: { askFor: 'hyptensFollowUpVO' },
 }

@@ -5,21 +5,21 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createApp, effectScope, nextTick } from 'vue'
 import { today } from '@/common/dates'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, editModel, findModel, initTable, sqlModel } from '@/database/connection'
+import { addModel, editModel, findModel, initTable, openDatabase, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
-import { noteSentSpecialArchives, readSpecialArchives } from '@/database/special-archives'
-import { interruptedRecords } from '@/forms/interrupted'
-import { takePressureReadings } from '@/forms/measured/device-readings'
-import { sayOriginOf } from '@/forms/natures'
-import { type FormRecord, fieldWith } from '@/forms/types'
+import { markSpecialArchivesSent, readSpecialArchives } from '@/database/special-archives'
+import { readInterruptedForms } from '@/forms/interrupted'
+import { usePressureReadings } from '@/forms/measured/device-readings'
+import { describeValueOrigin } from '@/forms/natures'
+import { type FormRecord, findField } from '@/forms/types'
 import { stackedPageKey } from '@/navigation/page'
-import { guardOf } from '@/navigation/unsaved-changes'
+import { findPageGuard } from '@/navigation/unsaved-changes'
 import { type PageQuery, platform } from '@/platform'
 import type { StackedPage } from '@/platform/browser/navigation'
 import { installTestPlatform } from '@/platform/testing'
-import { hypertensionCompleteness } from '@/records/hypertension'
+import { hypertensionCompletenessKeys } from '@/records/hypertension'
 import { useAppStore } from '@/store/app'
-import { expectAnswers } from '@/sync/unanswered'
+import { saveUploadAttempts } from '@/sync/unanswered'
 import { residentFields } from '@/visits/form/resident-fields'
 import { useVisitPage } from '@/visits/page/use-visit-page'
 import { hypertensionVisit } from './kind'
@@ -33,7 +33,7 @@ const LADY_X = { residentName: '王梅', certNumId: '11010519491231002X' }
 const MOVED = { currentAdd: '西岭村3组', divisionId: 'g2', specPopClass: '05,06' }
 
 const complete = {
-  ...Object.fromEntries(hypertensionCompleteness.map((key) => [key, '1'])),
+  ...Object.fromEntries(hypertensionCompletenessKeys.map((key) => [key, '1'])),
   ...{ systolicPress: '130', diastolicPress: '80', weight: '70', advDrugReac: 'n', flupDocId: 'D2' },
 }
 const fromServer = { id: 'S1', visitId: 'V1', examNum: 'E1', versionNo: 3, inputter: '王', inputterId: 'W' }
@@ -72,7 +72,7 @@ async function openWithMonitor(query: PageQuery) {
   platform.navigation.pages = () => [{ key: 1, route: '', query: {} }]
   const visit = await open(query)
   const keys = { highPressure: 'systolicPress', heart: 'rate' }
-  visit.app.runWithContext(() => scope.run(() => takePressureReadings(visit.form, keys)))
+  visit.app.runWithContext(() => scope.run(() => usePressureReadings(visit.form, keys)))
   return visit
 }
 
@@ -96,7 +96,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     feedback = installTestPlatform().feedback
     setActivePinia(createPinia())
     useAppStore().userInfo = { doctorInfo: { name: '陈医生', doctorNo: 'D1' } }
-    await connect()
+    await openDatabase()
     await initTable('followUp')
     await initTable('profile')
     await addVisit(1, { ...lastVisit, followupDate: '2023-11-01' })
@@ -460,7 +460,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       const { form, save } = await open(query)
       form.fill({ systolicPress: '142', diastolicPress: '88' })
       await save()
-      form.set(fieldWith(form.table, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
+      form.set(findField(form.table, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
       expect(form.record).toMatchObject({ followupDate: TODAY.followupDate, checkDate: day })
     }
   })
@@ -480,7 +480,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
     await addVisit(3, { ...lastVisit, ...dates })
     const { form, save } = await open({ type: 'create', id: 2 })
-    form.set(fieldWith(form.table, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
+    form.set(findField(form.table, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
     expect(form.record).toMatchObject({ nextFlupDate: '2024-06-01', checkDate: '2024-03-01' })
     form.fill({ systolicPress: '142', diastolicPress: '88' })
     await save()
@@ -537,7 +537,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
   it('takes the place of a deleted visit also when nobody knows whether that has arrived', async () => {
     const followupDate = '2024-03-05'
     await addVisit(7, { ...LI, followupDate, weight: '99' }, { uploadStatus: '未上传', is_deleted: 1 })
-    await expectAnswers('followUp', [{ id: 7, sent: {}, fields: [] }])
+    await saveUploadAttempts('followUp', [{ id: 7, sent: {}, fields: [] }])
     const visit = await open({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '130', diastolicPress: '80' })
     await visit.save()
@@ -558,7 +558,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const visit = await open({ type: 'create', id: 2 })
     visit.form.fill({ systolicPress: '139', diastolicPress: '75' })
     await visit.save()
-    const left = () => interruptedRecords().map(({ key }) => key)
+    const left = () => readInterruptedForms().map(({ key }) => key)
     expect(left()).toEqual(['interrupted:3', 'interrupted:2'])
     begin('interrupted:4', LI, '2024-03-05')
     visit.record.systolicPress = '138'
@@ -588,7 +588,7 @@ describe('an open visit', () => {
   beforeEach(async () => {
     feedback = installTestPlatform().feedback
     setActivePinia(createPinia())
-    await connect()
+    await openDatabase()
     await initTable('followUp')
     await initTable('profile')
     await addVisit(1, { ...lastVisit, id: '', visitId: '' })
@@ -799,7 +799,7 @@ describe('an open visit', () => {
     expect(record).toEqual({ ...LI, weight: '75' })
     await history.view()
     expect(record.weight).toBe('70')
-    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
+    expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
   })
 
   it('saves what the doctor has typed, or says what is missing, while an earlier visit is shown', async () => {
@@ -813,7 +813,7 @@ describe('an open visit', () => {
       record.systolicPress = systolicPress
       await history.view(2)
       // As “保存后退出” does.
-      await guardOf({ key: 1 })?.save()
+      await findPageGuard({ key: 1 })?.save()
       expect(feedback.toasts.at(-1)).toBe(message)
       const forms = Object.fromEntries((await rows()).map(({ id, form }) => [id, form]))
       expect(forms).toMatchObject({ 1: { followupDate: '2024-02-01', systolicPress: stored }, 2: earlier })
@@ -841,7 +841,7 @@ describe('an open visit', () => {
     const agreed = { systolicPress: '151', followupClass: '2', nextFlupDate: '2024-02-09' }
     await addVisit(2, { ...lastVisit, ...agreed })
     const { form, record } = await open({ type: 'edit', id: 2 })
-    const { field } = fieldWith(form.table, 'systolicPress')!
+    const { field } = findField(form.table, 'systolicPress')!
     const dates = []
     for (const typed of ['1', '142', '132']) {
       form.set(field, 'systolicPress', typed, 'input')
@@ -871,7 +871,7 @@ describe('an open visit', () => {
   it('keeps what the doctor has typed when a reading arrives', async () => {
     const { form, record } = await openWithMonitor({ type: 'create', ...LI })
     const type = (key: string, text: string) => {
-      const { field } = fieldWith(form.table, key)!
+      const { field } = findField(form.table, key)!
       form.set(field, key, text, 'input')
       form.blur(field, text)
     }
@@ -888,16 +888,16 @@ describe('an open visit', () => {
     const { form } = await openWithMonitor({ type: 'create', ...LI })
     const said = [141, 152, 152, 163, 174, 185].map((pressure) => {
       measure(pressure)
-      return sayOriginOf(form, 'systolicPress').split('上次 ')[1]
+      return describeValueOrigin(form, 'systolicPress').split('上次 ')[1]
     })
     expect(said).toEqual([undefined, '141', '141', '152、141', '163、152、141', '174、163、152'])
-    expect(sayOriginOf(form, 'rate')).not.toContain('上次')
+    expect(describeValueOrigin(form, 'rate')).not.toContain('上次')
     form.fill(ZHANG)
     form.state.named = ZHANG
     feedback.answers = ['new']
     await vi.waitFor(() => expect(form.record.systolicPress).toBe(''))
     measure(142)
-    expect(sayOriginOf(form, 'systolicPress')).not.toContain('上次')
+    expect(describeValueOrigin(form, 'systolicPress')).not.toContain('上次')
   })
 
   it('gives another resident nothing that was begun with the one before', async () => {
@@ -935,7 +935,7 @@ describe('an open visit', () => {
     measure(151)
     await saving
     await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
-    expect(guardOf({ key: 1 })?.hasUnsavedChanges()).toBe(false)
+    expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
     form.offers.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
     await save()
@@ -960,7 +960,7 @@ describe('an open visit', () => {
   })
 
   it('opens no blank special archive in place of one that was written and sent', async () => {
-    noteSentSpecialArchives('gxyMindList', [ZHANG.certNumId])
+    markSpecialArchivesSent('gxyMindList', [ZHANG.certNumId])
     const visit = await open({ type: 'create', ...ZHANG })
     visit.form.fill({ ...complete, ...ZHANG, followupDate: '2024-03-05', nextFlupDate: '2024-06-05' })
     await visit.save()

@@ -1,19 +1,19 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { addModel, editRow, findModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { useSample } from '../../../sample/testing'
-import { installDeviceAt } from '../../upload/testing'
+import { useSampleServer } from '../../../sample/testing'
+import { installTestDevice } from '../../upload/testing'
 import { buildProfileDuplicateRowMark, collectActiveProfileDuplicateGroups } from './duplicate-archives'
 import { useDuplicateArchives } from './use-duplicate-archives'
 
 const [first, second] = ['330106195203080016', '33010619610914003X']
 
-const sample = useSample()
-let device: Awaited<ReturnType<typeof installDeviceAt>>
+const sample = useSampleServer()
+let device: Awaited<ReturnType<typeof installTestDevice>>
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  device = await installDeviceAt(sample)
+  device = await installTestDevice(sample)
   return () => vi.restoreAllMocks()
 })
 

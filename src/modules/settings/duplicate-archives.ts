@@ -97,7 +97,7 @@ export interface ProfileDuplicateRowMark {
   displayStatusText: string
 }
 
-export const OCCUPIED = '后台已有该证号的档案'
+export const ARCHIVE_EXISTS_MESSAGE = '后台已有该证号的档案'
 const WILL_RETURN = '后台仍有该档案，本地清理后下次同步可能重新出现；彻底去重需在后台平台删除'
 
 export function buildProfileDuplicateRowMark(
@@ -118,7 +118,8 @@ export function buildProfileDuplicateRowMark(
   if (isKeeper)
     return isServerLinkedProfileRow(row) ? mark('保留 · 已上传后台', 'ok') : mark('保留 · 建议上传', 'blue')
   if (isServerLinkedProfileRow(row)) return mark('建议清理', 'warn', WILL_RETURN)
-  if (test?.state === 'not-uploadable') return mark('不能上传', 'danger', test.reasonText || OCCUPIED)
+  if (test?.state === 'not-uploadable')
+    return mark('不能上传', 'danger', test.reasonText || ARCHIVE_EXISTS_MESSAGE)
   if (row.uploadStatus === '上传失败' && row.reason) return mark('不能上传', 'danger', row.reason)
   return mark('建议清理', 'plain')
 }

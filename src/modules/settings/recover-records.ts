@@ -1,10 +1,10 @@
 /** Brings records back from the journal: all that it can, or what a start found missing. */
 
 import { errorText } from '@/common/errors'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { findBusinessTable } from '@/database/business-tables'
 import { findStoredList, getRecoverablePreview, getRecoveryGap, restoreFromLogs } from '@/database/recovery'
-import { finishLongWork } from '@/guards/at-work'
+import { runLongTask } from '@/guards/at-work'
 import { platform } from '@/platform'
 
 const JOURNAL_DAYS = 30
@@ -26,8 +26,8 @@ interface Wording {
 /** Says how it ended, whatever happens. Answers whether it went through. */
 export async function recoverRecords(days: number, wording: Wording): Promise<boolean> {
   try {
-    const { total, recovered, incomplete, skipped, failed } = await finishLongWork(() =>
-      waitWhile(wording.running, (box) =>
+    const { total, recovered, incomplete, skipped, failed } = await runLongTask(() =>
+      withLoadingMask(wording.running, (box) =>
         restoreFromLogs(days, (done, total) => box.title(`${wording.running}\n${done}/${total}`)),
       ),
     )
@@ -53,7 +53,7 @@ async function scanJournal() {
 }
 
 export async function offerJournalRecovery(): Promise<void> {
-  const found = await waitWhile('扫描日志中...', scanJournal).catch((error) =>
+  const found = await withLoadingMask('扫描日志中...', scanJournal).catch((error) =>
     console.error('扫描日志失败', error),
   )
   if (!found) return platform.feedback.toast({ text: '扫描日志失败' })

@@ -1,7 +1,11 @@
 /** Damaged database files that were set aside: they are large, and nobody but the person can say when they may go. */
 import { ref } from 'vue'
 import { formatBytes } from '@/common/text'
-import { exportSetAside, filesSetAside, removeSetAside } from '@/database/health/set-aside'
+import {
+  deleteDamagedDatabase,
+  exportDamagedDatabase,
+  listDamagedDatabases,
+} from '@/database/health/set-aside'
 import { type FileEntry, platform } from '@/platform'
 
 async function decide({ name, size }: FileEntry): Promise<void> {
@@ -19,7 +23,7 @@ async function decide({ name, size }: FileEntry): Promise<void> {
       { answer: 'remove', label: '删除文件', tip: '释放存储空间，删除后无法找回', tone: 'warning' },
     ],
   })
-  if (choice === 'export') await exportSetAside(name)
+  if (choice === 'export') await exportDamagedDatabase(name)
   if (choice !== 'remove') return
   const isSure = await feedback.ask({
     title: '删除原数据文件',
@@ -27,13 +31,13 @@ async function decide({ name, size }: FileEntry): Promise<void> {
     confirm: '删除',
     destroys: true,
   })
-  if (isSure) await removeSetAside(name)
+  if (isSure) await deleteDamagedDatabase(name)
 }
 
 export function useDamagedFiles() {
   const files = ref<FileEntry[]>([])
   const read = async () => {
-    files.value = await filesSetAside()
+    files.value = await listDamagedDatabases()
   }
   async function offer(file: FileEntry): Promise<void> {
     try {

@@ -2,13 +2,13 @@
 
 import { reactive } from 'vue'
 import { errorText } from '@/common/errors'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import {
   countRestorableDeletedRowsByTable,
   countRestoreIdentityConflictsByTable,
   restoreDeletedRowsWithProgress,
 } from '@/database/upkeep/restore'
-import { finishLongWork } from '@/guards/at-work'
+import { runLongTask } from '@/guards/at-work'
 import { platform } from '@/platform'
 
 const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
@@ -16,7 +16,7 @@ const lineOf = (label: string, count: number) => `· ${label}：${count} 条`
 /** Kinds of records that have something to bring back; nothing when that can't be found out. */
 async function countDeleted() {
   try {
-    const counts = await waitWhile('统计中...', (box) =>
+    const counts = await withLoadingMask('统计中...', (box) =>
       countRestorableDeletedRowsByTable(({ label, index, total }) =>
         box.title(`统计${label}(${index}/${total})...`),
       ),
@@ -54,7 +54,7 @@ export function useDeletedRows() {
   async function restore(): Promise<void> {
     Object.assign(progress, { visible: true, text: '准备恢复...', percent: 0 })
     try {
-      const { grandRestored, tables } = await finishLongWork(() =>
+      const { grandRestored, tables } = await runLongTask(() =>
         restoreDeletedRowsWithProgress((at) => {
           progress.percent = at.percent
           progress.text = `正在恢复${at.label} ${at.tableRestored}/${at.tableTotal} 条（累计 ${at.grandRestored}/${at.grandTotal}）`
@@ -93,7 +93,7 @@ export function useDeletedRows() {
     }
     const total = deleted.reduce((sum, { count }) => sum + count, 0)
     const lines = deleted.map(({ label, count }) => lineOf(label, count))
-    const conflicts = await waitWhile('统计中...', describeConflicts)
+    const conflicts = await withLoadingMask('统计中...', describeConflicts)
     const confirmed = await platform.feedback.ask({
       title: '恢复已删除数据',
       content: `检测到已删除（软删除）且当前无相同记录的数据共 ${total} 条：\n${lines.join('\n')}\n\n仅恢复已被删除且当前不存在相同记录的条目。恢复过程较慢，请耐心等待并保持应用在前台。${conflicts}`,

@@ -2,14 +2,14 @@
 
 import { computed, ref } from 'vue'
 import { errorText } from '@/common/errors'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { platform } from '@/platform'
 import {
   collectActiveProfileDuplicateGroups,
   type ProfileDuplicateGroup,
   softDeleteDuplicateProfileRows,
 } from './duplicate-archives'
-import { toast, useUploadTest } from './use-upload-test'
+import { showLongToast, useUploadTest } from './use-upload-test'
 
 export function useDuplicateArchives(isShown: () => boolean, close: () => void) {
   const groups = ref<ProfileDuplicateGroup[]>([])
@@ -26,7 +26,7 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
     } catch (error) {
       console.error('[重复档案清理] 扫描失败', error)
       groups.value = []
-      toast(`扫描失败：${errorText(error)}`)
+      showLongToast(`扫描失败：${errorText(error)}`)
     }
     isScanning.value = false
     if (groups.value.length && isShown()) await offerUploadTest()
@@ -63,10 +63,10 @@ export function useDuplicateArchives(isShown: () => boolean, close: () => void) 
   async function cleanUp(count: number, isRestorable: boolean): Promise<void> {
     let isDone: boolean
     try {
-      isDone = await waitWhile('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
+      isDone = await withLoadingMask('清理中...', () => softDeleteDuplicateProfileRows(groups.value))
     } catch (error) {
       console.error('[重复档案清理] 清理失败', error)
-      return toast(`清理失败：${errorText(error)}`)
+      return showLongToast(`清理失败：${errorText(error)}`)
     }
     if (!isDone) {
       await platform.feedback.ask({

@@ -2,19 +2,19 @@
 import { type Ref, reactive, ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
-import { finishLongWork } from '@/guards/at-work'
+import { runLongTask } from '@/guards/at-work'
 import { platform } from '@/platform'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import {
+  ARCHIVE_EXISTS_MESSAGE,
   isServerLinkedProfileRow,
-  OCCUPIED,
   type ProfileDuplicateGroup,
   type ProfileRow,
   readProfileRow,
   type UploadTestState,
 } from './duplicate-archives'
 
-export const toast = (text: string): void => platform.feedback.toast({ text, duration: 3_000 })
+export const showLongToast = (text: string): void => platform.feedback.toast({ text, duration: 3_000 })
 
 export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
   const tests = reactive(new Map<number, UploadTestState>())
@@ -28,33 +28,33 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
   async function offerUploadTest(): Promise<void> {
     if (isTesting.value) return
     const { account, passwordMd5 } = getLoginInfo()
-    if (!account || !passwordMd5) return toast('用户信息缺失，请重新登录')
+    if (!account || !passwordMd5) return showLongToast('用户信息缺失，请重新登录')
     for (const { rows } of groups.value) {
       if (!rows.some(isOnServer)) continue
-      for (const row of rows) if (!isOnServer(row)) refuse(row, OCCUPIED)
+      for (const row of rows) if (!isOnServer(row)) refuse(row, ARCHIVE_EXISTS_MESSAGE)
     }
     const open = groups.value.filter(({ rows }) => !rows.some(isOnServer))
     const count = open.reduce((sum, { rows }) => sum + rows.length, 0)
-    if (!count) return toast('没有需要试传的档案（各组在后台都已有记录）')
+    if (!count) return showLongToast('没有需要试传的档案（各组在后台都已有记录）')
     const confirmed = await platform.feedback.ask({
       title: '上传测试',
       content: `将对 ${count} 份未上传的重复档案逐份尝试真实上传：同证号最多一份会上传成功并自动作为保留份，其余档案不再上传（后台已有同证号，再传就是重复）。\n\n上传成功会写入后台。是否开始？`,
       confirm: '开始测试',
     })
-    if (confirmed) await finishLongWork(() => runUploadTest(open))
+    if (confirmed) await runLongTask(() => runUploadTest(open))
   }
 
   /** Answers false when the server can't be reached or understood: that says nothing about the archive. */
   async function testRow(group: ProfileDuplicateGroup, index: number): Promise<boolean> {
     const { id } = group.rows[index]!
     tests.set(id, { state: 'testing', reasonText: '' })
-    const outcome = await uploadKind('profile', [{ id }], { deviceId: false, silent: true })
+    const outcome = await uploadRecords('profile', [{ id }], { deviceId: false, silent: true })
     // The answer has changed the row.
     const row = await readProfileRow(id)
     if (row) group.rows[index] = row
     if (outcome.isOffline || outcome.isInDoubt) {
       tests.delete(id)
-      toast(outcome.message)
+      showLongToast(outcome.message)
       return false
     }
     if (outcome.success) {
@@ -79,10 +79,10 @@ export function useUploadTest(groups: Ref<ProfileDuplicateGroup[]>) {
           counts[tests.get(row.id)?.state === 'uploadable' ? 'uploadable' : 'refused']++
         }
       }
-      toast(`测试完成：可上传 ${counts.uploadable} 份，不能上传 ${counts.refused} 份`)
+      showLongToast(`测试完成：可上传 ${counts.uploadable} 份，不能上传 ${counts.refused} 份`)
     } catch (error) {
       console.error('[重复档案清理] 上传测试异常', error)
-      toast(`上传测试异常：${errorText(error)}`)
+      showLongToast(`上传测试异常：${errorText(error)}`)
     } finally {
       isTesting.value = false
     }

@@ -1,8 +1,8 @@
-import { type Rules, required } from '@/forms/checks'
-import { pressureRanges, WHERE_ONLY_NOTED } from '@/forms/measured/blood-pressure'
+import { required, type ValidationRules } from '@/forms/checks'
+import { optionalPressureRules, WIDE_PRESSURE_LIMITS } from '@/forms/measured/blood-pressure'
 
 /** Nothing is demanded of what the doctor found back then, but it has to make sense. */
-export const archiveRules: Rules = {
+export const specialArchiveRules: ValidationRules = {
   certNumId: required('请先选择姓名'),
-  ...pressureRanges(['systolicPress', 'diastolicPress'], WHERE_ONLY_NOTED),
+  ...optionalPressureRules(['systolicPress', 'diastolicPress'], WIDE_PRESSURE_LIMITS),
 }

@@ -1,13 +1,13 @@
 /** The special archives: what was found when a disease was diagnosed, one for each disease. */
 import { today } from '@/common/dates'
 import { $toast } from '@/common/toast'
-import { doctorOptions } from '@/dictionary/dict-data'
-import { options } from '@/dictionary/options/option'
+import { getDoctorOptions } from '@/dictionary/dict-data'
+import { createOptions } from '@/dictionary/options/option'
 import { pressureField } from '@/forms/measured/blood-pressure'
-import { renewBodyMass } from '@/forms/measured/body-mass'
-import { residentBoxes } from '@/forms/resident-boxes'
-import type { Card, Field, FormRecord, FormTable, ResidentField } from '@/forms/types'
-import { texts } from '@/records/blank'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { residentIdentityFields } from '@/forms/resident-boxes'
+import type { Card, Field, FormDefinition, FormRecord, ResidentField } from '@/forms/types'
+import { createEmptyTexts } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
 import { blankDiabetesArchive } from '@/records/diabetes'
 import { blankHypertensionArchive } from '@/records/hypertension'
@@ -15,24 +15,24 @@ import { blankHypertensionArchive } from '@/records/hypertension'
 export interface SpecialArchiveForm {
   kind: 'hypertensionArchive' | 'diabetesArchive' | 'copdArchive'
   blank: FormRecord
-  form: FormTable
+  form: FormDefinition
   /** What a new one knows of the doctor who writes it. */
   opening: (doctor: { name: string; doctorNo: string }) => FormRecord
   /** Notes when it was first saved. */
   notesCreation?: true
 }
 
-const yesNo = options('1 有', '2 无')
+const yesNo = createOptions('1 有', '2 无')
 
 const PRESSURE = ['systolicPress', 'diastolicPress'] as const
 
-const mass = renewBodyMass({ weight: 'bodyMassIndex' })
+const mass = createBodyMassIndexHandler({ weight: 'bodyMassIndex' })
 
 /** A stored archive stays its resident's. */
 const isNew = { not: { state: 'editing' } } as const
 
 const resident = (name: string, number: string, unknown = ''): ResidentField[] =>
-  residentBoxes.map((box) => ({
+  residentIdentityFields.map((box) => ({
     ...box,
     label: box.key === 'residentName' ? name : number,
     ...(box.key === 'certNumId' && { placeholder: `请输入${number}` }),
@@ -59,7 +59,7 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
       kind: 'select',
       label: '责任医生',
       key: responsible,
-      options: doctorOptions,
+      options: getDoctorOptions,
       searchable: true,
       on: { change: (form, value) => alsoAs && form.fill({ [alsoAs]: value }) },
     },
@@ -68,7 +68,7 @@ const writtenBy = (responsible: string, alsoAs?: string): Card => ({
       label: '建档人员',
       key: 'createPer',
       nameKey: 'createName',
-      options: doctorOptions,
+      options: getDoctorOptions,
       searchable: true,
     },
   ],
@@ -82,7 +82,7 @@ const openedToday: SpecialArchiveForm['opening'] = ({ name, doctorNo }) => ({
   documentDate: today(),
 })
 
-export const hypertensionArchive: SpecialArchiveForm = {
+export const hypertensionArchiveForm: SpecialArchiveForm = {
   kind: 'hypertensionArchive',
   blank: blankHypertensionArchive,
   notesCreation: true,
@@ -120,9 +120,9 @@ export const hypertensionArchive: SpecialArchiveForm = {
   },
 }
 
-export const diabetesArchive: SpecialArchiveForm = {
+export const diabetesArchiveForm: SpecialArchiveForm = {
   kind: 'diabetesArchive',
-  blank: { ...blankDiabetesArchive, ...texts('diabatesDrug', 'systolicPress', 'diastolicPress') },
+  blank: { ...blankDiabetesArchive, ...createEmptyTexts('diabatesDrug', 'systolicPress', 'diastolicPress') },
   opening: openedToday,
   form: {
     cards: [
@@ -157,7 +157,7 @@ export const diabetesArchive: SpecialArchiveForm = {
 }
 
 const OTHER = '9'
-const lungDiseases = options(
+const lungDiseases = createOptions(
   '0 无',
   '1 肺栓塞',
   '2 慢阻肺',
@@ -169,7 +169,7 @@ const lungDiseases = options(
   '8 肺结核',
   `${OTHER} 其他`,
 )
-const cancellations = options('1 死亡', '2 迁出', '3 失访', '4 拒绝', '5 其他')
+const cancellations = createOptions('1 死亡', '2 迁出', '3 失访', '4 拒绝', '5 其他')
 
 const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'children'): Field[] => [
   {
@@ -189,7 +189,7 @@ const familyHistory = (who: string, name: 'father' | 'mother' | 'siblings' | 'ch
   },
 ]
 
-export const copdArchive: SpecialArchiveForm = {
+export const copdArchiveForm: SpecialArchiveForm = {
   kind: 'copdArchive',
   blank: blankRegionalCopdArchive,
   opening: openedToday,
@@ -212,7 +212,7 @@ export const copdArchive: SpecialArchiveForm = {
             label: '建档人',
             key: 'createPer',
             nameKey: 'createName',
-            options: doctorOptions,
+            options: getDoctorOptions,
             searchable: true,
           },
           { kind: 'text', label: '建档机构', key: 'createUnit', placeholder: '请输入机构名称' },

@@ -1,7 +1,7 @@
 /** The lists of special archives, which wait in storage until the server has taken them. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import {
   deleteSpecialArchive,
   readSpecialArchives,
@@ -9,14 +9,14 @@ import {
 } from '@/database/special-archives'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import UploadStatusCell from '@/lists/cells/UploadStatusCell.vue'
-import { deletionOf } from '@/lists/delete-records'
-import { listPage } from '@/lists/list-page'
+import { getDeletionQuestion } from '@/lists/delete-records'
+import { createListPage } from '@/lists/list-page'
 import type { ListConfig, ListRow } from '@/lists/types'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { uploadKind } from '@/upload/upload'
+import { uploadRecords } from '@/upload/upload'
 import ArchiveDateCell from './ArchiveDateCell.vue'
 import type { SpecialArchiveForm } from './form'
 
@@ -28,15 +28,15 @@ interface SpecialArchiveRow extends ListRow {
 }
 
 function toRow(entry: SpecialArchiveEntry): SpecialArchiveRow {
-  const certNumId = text(entry.certNumId)
+  const certNumId = toText(entry.certNumId)
   return {
     id: certNumId,
     certNumId,
-    residentName: text(entry.residentName),
+    residentName: toText(entry.residentName),
     age: getAnalysisIdCard(certNumId, 'age'),
-    documentDate: text(entry.documentDate),
-    uploadStatus: text(entry.uploadStatus) === '1' ? '已上传' : '未上传',
-    reason: text(entry.reason),
+    documentDate: toText(entry.documentDate),
+    uploadStatus: toText(entry.uploadStatus) === '1' ? '已上传' : '未上传',
+    reason: toText(entry.reason),
   }
 }
 
@@ -47,9 +47,9 @@ function specialArchiveList(
 
   /** For good: nothing keeps a copy. */
   async function deleteArchive(row: SpecialArchiveRow): Promise<void> {
-    const question = { title: '警告', content: deletionOf(row, title), destroys: true }
+    const question = { title: '警告', content: getDeletionQuestion(row, title), destroys: true }
     if (!(await platform.feedback.ask(question))) return
-    deleteSpecialArchive(storedAs, text(row.certNumId))
+    deleteSpecialArchive(storedAs, toText(row.certNumId))
     $toast('删除成功')
     platform.events.emit('refresh', { refresh: true })
   }
@@ -76,16 +76,16 @@ function specialArchiveList(
     actions: {
       ...(findPage(page) && {
         handleEdit: ({ certNumId }) =>
-          $goLevel2(page, text(certNumId), 'navigateTo', { mode: 'info', type: 'edit', certNumId }),
+          $goLevel2(page, toText(certNumId), 'navigateTo', { mode: 'info', type: 'edit', certNumId }),
       }),
       handleDel: deleteArchive,
     },
     ticks: {},
-    upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
+    upload: (rows, inputter) => uploadRecords(name, rows, { inputter }),
     emptyHint: '专档随居民的第一次随访建立，也可以在随访中生成，上传后离开这里',
   }
 }
 
-export const hypertensionArchives = { default: listPage(specialArchiveList('hypertensionArchive')) }
-export const diabetesArchives = { default: listPage(specialArchiveList('diabetesArchive')) }
-export const copdArchives = { default: listPage(specialArchiveList('copdArchive')) }
+export const hypertensionArchives = { default: createListPage(specialArchiveList('hypertensionArchive')) }
+export const diabetesArchives = { default: createListPage(specialArchiveList('diabetesArchive')) }
+export const copdArchives = { default: createListPage(specialArchiveList('copdArchive')) }

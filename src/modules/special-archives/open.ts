@@ -1,16 +1,16 @@
 /** What the page of a special archive begins with: the resident's archive, or a new one. */
 import { $toast } from '@/common/toast'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { findModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { findSpecialArchive, type SpecialArchiveEntry } from '@/database/special-archives'
 import type { FormRecord } from '@/forms/types'
 import type { OpenedRecord } from '@/forms/use-open-record'
-import type { Person } from '@/forms/use-resident-change'
+import type { ResidentIdentity } from '@/forms/use-resident-change'
 import type { PageQuery } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { Refusal } from '@/records/refusal'
+import { UserFacingError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
 import type { SpecialArchiveForm } from './form'
 
@@ -18,13 +18,16 @@ import type { SpecialArchiveForm } from './form'
 async function findResident(number: string): Promise<FormRecord | undefined> {
   const [row] = await findModel<FormRecord>(
     'profile',
-    `${ofResident()} ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
+    `${buildResidentCondition()} ORDER BY ${notDeletedCondition()} DESC, lastTime DESC LIMIT 1`,
     [number],
   )
   return row
 }
 
-async function newArchive({ blank, opening }: SpecialArchiveForm, person: Person): Promise<FormRecord> {
+async function newArchive(
+  { blank, opening }: SpecialArchiveForm,
+  person: ResidentIdentity,
+): Promise<FormRecord> {
   const { name = '', doctorNo = '' } = useAppStore().userInfo.doctorInfo ?? {}
   const opened = { ...blank, ...opening({ name, doctorNo }), ...person }
   if (!person.certNumId) return opened
@@ -41,12 +44,12 @@ function findKnown({ kind }: SpecialArchiveForm, number: string): SpecialArchive
   try {
     return number ? findSpecialArchive(recordKinds[kind].storedAs, number) : undefined
   } catch (cause) {
-    throw new Refusal('专档名单已损坏，无法打开', { cause })
+    throw new UserFacingError('专档名单已损坏，无法打开', { cause })
   }
 }
 
 /** A list that can't be read says so when the archive is saved. */
-export function hasArchive(archive: SpecialArchiveForm, certNumId: string): boolean {
+export function hasSpecialArchive(archive: SpecialArchiveForm, certNumId: string): boolean {
   try {
     return findKnown(archive, certNumId) !== undefined
   } catch {
@@ -55,10 +58,13 @@ export function hasArchive(archive: SpecialArchiveForm, certNumId: string): bool
 }
 
 /** A second one for the resident would take the place of the first. */
-export async function openArchive(archive: SpecialArchiveForm, query: PageQuery): Promise<OpenedRecord> {
-  const person = { residentName: text(query.residentName), certNumId: text(query.certNumId) }
+export async function loadSpecialArchive(
+  archive: SpecialArchiveForm,
+  query: PageQuery,
+): Promise<OpenedRecord> {
+  const person = { residentName: toText(query.residentName), certNumId: toText(query.certNumId) }
   const known = findKnown(archive, person.certNumId)
   return known
-    ? { record: { ...archive.blank, ...known }, id: text(known.certNumId) }
+    ? { record: { ...archive.blank, ...known }, id: toText(known.certNumId) }
     : { record: await newArchive(archive, person) }
 }

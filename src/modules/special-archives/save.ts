@@ -1,5 +1,5 @@
 import { formatTime } from '@/common/dates'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import {
   findSpecialArchive,
   REPLACES_SENT_ARCHIVE,
@@ -7,17 +7,20 @@ import {
   wasSpecialArchiveSent,
 } from '@/database/special-archives'
 import { recordKinds } from '@/records/kinds'
-import { Refusal } from '@/records/refusal'
-import { type Edit, joinEdit, type StoredEdit } from '@/records/store-record'
+import { UserFacingError } from '@/records/refusal'
+import { mergeEdit, type RecordEdit, type SavedRecord } from '@/records/store-record'
 import type { SpecialArchiveForm } from './form'
 
 /** The list holds only what waits for its upload, so an archive is stored also when nothing was changed. */
-export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, edit: Edit): StoredEdit {
+export function saveSpecialArchive(
+  { kind, notesCreation }: SpecialArchiveForm,
+  edit: RecordEdit,
+): SavedRecord {
   const { storedAs } = recordKinds[kind]
-  const certNumId = text(edit.now.certNumId).trim()
+  const certNumId = toText(edit.now.certNumId).trim()
   try {
     // The resident may have got an archive since the page was opened, which knows more than this one began with.
-    const joined = joinEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
+    const joined = mergeEdit(edit, findSpecialArchive(storedAs, certNumId) ?? {})
     const record = {
       ...joined,
       ...(notesCreation && !joined.createTime && { createTime: formatTime(Date.now()) }),
@@ -33,6 +36,6 @@ export function saveArchive({ kind, notesCreation }: SpecialArchiveForm, edit: E
       told: wasSpecialArchiveSent(storedAs, certNumId) ? `保存成功\n${REPLACES_SENT_ARCHIVE}` : undefined,
     }
   } catch (cause) {
-    throw new Refusal('保存失败：专档名单已损坏', { cause })
+    throw new UserFacingError('保存失败：专档名单已损坏', { cause })
   }
 }

@@ -1,16 +1,16 @@
 import { uploadCopdProfile, uploadGxyFirsVis, uploadTnbFirsVis } from '@/api/endpoints'
-import { isRecord, recordsOf, saysSomething } from '@/common/values'
+import { hasAnyValue, isRecord, toRecords } from '@/common/values'
 import { getSignBookData } from '@/config/cache'
-import { texts, zeros } from '@/records/blank'
+import { createEmptyTexts, createZeros } from '@/records/blank'
 import { blankRegionalCopdArchive } from '@/records/copd'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 import { byResident } from '@/upload/kind-parts'
 import type { UploadKind } from '@/upload/types'
 
 const institution = () => getSignBookData().hosNameCode ?? ''
 
 /** A blank archive has a line for a drug, which stays here until something is entered in it. */
-const isEntered = (row: unknown) => !isRecord(row) || saysSomething(row)
+const isEntered = (row: unknown) => !isRecord(row) || hasAnyValue(row)
 
 const asEntered = (archive: StoredRecord): StoredRecord =>
   Object.fromEntries(
@@ -74,9 +74,9 @@ const toWholeItem = (archive: StoredRecord): StoredRecord => ({ ...asEntered(arc
  */
 const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord => ({
   ...toWholeItem(archive),
-  ...texts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
-  ...texts('zdyj', 'zgzddw', 'zgzdyj'),
-  ...zeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
+  ...createEmptyTexts('createTime', 'dataSources', 'empiId', 'failMsg', 'modStat', 'tenantId', 'updateTime'),
+  ...createEmptyTexts('zdyj', 'zgzddw', 'zgzdyj'),
+  ...createZeros('id', 'createDept', 'createUser', 'isDeleted', 'status', 'updateUser'),
   ...Object.fromEntries(REGIONAL_TEXTS.map((key) => [key, archive[key] || ''])),
   createDate: archive.documentDate || '',
   createDoctorId: archive.createPer || '',
@@ -85,7 +85,7 @@ const mapDunarisCopdProfileUploadData = (archive: StoredRecord): StoredRecord =>
 
 /** The usual form: the whole archive, which some entries keep in `data`. */
 function toGeneralItem(archive: StoredRecord): StoredRecord {
-  const whole = asEntered(readRecord(archive.data) ?? archive)
+  const whole = asEntered(parseRecord(archive.data) ?? archive)
   return {
     ...whole,
     hyptensFirsVisDiaList: [],
@@ -102,7 +102,7 @@ export const copdArchiveUpload: UploadKind = {
   ...specialArchive,
   list: 'archives',
   send({ archives, deviceId }, options) {
-    const items = recordsOf(archives)
+    const items = toRecords(archives)
     const fields = items.some(isRegional)
       ? { data: items.map(mapDunarisCopdProfileUploadData), deviceId }
       : { dataList: items.map(toGeneralItem) }

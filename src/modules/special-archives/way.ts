@@ -1,6 +1,6 @@
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { parseSpecialArchiveStorageRows, type SpecialArchiveKey } from '@/database/special-archives'
-import type { WayToRecord } from '@/navigation/way-to-record'
+import type { KindDetailResolver } from '@/navigation/way-to-record'
 import { platform } from '@/platform'
 
 /** By the stored text: the lists are long, and a menu click must not parse one again while it is unchanged. */
@@ -9,7 +9,7 @@ const known = new Map<SpecialArchiveKey, { text: string; ids: Set<string> }>()
 function readArchiveIds(stored: unknown, storageKey: SpecialArchiveKey): Set<string> {
   try {
     const rows = parseSpecialArchiveStorageRows(stored, storageKey)
-    return new Set(rows.flatMap(({ certNumId }) => idNumberKey(certNumId) || []))
+    return new Set(rows.flatMap(({ certNumId }) => normalizeIdNumber(certNumId) || []))
   } catch (error) {
     console.warn('专档名单读取失败', error)
     return new Set()
@@ -25,7 +25,7 @@ function getArchiveIdSet(storageKey: SpecialArchiveKey): Set<string> {
   return ids
 }
 
-export const specialArchiveRoute: WayToRecord = async ({ certNum }, { storedAs, page }) =>
-  storedAs && getArchiveIdSet(storedAs).has(idNumberKey(certNum))
+export const specialArchiveRoute: KindDetailResolver = async ({ certNum }, { storedAs, page }) =>
+  storedAs && getArchiveIdSet(storedAs).has(normalizeIdNumber(certNum))
     ? { url: page, params: { mode: 'info', type: 'edit', certNumId: certNum } }
     : { error: '暂无数据' }

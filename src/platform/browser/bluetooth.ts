@@ -2,7 +2,7 @@
  * Web Bluetooth. Chromium has it on every system but Linux, where it must be switched on. What lasts longer than the
  * page (`getDevices`) and hearing devices nearby (`watchAdvertisements`) are still missing in many browsers.
  */
-import type { BluetoothLink, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
+import type { BluetoothConnection, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
 
 const WORDS: Readonly<Record<string, string>> = {
   NetworkError: '设备未连接或连接已断开，请靠近设备后重试',
@@ -35,7 +35,7 @@ function takeTurns() {
   }
 }
 
-function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothLink {
+function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothConnection {
   const inTurn = takeTurns()
 
   const characteristic = (own: BluetoothRemoteGATTCharacteristic): GattCharacteristic => {

@@ -8,19 +8,20 @@ async function openFolder(names: string[], create: boolean): Promise<FileSystemD
 
 const split = (path: string) => path.split('/').filter(Boolean)
 
-export const isMissing = (error: unknown) => error instanceof DOMException && error.name === 'NotFoundError'
+export const isNotFoundError = (error: unknown) =>
+  error instanceof DOMException && error.name === 'NotFoundError'
 
 export const findFolder = (path: string) => openFolder(split(path), false)
 
 /** The folder that holds a file, and the file's name in it. */
-export async function locate(path: string, create = false) {
+export async function findParentFolder(path: string, create = false) {
   const names = split(path)
   const name = names.pop() ?? ''
   return { folder: await openFolder(names, create), name }
 }
 
 export async function findFile(path: string, create = false): Promise<FileSystemFileHandle> {
-  const { folder, name } = await locate(path, create)
+  const { folder, name } = await findParentFolder(path, create)
   return folder.getFileHandle(name, { create })
 }
 

@@ -1,6 +1,12 @@
 /** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
 import { reactive, shallowRef } from 'vue'
-import { type Decision, type FeedbackService, type Question, type ToastOptions, toastTime } from '../index'
+import {
+  type ConfirmOptions,
+  type Decision,
+  type FeedbackService,
+  getToastDuration,
+  type ToastOptions,
+} from '../index'
 import { addLayer } from './layers'
 
 interface Waiting {
@@ -8,7 +14,7 @@ interface Waiting {
 }
 
 type Dialog =
-  | { kind: 'question'; question: Question; answer(confirmed: boolean): void }
+  | { kind: 'question'; question: ConfirmOptions; answer(confirmed: boolean): void }
   | { kind: 'choice'; title: string; items: string[]; answer(position: number): void }
   | { kind: 'decision'; decision: Decision; answer(answer: string): void }
 
@@ -16,7 +22,7 @@ type Dialog =
 export type OpenDialog = Dialog & { number: number }
 
 export const currentToast = shallowRef<ToastOptions>()
-export const waitingBoxes = reactive<Waiting[]>([])
+export const loadingMasks = reactive<Waiting[]>([])
 /** Shown one at a time, in the order in which they were asked. */
 export const dialogs = reactive<OpenDialog[]>([])
 
@@ -59,7 +65,7 @@ export function createFeedback(): FeedbackService {
       closeToast()
       currentToast.value = options
       // Whoever stands around the service sees it end, too.
-      toastTimer = setTimeout(() => feedback.closeToast(), toastTime(options))
+      toastTimer = setTimeout(() => feedback.closeToast(), getToastDuration(options))
     },
     closeToast,
     shownToast: () => currentToast.value?.text,
@@ -74,15 +80,15 @@ export function createFeedback(): FeedbackService {
       })),
     wait(title) {
       const box = reactive({ title })
-      waitingBoxes.push(box)
+      loadingMasks.push(box)
       const removeLayer = addLayer(() => {})
       return {
         title: (text) => {
           box.title = text
         },
         close() {
-          const position = waitingBoxes.indexOf(box)
-          if (position >= 0) waitingBoxes.splice(position, 1)
+          const position = loadingMasks.indexOf(box)
+          if (position >= 0) loadingMasks.splice(position, 1)
           removeLayer()
         },
       }

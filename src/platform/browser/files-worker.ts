@@ -1,7 +1,15 @@
 /** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
 import type { FileEntry, FilesService } from '../index'
-import { emptyFile, findFile, findFolder, isMissing, locate, readFile, writeFile } from './documents'
-import { answerCalls } from './worker-calls'
+import {
+  emptyFile,
+  findFile,
+  findFolder,
+  findParentFolder,
+  isNotFoundError,
+  readFile,
+  writeFile,
+} from './documents'
+import { serveWorkerCalls } from './worker-calls'
 
 const PIECE = 4_194_304
 
@@ -9,7 +17,7 @@ async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> 
   try {
     return await work()
   } catch (error) {
-    if (isMissing(error)) return undefined
+    if (isNotFoundError(error)) return undefined
     throw error
   }
 }
@@ -56,7 +64,7 @@ const service: Omit<FilesService, 'offerDownload'> = {
   append: (path, text) => writeFile(path, [new TextEncoder().encode(text)], 'append'),
   async move(from, to) {
     const file = await findFile(from)
-    const { folder, name } = await locate(to, true)
+    const { folder, name } = await findParentFolder(to, true)
     try {
       await file.move(folder, name)
     } catch {
@@ -67,10 +75,10 @@ const service: Omit<FilesService, 'offerDownload'> = {
   },
   remove: async (path) =>
     unlessMissing(async () => {
-      const { folder, name } = await locate(path)
+      const { folder, name } = await findParentFolder(path)
       await removeFile(folder, name)
     }),
   removeAll: () => unlessMissing(async () => removeFiles(await findFolder(''))),
 }
 
-answerCalls(service)
+serveWorkerCalls(service)

@@ -1,6 +1,6 @@
 import type { FilesService } from '../index'
 import { readFile } from './documents'
-import { callsTo } from './worker-calls'
+import { createWorkerCaller } from './worker-calls'
 
 declare global {
   interface FileSystemFileHandle {
@@ -24,7 +24,9 @@ async function offerDownload(path: string, name: string): Promise<string> {
 }
 
 export function createFiles(): FilesService {
-  const call = callsTo(new Worker(new URL('./files-worker.ts', import.meta.url), { type: 'module' }))
+  const call = createWorkerCaller(
+    new Worker(new URL('./files-worker.ts', import.meta.url), { type: 'module' }),
+  )
   return {
     list: (folder) => call('list', folder),
     size: (path) => call('size', path),

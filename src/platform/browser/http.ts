@@ -2,7 +2,7 @@
  * Requests to the servers. Their addresses are typed by people and often plain http on a local network, which a
  * secure page may not call. Such requests go to our own host, which passes them on to the origins it allows.
  */
-import { parseExactly } from '../exact-json'
+import { parseExactJson } from '../exact-json'
 import { type HttpReply, type HttpRequest, type HttpService, NotSentError } from '../index'
 
 const USUAL_TIMEOUT_MS = 120_000
@@ -103,7 +103,7 @@ export function createHttp(): HttpService {
         .finally(() => clearTimeout(timer))
       const failure = response.headers.get('x-relay-error')
       if (failure) throw relayFailure(failure, request.url, text)
-      return { status: response.status, data: parseExactly(text) }
+      return { status: response.status, data: parseExactJson(text) }
     },
     picture: readPicture,
   }

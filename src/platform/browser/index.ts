@@ -1,4 +1,4 @@
-import { createEvents } from '../events'
+import { createEventEmitter } from '../events'
 import { installPlatform } from '../index'
 import { createBluetooth } from './bluetooth'
 import { createFeedback } from './feedback'
@@ -22,7 +22,7 @@ export async function installBrowserPlatform(): Promise<void> {
     http: createHttp(),
     navigation: createNavigation(),
     feedback: createFeedback(),
-    events: createEvents(),
+    events: createEventEmitter(),
     bluetooth: createBluetooth(),
     scanner: createScanner(),
     runtime: createRuntime(storage),

@@ -14,16 +14,16 @@ async function settleLock(): Promise<void> {
 }
 
 /** One after the other, or a second lock would take the place of one that is never released. */
-export function renewLock(): void {
+export function renewWakeLock(): void {
   latest = latest.then(settleLock)
 }
 
 export function keepAwake(): () => void {
   const need = {}
   needs.add(need)
-  renewLock()
+  renewWakeLock()
   return () => {
     needs.delete(need)
-    renewLock()
+    renewWakeLock()
   }
 }

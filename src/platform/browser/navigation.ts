@@ -21,7 +21,7 @@ export interface PageSource {
   home: string
 }
 
-export const openPages = shallowRef<StackedPage[]>([])
+export const pageStack = shallowRef<StackedPage[]>([])
 
 let source: PageSource = { find: () => undefined, home: '' }
 let nextKey = 1
@@ -32,7 +32,7 @@ export function setPageSource(pages: PageSource): void {
   source = pages
 }
 
-const topPage = () => openPages.value.at(-1)
+const topPage = () => pageStack.value.at(-1)
 
 function runHooks(page: StackedPage | undefined, hook: 'show' | 'hide' | 'unload'): void {
   for (const hooks of [...(page?.hooks ?? [])]) {
@@ -67,23 +67,23 @@ async function put(address: string, params: OpenPage['query'] | undefined, keep:
     component: markRaw(component),
     hooks: [],
   }
-  const kept = openPages.value.slice(0, keep(openPages.value.length))
-  const leaving = openPages.value.slice(kept.length).reverse()
+  const kept = pageStack.value.slice(0, keep(pageStack.value.length))
+  const leaving = pageStack.value.slice(kept.length).reverse()
   if (leaving.length) for (const left of leaving) runHooks(left, 'unload')
   else runHooks(topPage(), 'hide')
-  openPages.value = [...kept, page]
+  pageStack.value = [...kept, page]
   await nextTick()
   runHooks(page, 'show')
 }
 
 async function takeBack(delta: number) {
-  if (openPages.value.length < 2) {
+  if (pageStack.value.length < 2) {
     if (!source.find(`/${topPage()?.route}`)?.entry) await put(source.home, undefined, () => 0)
     return
   }
-  const kept = openPages.value.slice(0, Math.max(1, openPages.value.length - delta))
-  for (const left of openPages.value.slice(kept.length).reverse()) runHooks(left, 'unload')
-  openPages.value = kept
+  const kept = pageStack.value.slice(0, Math.max(1, pageStack.value.length - delta))
+  for (const left of pageStack.value.slice(kept.length).reverse()) runHooks(left, 'unload')
+  pageStack.value = kept
   await nextTick()
   runHooks(topPage(), 'show')
 }
@@ -127,7 +127,7 @@ function hearMove(): void {
 }
 
 function pressBack(): void {
-  const leaves = openPages.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
+  const leaves = pageStack.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
   if (closeTopLayer() || backPressHandled('backbutton')) return
   if (leaves) history.go(-Math.max(guards, 1))
   else void platform.navigation.back()
@@ -146,6 +146,6 @@ export function createNavigation(): NavigationService {
       move(async () => {
         if (!backPressHandled('navigateBack')) await takeBack(delta)
       }),
-    pages: () => openPages.value.map(({ key, route, query }) => ({ key, route, query })),
+    pages: () => pageStack.value.map(({ key, route, query }) => ({ key, route, query })),
   }
 }

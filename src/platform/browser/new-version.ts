@@ -48,13 +48,13 @@ let isMissing = false
 let hasFailed = false
 
 /** Whether the application doesn't open without a network yet, and the line is too weak to store it soon. */
-export const isBeingStored = (): boolean => isMissing && (hasFailed || performance.now() > USUAL_MS)
+export const shouldStayConnected = (): boolean => isMissing && (hasFailed || performance.now() > USUAL_MS)
 
 /**
  * The browser gives up when the line is gone for a moment, so it is told anew until the application is stored. False when
  * its certificate keeps it from that.
  */
-export async function storeApplication(): Promise<boolean> {
+export async function storeForOffline(): Promise<boolean> {
   const { serviceWorker } = navigator
   isMissing = !(await serviceWorker?.getRegistration())?.active
   void serviceWorker?.ready.then(() => {

@@ -1,8 +1,8 @@
 /** The running application: what it runs on, its version, and when the person looks at it. */
 import { version, versionCode } from '../../../package.json'
-import { createEvents } from '../events'
+import { createEventEmitter } from '../events'
 import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
-import { keepAwake, renewLock } from './keep-awake'
+import { keepAwake, renewWakeLock } from './keep-awake'
 
 /** What some browsers tell about the device and TypeScript's library doesn't know yet. */
 interface DeviceHints {
@@ -71,7 +71,7 @@ function networkType(): ReturnType<RuntimeService['networkType']> {
 }
 
 export function createRuntime(storage: StorageService): RuntimeService {
-  const changes = createEvents<{ show: undefined; hide: undefined }>()
+  const changes = createEventEmitter<{ show: undefined; hide: undefined }>()
   let visible = document.visibilityState === 'visible'
 
   function look(): void {
@@ -88,7 +88,7 @@ export function createRuntime(storage: StorageService): RuntimeService {
   })
 
   // The browser drops the lock whenever the page is hidden.
-  changes.on('show', renewLock)
+  changes.on('show', renewWakeLock)
 
   let isEndConfirmed = false
 

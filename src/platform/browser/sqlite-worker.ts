@@ -1,10 +1,10 @@
 /** Holds the database files. */
 import sqlite3InitModule, { type Database, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import { DATABASE_PAGE_SIZE, NAMELESS_DATABASE, type SqliteService } from '../index'
-import { fileOf, queryRows, type RawFile, rawFileOf, runStatement } from '../sqlite-engine'
-import { copyReadable } from '../sqlite-salvage'
-import { emptyFile, isMissing, writeFile } from './documents'
-import { answerCalls } from './worker-calls'
+import { getFileAccess, getRawFile, queryRows, type RawFile, runStatement } from '../sqlite-engine'
+import { copyReadableRows } from '../sqlite-salvage'
+import { emptyFile, isNotFoundError, writeFile } from './documents'
+import { serveWorkerCalls } from './worker-calls'
 
 const FOLDER = 'databases'
 /** A file each for the database, its journal, a copy, a rebuilt one and SQLite's temporary files, and some to spare. */
@@ -84,7 +84,7 @@ async function openPool() {
  */
 function correctFiles(sqlite3: Sqlite3Static, db: Database): void {
   const { capi, wasm, vfs } = sqlite3
-  const { methods: struct } = fileOf(sqlite3, db)
+  const { methods: struct } = getFileAccess(sqlite3, db)
   const write = wasm.functionEntry(struct.$xWrite)!
   vfs.installVfs({
     io: {
@@ -132,7 +132,7 @@ async function connect(path: string): Promise<Database> {
 /** When somebody has cleared the browser's data, the open files go on working, but closing one never ends. */
 async function isCleared(): Promise<boolean> {
   const root = await navigator.storage.getDirectory()
-  return root.getDirectoryHandle(FOLDER).then(() => false, isMissing)
+  return root.getDirectoryHandle(FOLDER).then(() => false, isNotFoundError)
 }
 
 /** Browsers count what a file has held until it is closed, and take a device for full that isn't. */
@@ -202,7 +202,7 @@ const service: SqliteService = {
     const [from, to] = [await openFile(fromPath), await connect(toPath)]
     let rows = 0
     try {
-      rows = copyReadable(rawFileOf(sqlite3, from), to, structure)
+      rows = copyReadableRows(getRawFile(sqlite3, from), to, structure)
       return rows
     } finally {
       from.close()
@@ -222,11 +222,11 @@ const service: SqliteService = {
     const { sqlite3 } = await ready
     const db = await openFile(path)
     try {
-      await writeFile(documentPath, piecesOf(rawFileOf(sqlite3, db)), 'replace')
+      await writeFile(documentPath, piecesOf(getRawFile(sqlite3, db)), 'replace')
     } finally {
       db.close()
     }
   },
 }
 
-answerCalls(service)
+serveWorkerCalls(service)

@@ -1,9 +1,11 @@
 import type { SqliteService } from '../index'
-import { callsTo } from './worker-calls'
+import { createWorkerCaller } from './worker-calls'
 
 /** The database lives in a worker, the only place where a browser hands out files that can be written in place. */
 export function createSqlite(): SqliteService {
-  const call = callsTo(new Worker(new URL('./sqlite-worker.ts', import.meta.url), { type: 'module' }))
+  const call = createWorkerCaller(
+    new Worker(new URL('./sqlite-worker.ts', import.meta.url), { type: 'module' }),
+  )
   return {
     open: (name, path) => call('open', name, path),
     close: (name) => call('close', name),

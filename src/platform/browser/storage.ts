@@ -20,7 +20,10 @@ function keep(value: unknown): Kept | undefined {
 const giveOut = (kept: Kept | undefined): unknown => (typeof kept === 'object' ? JSON.parse(kept.json) : kept)
 
 /** The storage without a device behind it. `changed` hears of every key that was set or removed. */
-export function createValues(values = new Map<string, Kept>(), changed: (key: string) => void = () => {}) {
+export function createStorageValues(
+  values = new Map<string, Kept>(),
+  changed: (key: string) => void = () => {},
+) {
   const remove = (key: string) => {
     if (values.delete(key)) changed(key)
   }
@@ -168,7 +171,7 @@ export async function openStorage(): Promise<StorageService> {
   addEventListener('pagehide', save)
 
   return {
-    ...createValues(values, (key) => {
+    ...createStorageValues(values, (key) => {
       unsaved.add(key)
       // While a write is under way, changes gather and follow together.
       if (due || saving) return

@@ -17,7 +17,7 @@ interface Waiting {
   reject(error: unknown): void
 }
 
-export function callsTo(worker: Worker) {
+export function createWorkerCaller(worker: Worker) {
   const waiting = new Map<number, Waiting>()
   let lastId = 0
   let broken: Error | undefined
@@ -44,7 +44,7 @@ export function callsTo(worker: Worker) {
 }
 
 /** The worker's side. An error crosses over as an error with its message. */
-export function answerCalls(service: object): void {
+export function serveWorkerCalls(service: object): void {
   const functions = new Map<string, (...args: unknown[]) => unknown>(Object.entries(service))
 
   async function answer({ id, method, args }: Call): Promise<void> {

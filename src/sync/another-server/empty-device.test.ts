@@ -1,9 +1,9 @@
 import { expect, it, vi } from 'vitest'
-import { addModel, close, sqlModel } from '@/database/connection'
+import { addModel, closeDatabase, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { emptyAndRestart, emptyIfAsked, takeEmptied } from './empty-device'
+import { consumeDataDeletedFlag, deleteAllDataAndRestart, deleteAllDataIfRequested } from './empty-device'
 
 const LOG = 'applog/journal-2026-05-01.log'
 
@@ -11,24 +11,24 @@ it('leaves nothing of the former residents, also when it was interrupted, but al
   const { documents } = installTestPlatform()
   await prepareDatabase()
   await addModel('profile', { residentName: '王秀英' })
-  await close()
+  await closeDatabase()
   documents.set(LOG, '王秀英')
   for (const key of ['syncInfo', 'interrupted:1', 'gxyMindListSent']) platform.storage.set(key, '王秀英')
 
   vi.useFakeTimers()
-  const staying = emptyAndRestart()
+  const staying = deleteAllDataAndRestart()
   await vi.runAllTimersAsync()
   await staying
-  await emptyIfAsked()
+  await deleteAllDataIfRequested()
   expect(documents.has(LOG)).toBe(true)
-  void emptyAndRestart()
+  void deleteAllDataAndRestart()
   vi.useRealTimers()
   vi.spyOn(platform.files, 'removeAll').mockRejectedValueOnce(new Error('closed'))
-  await expect(emptyIfAsked()).rejects.toThrow('closed')
-  expect(takeEmptied()).toBe(false)
-  await emptyIfAsked()
+  await expect(deleteAllDataIfRequested()).rejects.toThrow('closed')
+  expect(consumeDataDeletedFlag()).toBe(false)
+  await deleteAllDataIfRequested()
   expect([...documents, ...platform.storage.keys()]).toEqual(['syncInfo'])
-  expect([takeEmptied(), takeEmptied()]).toEqual([true, false])
+  expect([consumeDataDeletedFlag(), consumeDataDeletedFlag()]).toEqual([true, false])
   await prepareDatabase()
   expect(await sqlModel('SELECT * FROM profile')).toEqual([])
 })

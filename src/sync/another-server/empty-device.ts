@@ -2,8 +2,8 @@
  * Empties the device for the residents of another server. That is done by the next start, before anything is there that
  * still remembers somebody, and by the one after it when the application was closed in the middle.
  */
-import { BACKUP_PATH } from '@/database/health/vacuum'
-import { connection } from '@/database/operations'
+import { VACUUM_BACKUP_PATH } from '@/database/health/vacuum'
+import { currentDatabase } from '@/database/operations'
 import { NAMELESS_DATABASE, platform } from '@/platform'
 
 const ASKED_FOR = 'isToBeEmptied'
@@ -20,17 +20,17 @@ const KEPT = [
 let wasEmptied = false
 
 /** Comes to its end only where the page stays. The doctor then works on, and no later start may empty the device. */
-export async function emptyAndRestart(): Promise<void> {
+export async function deleteAllDataAndRestart(): Promise<void> {
   platform.storage.set(ASKED_FOR, true)
   platform.runtime.restart(true)
   await new Promise((resolve) => setTimeout(resolve, 10_000))
   platform.storage.remove(ASKED_FOR)
 }
 
-export async function emptyIfAsked(): Promise<void> {
+export async function deleteAllDataIfRequested(): Promise<void> {
   const { storage, sqlite, files } = platform
   if (!storage.get(ASKED_FOR)) return
-  for (const path of [connection.path, BACKUP_PATH, NAMELESS_DATABASE]) await sqlite.remove(path)
+  for (const path of [currentDatabase.path, VACUUM_BACKUP_PATH, NAMELESS_DATABASE]) await sqlite.remove(path)
   await files.removeAll()
   for (const key of storage.keys()) if (!KEPT.includes(key)) storage.remove(key)
   await storage.flush()
@@ -38,7 +38,7 @@ export async function emptyIfAsked(): Promise<void> {
 }
 
 /** Whether this start has emptied the device, and nobody has asked before: the synchronisation is still to begin. */
-export function takeEmptied(): boolean {
+export function consumeDataDeletedFlag(): boolean {
   const answer = wasEmptied
   wasEmptied = false
   return answer

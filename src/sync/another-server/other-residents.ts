@@ -3,22 +3,22 @@
  * a tablet that has gone to another institution. Nothing of those before may reach the new server then.
  */
 import { explainFailure, explainRefusal, type Server } from '@/api/server'
-import { recordsOf } from '@/common/values'
-import { waitWhile } from '@/common/waiting'
+import { toRecords } from '@/common/values'
+import { withLoadingMask } from '@/common/waiting'
 import { businessTables, findBusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { examEntries } from '@/database/exam-entries'
+import { readExams } from '@/database/exam-entries'
 import { collectDataOps } from '@/database/recovery'
 import { countRows } from '@/database/soft-delete'
 import { readSpecialArchives } from '@/database/special-archives'
 import { platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
 import { describeLoss, describeUnsent, describeUnsentRows } from '../empty-tables'
-import { inTurn } from '../in-turn'
+import { runExclusive } from '../in-turn'
 import { referenceRequests } from '../reference/requests'
-import { REFERENCE_DATA, type SyncForm, storeSyncForm } from '../sync-form'
-import { emptyAndRestart } from './empty-device'
-import { addSource, isSource } from './sources'
+import { REFERENCE_DATA_CODE, type SyncForm, saveSyncForm } from '../sync-form'
+import { deleteAllDataAndRestart } from './empty-device'
+import { addRecordSource, isSourceOfRecords } from './sources'
 
 const tables = Object.values(businessTables)
 
@@ -28,7 +28,7 @@ const describeOthers = (): Promise<string>[] => [
   ...Object.values<RecordKind>(recordKinds).map(({ name, storedAs, examsIn }) =>
     describeUnsent(name, () => {
       if (storedAs) return readSpecialArchives(storedAs).length
-      return examsIn ? examEntries(examsIn).filter(({ statusName }) => statusName !== '已上传').length : 0
+      return examsIn ? readExams(examsIn).filter(({ statusName }) => statusName !== '已上传').length : 0
     }),
   ),
 ]
@@ -45,15 +45,15 @@ async function hasRecords(): Promise<boolean> {
  * Where no record of this device came from, the doctor says whose the server has. Answers why nothing may be fetched. An
  * address that was mistyped changes nothing: its server has to know the account first.
  */
-export async function whyNothingMayCome(server: Server, form: SyncForm): Promise<string | undefined> {
-  if (isSource(server.posturl)) return undefined
+export async function checkSyncServer(server: Server, form: SyncForm): Promise<string | undefined> {
+  if (isSourceOfRecords(server.posturl)) return undefined
   try {
     if (!(await hasRecords())) return undefined
     const { path, timeout } = referenceRequests[0]!
     const answer = await server.call(path, { timeout })
     if (!answer.ok) return explainRefusal(answer)
     // On an emptied device nobody could log in without them.
-    if (!recordsOf(answer.data).length) return '服务器没有返回登录用户，请核对服务器地址'
+    if (!toRecords(answer.data).length) return '服务器没有返回登录用户，请核对服务器地址'
   } catch (error) {
     return explainFailure(error)
   }
@@ -71,14 +71,14 @@ export async function whyNothingMayCome(server: Server, form: SyncForm): Promise
     ],
     cancel: '先不同步，登录后先上传',
   })
-  if (whose === 'same') return void addSource(server.posturl)
+  if (whose === 'same') return void addRecordSource(server.posturl)
   if (whose === 'others' && (await mayEmpty())) await beginAnew(form)
   return '没有同步，本机记录没有改动'
 }
 
 async function mayEmpty(): Promise<boolean> {
   // An upload may still be under way.
-  const loss = await inTurn(() => describeLoss([...describeUnsentRows(tables), ...describeOthers()]))
+  const loss = await runExclusive(() => describeLoss([...describeUnsentRows(tables), ...describeOthers()]))
   return platform.feedback.ask({
     title: '清空本机的全部记录',
     content: `${loss}\n没有保存的填写也会删除。`,
@@ -88,6 +88,6 @@ async function mayEmpty(): Promise<boolean> {
 }
 
 function beginAnew(form: SyncForm): Promise<void> {
-  storeSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA, ...form.dataType])] })
-  return waitWhile('正在清空…', emptyAndRestart)
+  saveSyncForm({ ...form, dataType: [...new Set([REFERENCE_DATA_CODE, ...form.dataType])] })
+  return withLoadingMask('正在清空…', deleteAllDataAndRestart)
 }

@@ -1,9 +1,9 @@
 /** The addresses of the servers that this device's records are from. Several may lead to the same one. */
 import { NO_ADDRESS, type Server } from '@/api/server'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { getPcWebUrl, getSysWebUrl, setCachedConfig } from '@/config/cache'
 import { platform } from '@/platform'
-import { restoreSyncForm } from '../sync-form'
+import { readSyncForm } from '../sync-form'
 
 const KEY = 'recordSources'
 
@@ -17,24 +17,24 @@ const sources = (): string[] =>
 const keep = (addresses: readonly string[]) => platform.storage.set(KEY, addresses)
 
 /** Before somebody sets another address for uploads, from which no record has come. */
-export const keepSources = (): void => keep(sources())
+export const saveRecordSources = (): void => keep(sources())
 
 /** Also where there is none yet, and so no record. */
-export function isSource(address: string): boolean {
+export function isSourceOfRecords(address: string): boolean {
   const known = sources()
   if (!known.length) return true
   // Before there was this list, somebody may have typed an address for uploads from which no record has come.
-  const { posturl } = restoreSyncForm()
+  const { posturl } = readSyncForm()
   const isDoubtful = !platform.storage.get(KEY) && posturl !== NO_ADDRESS && !known.includes(toKey(posturl))
   return !isDoubtful && known.includes(toKey(address))
 }
 
-export const addSource = (address: string): void => keep([...sources(), toKey(address)])
+export const addRecordSource = (address: string): void => keep([...sources(), toKey(address)])
 
 /** Once records have come from a server, they also go there, unless somebody has set another address for that. */
-export function noteRecordsFrom({ posturl, addressKey }: Server): void {
+export function saveServerAsSource({ posturl, addressKey }: Server): void {
   const known = sources()
-  const target = text(platform.storage.get(addressKey))
+  const target = toText(platform.storage.get(addressKey))
   const isOurs = !target || known.includes(toKey(target))
   // Nobody was asked about the address, so there was no record before.
   if (!known.includes(toKey(posturl))) keep([toKey(posturl)])

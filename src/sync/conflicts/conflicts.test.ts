@@ -9,7 +9,7 @@ import { toFamilyFile } from '../download/to-rows'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { resolveFamilyFileMemberShrinkConflicts } from './resolve'
-import type { Picks, SyncConflict } from './types'
+import type { ConflictDecisions, SyncConflict } from './types'
 
 const { familyFile } = businessTables
 
@@ -50,7 +50,7 @@ const choose = (position: number) => async (conflicts: SyncConflict[]) => {
   asked = conflicts
   return Object.fromEntries(
     conflicts.map(({ conflictId, choices }) => [conflictId, choices[position]?.key ?? '']),
-  ) satisfies Picks
+  ) satisfies ConflictDecisions
 }
 
 beforeEach(async () => {

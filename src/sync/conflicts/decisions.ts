@@ -3,11 +3,11 @@ import { IN_LIST } from '@/database/batches'
 import { editRow } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { softDeleteModel } from '@/database/soft-delete'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
-import { joinHouseholds } from '../merge/households'
+import { mergeHouseholds } from '../merge/households'
 import type { LocalRow } from '../merge/types'
 
 async function succeeds(write: Promise<number>, failure: string): Promise<boolean> {
@@ -22,9 +22,9 @@ async function succeeds(write: Promise<number>, failure: string): Promise<boolea
 
 /** What the server has of a household by now. It may have told only a part of that. */
 function versionsOf(row: LocalRow, server: StoredRecord) {
-  const own = readRecord(row.data) ?? {}
+  const own = parseRecord(row.data) ?? {}
   const isOnlyRead = row.uploadStatus === '已上传' || row.isTurnedBack === 1
-  const known = readRecord(row.serverData) ?? (isOnlyRead ? own : {})
+  const known = parseRecord(row.serverData) ?? (isOnlyRead ? own : {})
   return { own, known, theirs: { ...known, ...server } }
 }
 
@@ -42,7 +42,7 @@ export const markFamilyFileRowPendingReupload = ({ id }: Pick<LocalRow, 'id'>, h
 /** The next upload brings the server the people whom the device has. All else that it knows is news here. */
 export function keepFamilyFileMembers(row: LocalRow, server: StoredRecord): Promise<boolean> {
   const { own, known, theirs } = versionsOf(row, server)
-  const joined = joinHouseholds(own, theirs, [known])
+  const joined = mergeHouseholds(own, theirs, [known])
   const serverData = JSON.stringify(theirs)
   return markFamilyFileRowPendingReupload(row, { ...toColumns('familyFile', joined), serverData })
 }
@@ -63,8 +63,8 @@ export function overwriteFamilyFileWithServerMembers(row: LocalRow, server: Stor
     overwrittenLocalMembersText: familyMembers ?? '',
   })
   const { familyMemberList } = theirs
-  const joined = joinHouseholds({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
-  const isSent = isSame(joined, theirs)
+  const joined = mergeHouseholds({ ...own, familyMemberList }, theirs, [{ ...known, familyMemberList }])
+  const isSent = isSameValue(joined, theirs)
   return succeeds(
     editRow('familyFile', id, {
       // With the members, the household may have got another head.

@@ -1,7 +1,7 @@
 /** What the doctor is asked about households, in words that name the people whom a choice would remove. */
 import { resolveFamilyMemberMissingNames } from '@/records/household'
-import { readRecord } from '@/records/stored'
-import type { DuplicateHouseholdConflict, HouseholdRow } from '../merge/duplicates'
+import { parseRecord } from '@/records/stored'
+import type { DuplicateHouseholdConflict, StoredHouseholdRow } from '../merge/duplicates'
 import { countMembers } from '../merge/households'
 import type { MemberShrinkConflict } from '../merge/types'
 import { keepRowKey } from './decisions'
@@ -12,7 +12,7 @@ export const FAMILY_MEMBER_SHRINK_CHOICE_USE_SERVER = 'use-server'
 
 const UNKNOWN_HEAD = '未知户主'
 
-const membersOf = (data: unknown) => readRecord(data)?.familyMemberList
+const membersOf = (data: unknown) => parseRecord(data)?.familyMemberList
 
 export function describeMemberShrink(
   { localRow, serverRow, localMemberCount, serverMemberCount }: MemberShrinkConflict,
@@ -46,9 +46,9 @@ export function describeDuplicateHouseholds(
   { memberRows, suggestedKeepRow }: DuplicateHouseholdConflict,
   index: number,
 ): SyncConflict {
-  const countOf = ({ data }: HouseholdRow) => countMembers(readRecord(data) ?? {})
+  const countOf = ({ data }: StoredHouseholdRow) => countMembers(parseRecord(data) ?? {})
   const haveSameCount = new Set(memberRows.map(countOf)).size === 1
-  const choiceOf = (row: HouseholdRow) => {
+  const choiceOf = (row: StoredHouseholdRow) => {
     const count = countOf(row)
     const others = memberRows.filter((other) => other !== row).flatMap((other) => membersOf(other.data) ?? [])
     const missing = resolveFamilyMemberMissingNames(others, membersOf(row.data))

@@ -1,6 +1,6 @@
 /** Asks about the households that a download left open, and does what the doctor says. */
 import { $toast } from '@/common/toast'
-import { readRecord } from '@/records/stored'
+import { parseRecord } from '@/records/stored'
 import type { DuplicateHouseholdConflict } from '../merge/duplicates'
 import type { MemberShrinkConflict } from '../merge/types'
 import {
@@ -37,7 +37,7 @@ const whenKept = async (written: Promise<boolean>, outcome: Outcome) =>
   (await written) ? outcome : undefined
 
 function askAboutShrunk(shrunk: MemberShrinkConflict, index: number): OpenQuestion {
-  const server = readRecord(shrunk.serverRow.data) ?? {}
+  const server = parseRecord(shrunk.serverRow.data) ?? {}
   return {
     conflict: describeMemberShrink(shrunk, index),
     settle: (key) =>

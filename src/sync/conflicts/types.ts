@@ -13,7 +13,9 @@ export interface SyncConflict {
 }
 
 /** By `conflictId`, the key of the choice. */
-export type Picks = Record<string, string>
+export type ConflictDecisions = Record<string, string>
 
 /** No promise when there is nobody to ask, and one of nothing when somebody has left without an answer. */
-export type AskAboutConflicts = (conflicts: SyncConflict[]) => Promise<Picks | undefined> | undefined
+export type AskAboutConflicts = (
+  conflicts: SyncConflict[],
+) => Promise<ConflictDecisions | undefined> | undefined

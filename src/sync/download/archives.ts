@@ -3,15 +3,15 @@
  * forms go by the columns. The record in `data` gets only what it lacks: what the server says otherwise stays there as it
  * came, so that nobody takes it for a change that was made here.
  */
-import { idNumberKey } from '@/common/id-card'
-import { untilShort } from '@/database/batches'
+import { normalizeIdNumber } from '@/common/id-card'
+import { repeatUntilDone } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResident, ofResidents } from '@/database/residents'
+import { buildResidentCondition, buildResidentsCondition } from '@/database/residents'
 import type { ColumnOf } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import { GRID_OF_SERVER } from '../merge/seen'
+import { SERVER_GRID_SQL } from '../merge/seen'
 import type { DownloadKind } from './kinds'
 import type { ServerRecord, ToRow } from './to-rows'
 
@@ -23,46 +23,46 @@ const TAKEN = { residentName: 'wins', divisionId: 'stands in' } as const satisfi
   Record<Shared, 'wins' | 'stands in'>
 >
 
-export type FromArchive = keyof typeof TAKEN
+export type ArchiveColumn = keyof typeof TAKEN
 
-const ALL = Object.keys(TAKEN) as FromArchive[]
+const ALL = Object.keys(TAKEN) as ArchiveColumn[]
 
 const ROWS_PER_ROUND = 2_000
 
-type Archive = Record<FromArchive, string> & { certNumId: string; isAlive: 0 | 1 }
+type Archive = Record<ArchiveColumn, string> & { certNumId: string; isAlive: 0 | 1 }
 
 /** Of several archives with one ID number the resident's own counts, then the latest. */
 const BEST_FIRST = `${notDeletedCondition('archive')} DESC, archive.residentName IS visit.residentName DESC, archive.lastTime DESC`
 
 /** A download is taken to cover the grids of its records, so a move that wasn't sent yet doesn't count. */
-const selected = (column: FromArchive) =>
-  column === 'divisionId' ? `${GRID_OF_SERVER} AS ${column}` : column
+const selected = (column: ArchiveColumn) =>
+  column === 'divisionId' ? `${SERVER_GRID_SQL} AS ${column}` : column
 
 export async function findArchives(records: readonly ServerRecord[]) {
   const archives = new Map<string, Archive[]>()
   try {
     const rows = await sqlModel<Archive>(
       `SELECT certNumId, ${ALL.map(selected).join()}, ${notDeletedCondition()} AS isAlive
-       FROM profile WHERE ${ofResidents()} ORDER BY isAlive DESC, lastTime DESC`,
+       FROM profile WHERE ${buildResidentsCondition()} ORDER BY isAlive DESC, lastTime DESC`,
       [[...new Set(records.map(({ certNumId }) => certNumId))].filter(Boolean)],
     )
     for (const row of rows) {
-      const number = idNumberKey(row.certNumId)
+      const number = normalizeIdNumber(row.certNumId)
       archives.set(number, [...(archives.get(number) ?? []), row])
     }
   } catch (error) {
     console.warn('读取本机档案的姓名和网格失败', error)
   }
   return ({ certNumId, residentName }: ServerRecord): Partial<Archive> => {
-    const own = archives.get(idNumberKey(certNumId)) ?? []
+    const own = archives.get(normalizeIdNumber(certNumId)) ?? []
     return own.find((one) => one.isAlive && one.residentName === residentName) ?? own[0] ?? {}
   }
 }
 
 /** For these records: how rows are made of them with what the archives know. */
-export async function withArchives(
+export async function createArchiveCompleter(
   records: readonly ServerRecord[],
-  columns: readonly FromArchive[] = ALL,
+  columns: readonly ArchiveColumn[] = ALL,
 ): Promise<(toRow: ToRow) => ToRow> {
   if (!columns.length) return (toRow) => toRow
   const archiveOf = await findArchives(records)
@@ -75,10 +75,10 @@ export async function withArchives(
   }
 }
 
-const isSamePerson = ofResident('visit.certNumId', 'archive.certNumId')
+const isSamePerson = buildResidentCondition('visit.certNumId', 'archive.certNumId')
 
 /** Answers how many rows of one round had to be filled. */
-function fill(table: BusinessTableName, column: FromArchive): Promise<number> {
+function fill(table: BusinessTableName, column: ArchiveColumn): Promise<number> {
   const isMissing = `ifnull(visit.${column}, '') = ''`
   const isOpen = TAKEN[column] === 'wins' ? `(${isMissing} OR visit.uploadStatus = '已上传')` : isMissing
   // Of the many rows that have all of it, only an index is read.
@@ -103,7 +103,7 @@ function fill(table: BusinessTableName, column: FromArchive): Promise<number> {
 export async function fillFromArchives({ entry: { table }, fromArchives = [] }: DownloadKind): Promise<void> {
   try {
     for (const column of fromArchives)
-      for await (const _ of untilShort(ROWS_PER_ROUND, () => fill(table, column)));
+      for await (const _ of repeatUntilDone(ROWS_PER_ROUND, () => fill(table, column)));
   } catch (error) {
     console.warn(`补全 ${table} 的姓名和网格失败`, error)
   }

@@ -2,23 +2,23 @@
 import { explainFailure, type Server } from '@/api/server'
 import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isRecord, recordsOf, saysSomething } from '@/common/values'
+import { hasAnyValue, isRecord, toRecords } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
 import { getResumeCursor } from '@/database/resume-cursor'
-import { fromServer } from '@/records/server-names'
-import { noteRecordsFrom } from '../another-server/sources'
+import { withLocalKeys } from '@/records/server-names'
+import { saveServerAsSource } from '../another-server/sources'
 import type { HouseholdConflicts } from '../conflicts/resolve'
-import { settleDoubts } from '../doubts'
+import { releaseDoubtfulRows } from '../doubts'
 import { prepareSyncDedupe } from '../merge/duplicates'
 import { mergeSyncRows } from '../merge/merge-rows'
 import { countMissing, revertSyncedOrphansToNotUploaded } from '../merge/orphans'
-import { findOwn, noteGrids, watchRecords } from '../merge/seen'
+import { findOwnGrids, saveGridOwners, trackSeenRecords } from '../merge/seen'
 import type { ServerRow } from '../merge/types'
 import type { KindProgress } from '../progress'
-import { type Attempt, isShownBy, unansweredAttempts } from '../unanswered'
-import { findArchives, withArchives } from './archives'
+import { createShownCheck, readUnansweredAttempts, type UploadAttempt } from '../unanswered'
+import { createArchiveCompleter, findArchives } from './archives'
 import type { DownloadKind } from './kinds'
-import { downloadPages, PAGE_SIZE, type Page } from './pages'
+import { type DownloadedPage, downloadPages, PAGE_SIZE } from './pages'
 import type { ServerRecord } from './to-rows'
 
 /** A server may leave out records after it has counted its pages, but not for ever. */
@@ -52,9 +52,9 @@ function readPage(kind: DownloadKind, payload: unknown): { content: Content; isL
     throw new Error(`${subject}同步：接口响应${name ? `缺少 ${name}` : '不是数组'}`)
   })
   const records = received.map((list, i) =>
-    recordsOf(list)
-      .filter(saysSomething)
-      .map((record) => fromServer(lists[i]!.kind, record)),
+    toRecords(list)
+      .filter(hasAnyValue)
+      .map((record) => withLocalKeys(lists[i]!.kind, record)),
   )
   const rows = toRows(kind, records)
   // A failure counts when the page's turn has come, which it may never.
@@ -71,7 +71,7 @@ async function toRows(
   records: ServerRecord[][],
 ): Promise<ServerRow[]> {
   await waitForSqliteReady()
-  const completed = await withArchives(records.flat(), fromArchives ?? [])
+  const completed = await createArchiveCompleter(records.flat(), fromArchives ?? [])
   return lists.flatMap(({ toRow }, i) =>
     records[i]!.flatMap((record) => {
       try {
@@ -88,16 +88,16 @@ async function toRows(
 async function findSettled(
   { fromArchives = [] }: DownloadKind,
   server: Server,
-  seen: ReturnType<typeof watchRecords>,
-  unanswered: readonly Attempt[],
+  seen: ReturnType<typeof trackSeenRecords>,
+  unanswered: readonly UploadAttempt[],
 ): Promise<number[]> {
   const isByResident = fromArchives.includes('divisionId')
   const shown = seen.grids.keys()
-  const grids = isByResident ? findOwn(server.account, shown) : new Set(shown)
-  const isShown = isShownBy(server, grids)
+  const grids = isByResident ? findOwnGrids(server.account, shown) : new Set(shown)
+  const isShown = createShownCheck(server, grids)
   // The server may have a visit where it has the resident, whose move wasn't sent yet.
   const archiveOf = await findArchives(isByResident ? unanswered.map(({ sent }) => sent) : [])
-  const isAtHome = ({ sent }: Attempt) => {
+  const isAtHome = ({ sent }: UploadAttempt) => {
     const { divisionId } = archiveOf(sent)
     return !divisionId || grids.has(divisionId)
   }
@@ -106,17 +106,17 @@ async function findSettled(
     .map(({ id }) => id)
 }
 
-export async function downloadKind(
+export async function downloadRecordsOfKind(
   kind: DownloadKind,
   server: Server,
   progress: KindProgress,
 ): Promise<KindResult> {
   const { entry, path, covers, subject } = kind
-  const seen = watchRecords(entry)
+  const seen = trackSeenRecords(entry)
   /** Records that can't be placed before the last page. */
   const open: ServerRow[] = []
   const wasInterrupted = getResumeCursor(entry.table) !== undefined
-  const unanswered = unansweredAttempts(entry.table).filter(
+  const unanswered = readUnansweredAttempts(entry.table).filter(
     ({ kind: sent }) => !sent || kind.lists.some((list) => list.kind === sent),
   )
   const result: KindResult = { reverted: 0, conflicts: { shrunk: [], duplicate: [] } }
@@ -132,7 +132,7 @@ export async function downloadKind(
     const rows = pages.flat()
     try {
       const merged = await mergeSyncRows(entry, rows, seen.isGone)
-      if (rows.length) noteRecordsFrom(server)
+      if (rows.length) saveServerAsSource(server)
       progress.saved += merged.inserted + merged.updated + merged.kept + merged.unchanged
       result.conflicts.shrunk.push(...merged.memberShrinkConflicts)
       open.push(...merged.open)
@@ -149,7 +149,7 @@ export async function downloadKind(
     }
   }
 
-  async function store(pages: readonly Page<Content>[]) {
+  async function store(pages: readonly DownloadedPage<Content>[]) {
     const rows: ServerRow[][] = []
     let isRepeated = false
     let isBehindLast = false
@@ -202,11 +202,11 @@ export async function downloadKind(
   seen.end(!wasInterrupted, missing)
   if (open.length) await save([open.splice(0)])
   if (!wasInterrupted && !unsaved) {
-    await settleDoubts(entry.table, await findSettled(kind, server, seen, unanswered))
+    await releaseDoubtfulRows(entry.table, await findSettled(kind, server, seen, unanswered))
   }
   if (covered && !wasInterrupted) {
     // Mostly everything is there, and no row has to be looked at again.
-    const handedOver = noteGrids(entry.table, server.account, seen.grids.keys())
+    const handedOver = saveGridOwners(entry.table, server.account, seen.grids.keys())
     const condition = missing.size ? covered : 'false'
     const shown = { ...seen, handedOver }
     result.reverted = await revertSyncedOrphansToNotUploaded(entry, shown, condition, covers)

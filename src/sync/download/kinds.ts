@@ -2,7 +2,7 @@
 import { businessTables } from '@/database/business-tables'
 import { type RecordKindName, recordKinds } from '@/records/kinds'
 import type { SyncedTable } from '../merge/types'
-import type { FromArchive } from './archives'
+import type { ArchiveColumn } from './archives'
 import { type ToRow, toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 export interface DownloadKind {
@@ -17,7 +17,7 @@ export interface DownloadKind {
   /** Where a page has its records, which may be the page itself, and what row each becomes. */
   lists: readonly { name?: string; kind: RecordKindName; toRow: ToRow; mayBeMissing?: true }[]
   /** What its records take over from the resident's archive on this device. */
-  fromArchives?: readonly FromArchive[]
+  fromArchives?: readonly ArchiveColumn[]
   /** The uploaded rows that a complete download must bring back. Records without a server identifier have none. */
   covers?: string
 }

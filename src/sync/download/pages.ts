@@ -44,7 +44,7 @@ function firstPage(kind: string, { account, posturl, addressKey }: Server): numb
   return (isSame && cursor.current) || 1
 }
 
-export interface Page<Content> {
+export interface DownloadedPage<Content> {
   number: number
   content: Content
   /** How many there are, when the server tells. */
@@ -67,13 +67,13 @@ interface Download<Content> {
   path: string
   /** Fails when the answer isn't what this download brings. */
   read(payload: unknown): { content: Content; isLast: boolean }
-  store(pages: readonly Page<Content>[]): Promise<Stored>
+  store(pages: readonly DownloadedPage<Content>[]): Promise<Stored>
 }
 
 interface Coming<Content> {
-  arrival: Promise<Page<Content>>
+  arrival: Promise<DownloadedPage<Content>>
   /** Once it has arrived. */
-  page?: Page<Content>
+  page?: DownloadedPage<Content>
 }
 
 /** Answers whether it went on where an earlier one had stopped. */
@@ -91,7 +91,7 @@ export async function downloadPages<Content>(server: Server, download: Download<
   /** In order: those under way, and those that wait until the earlier ones are stored. */
   const coming: Coming<Content>[] = []
 
-  async function fetchOne(number: number): Promise<Page<Content>> {
+  async function fetchOne(number: number): Promise<DownloadedPage<Content>> {
     const payload = await fetchPage(server, path, number)
     const told = isRecord(payload) ? Number(payload.pages) : 0
     // Records that are added meanwhile may need a further page.

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { addModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { installTestPlatform } from '@/platform/testing'
-import { withArchives } from './archives'
+import { createArchiveCompleter } from './archives'
 import { toCommonFollowUp, toFamilyFile, toFollowUp, toPersonSign, toProfile } from './to-rows'
 
 installTestPlatform()
@@ -52,7 +52,7 @@ it('takes over what the archive on this device knows', async () => {
   const archive = { certNumId: '11010519491231002X', residentName: '王秀英', divisionId: 'g1' }
   await addModel('profile', { id: 1, ...archive })
   const record = { id: '9', certNumId: archive.certNumId.toLowerCase(), rate: '70', residentName: '王' }
-  const completed = await withArchives([record])
+  const completed = await createArchiveCompleter([record])
   const { data, ...columns } = completed(toFollowUp('hypertension'))(record)
   expect(columns).toMatchObject({ residentName: '王秀英', divisionId: 'g1' })
   expect(JSON.parse(data)).toEqual({ ...record, divisionId: 'g1' })

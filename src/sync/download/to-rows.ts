@@ -1,11 +1,11 @@
 /** Turns the server's records, once they have our names, into rows of the local tables. */
-import { readTime } from '@/common/dates'
+import { parseTime } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { BusinessTableName } from '@/database/business-tables'
 import { buildFamilySignMembersText, resolveFamilyContractLatestTermEndTimestamp } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { withCurrentNames } from '@/records/people'
-import { readServerId } from '@/records/stored'
+import { getServerId } from '@/records/stored'
 import type { ServerRow } from '../merge/types'
 
 export type ServerRecord = Readonly<Record<string, unknown>>
@@ -13,7 +13,7 @@ export type ServerRecord = Readonly<Record<string, unknown>>
 export type ToRow = (record: ServerRecord) => ServerRow
 
 /** A day without a time begins in UTC, as everywhere in these columns. */
-const toTime = (value: unknown): number | null => readTime(value, 'utc') ?? null
+const toTime = (value: unknown): number | null => parseTime(value, 'utc') ?? null
 
 const toTimeOrBlank = (value: unknown) => (isBlank(value) ? '' : toTime(value))
 const toTimeOrNow = (value: unknown) => (isBlank(value) ? undefined : toTime(value)) ?? Date.now()
@@ -29,7 +29,7 @@ const uploaded = (record: ServerRecord): ServerRow => ({
 export const toProfile: ToRow = (record) => ({
   ...uploaded(record),
   ...pick(record, 'infoNum', 'barcodeNum', 'certNumId', 'compeleteRate', 'divisionId', 'specPopClass'),
-  itemId: readServerId(record),
+  itemId: getServerId(record),
   residentName: record.residentName || '',
   reason: '',
   lastTime: toTimeOrNow(record.updateTime),
@@ -46,7 +46,7 @@ export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
     ...uploaded(record),
     ...pick(record, 'certNumId', 'compeleteRate'),
     residentName: record.residentName || '',
-    itemId: readServerId(record),
+    itemId: getServerId(record),
     type: recordKinds[kind].type,
     followupDate: toTime(record.followupDate),
     nextFlupDate: toTimeOrBlank(record.nextFlupDate),
@@ -58,7 +58,7 @@ export const toFollowUp = (kind: 'hypertension' | 'diabetes') =>
 export const toCommonFollowUp = named((record) => ({
   ...uploaded(record),
   ...pick(record, 'residentId', 'visitId'),
-  itemId: readServerId(record),
+  itemId: getServerId(record),
   residentName: record.residentName || '',
   certNumId: record.certNumId || '',
   followupDate: toTimeOrBlank(record.followupDate),
@@ -72,7 +72,7 @@ export const toFamilyFile = named((record) => ({
   ...uploaded(record),
   ...pick(record, 'houseNum', 'headCertNum', 'headResidentName', 'assesDoc', 'familyPhone'),
   ...pick(record, 'signingStatus', 'detailAddr', 'divisionId', 'signFlag'),
-  itemId: readServerId(record),
+  itemId: getServerId(record),
   familyMembers: buildFamilySignMembersText(record.familyMemberList),
   createDate: toTimeOrNow(record.handeTime || record.updateTime),
   signingTime: resolveFamilyContractLatestTermEndTimestamp(record.contractFormList),
@@ -83,7 +83,7 @@ export const toPersonSign = named((record) => ({
   ...uploaded(record),
   residentName: record.residentName || '',
   ...pick(record, 'certNumId', 'contractDocId', 'divisionId', 'residentType'),
-  itemId: readServerId(record),
+  itemId: getServerId(record),
   signaTime: toTime(record.signaTime),
   validTermYear: toTime(record.validTermYear),
   lastTime: toTimeOrNow(record.updateTime),

@@ -7,7 +7,7 @@ import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
-import type { ServerRow, StoredRow, SyncedTable } from './types'
+import type { LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
 /** Of 53 bits: that two versions of a record have the same by accident doesn't occur. */
 function hash(text: string, seed: number): number {
@@ -36,8 +36,8 @@ export async function findUnchanged(
   tx: Tx,
   { table, identity: [columns = []] }: SyncedTable,
   records: readonly ServerRow[],
-): Promise<ReadonlyMap<ServerRow, StoredRow>> {
-  const rows = await tx.sqlModel<StoredRow>(
+): Promise<ReadonlyMap<ServerRow, LocalRowWithStatus>> {
+  const rows = await tx.sqlModel<LocalRowWithStatus>(
     `SELECT id, itemId, digest, 0 AS isChanged, 0 AS isTurnedBack FROM ${table} WHERE ${columns[0]} ${IN_LIST} AND ${notDeletedCondition()}
      GROUP BY ${columns.join()} HAVING count(*) = 1 AND digest ${IN_LIST}`,
     [records.map((record) => record[columns[0]!]), records.map(({ digest }) => digest)],

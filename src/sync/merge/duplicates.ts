@@ -1,22 +1,22 @@
 /** Tidies a table after its download: one row for each record, one household for each head. */
-import { idNumberKey } from '@/common/id-card'
-import { latestMoment } from '@/common/row-id'
+import { normalizeIdNumber } from '@/common/id-card'
+import { getLatestKnownTime } from '@/common/row-id'
 import { isBlank } from '@/common/values'
-import { isGiven } from '@/database/business-tables'
+import { buildNotEmptyCondition } from '@/database/business-tables'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { updateUnjournaled } from '@/database/unjournaled'
-import { isOnlyTurnedBack, isUnsent, REVERT_MARK } from '@/database/unsent'
-import { byWorth, removeDuplicates } from '@/database/upkeep/duplicates'
+import { updateRowsWithoutJournal } from '@/database/unjournaled'
+import { buildRevertedRowCondition, buildUnsentCondition, REVERT_MARK_COLUMN } from '@/database/unsent'
+import { buildDuplicateRanking, deleteDuplicates } from '@/database/upkeep/duplicates'
 import { runInTransaction } from '@/database/write-queue'
-import { readRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { parseRecord } from '@/records/stored'
+import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual } from './compare'
-import { describeMembers, joinHouseholds } from './households'
-import type { IsGone } from './seen'
+import { describeMembers, mergeHouseholds } from './households'
+import type { IsDeletedOnServer } from './seen'
 import type { SyncedTable } from './types'
 
-export interface HouseholdRow {
+export interface StoredHouseholdRow {
   id: number
   headCertNum: string | null
   headResidentName: string | null
@@ -33,23 +33,23 @@ export interface HouseholdRow {
 
 /** Households of one head that say different things. Nothing of them is deleted until somebody decides. */
 export interface DuplicateHouseholdConflict {
-  memberRows: readonly HouseholdRow[]
-  suggestedKeepRow: HouseholdRow
+  memberRows: readonly StoredHouseholdRow[]
+  suggestedKeepRow: StoredHouseholdRow
 }
 
 /** Whether the row can go without a loss: the server has it, and its people are in the other row too. */
-function isSpare(row: HouseholdRow, kept: HouseholdRow): boolean {
-  const [one, other] = [readRecord(row.data), readRecord(kept.data)]
+function isSpare(row: StoredHouseholdRow, kept: StoredHouseholdRow): boolean {
+  const [one, other] = [parseRecord(row.data), parseRecord(kept.data)]
   if (!one || !other) return false
   if (deepEqual(one, other)) return true
   return row.isSent === 1 && describeMembers(one) === describeMembers(other)
 }
 
 /** The household that stays, as the next download would make it of what the server has. */
-function takeOver(row: HouseholdRow, known: HouseholdRow) {
-  const theirs = readRecord(known.data) ?? {}
-  const joined = joinHouseholds(readRecord(row.data) ?? {}, theirs, [readRecord(row.serverData)])
-  const isSent = isSame(joined, theirs)
+function takeOver(row: StoredHouseholdRow, known: StoredHouseholdRow) {
+  const theirs = parseRecord(known.data) ?? {}
+  const joined = mergeHouseholds(parseRecord(row.data) ?? {}, theirs, [parseRecord(row.serverData)])
+  const isSent = isSameValue(joined, theirs)
   return {
     id: row.id,
     ...toColumns('familyFile', isSent ? theirs : joined),
@@ -59,20 +59,24 @@ function takeOver(row: HouseholdRow, known: HouseholdRow) {
     serverData: isSent ? null : known.data,
     digest: isSent ? known.digest : null,
     // The download missed it under its former identifier only.
-    [REVERT_MARK]: null,
+    [REVERT_MARK_COLUMN]: null,
   }
 }
 
 /** Rows with one server identifier are one household, and so are those of one head. */
-const SAME_HOUSEHOLD: ((row: HouseholdRow) => string)[] = [
+const SAME_HOUSEHOLD: ((row: StoredHouseholdRow) => string)[] = [
   ({ itemId }) => itemId ?? '',
-  ({ headCertNum }) => idNumberKey(headCertNum),
+  ({ headCertNum }) => normalizeIdNumber(headCertNum),
 ]
 
-const knownTo = (isGone: IsGone) => (row: HouseholdRow) => !isBlank(row.itemId) && !isGone(row)
+const knownTo = (isGone: IsDeletedOnServer) => (row: StoredHouseholdRow) =>
+  !isBlank(row.itemId) && !isGone(row)
 
 /** Several that the server knows by different identifiers are as many households, though they have one head. */
-function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly HouseholdRow[] {
+function withoutOthers(
+  rows: readonly StoredHouseholdRow[],
+  isGone: IsDeletedOnServer,
+): readonly StoredHouseholdRow[] {
   const isKnown = knownTo(isGone)
   const ids = new Set(rows.filter(isKnown).map(({ itemId }) => itemId))
   return ids.size > 1 ? rows.filter((row) => !isKnown(row)) : rows
@@ -82,17 +86,17 @@ function withoutOthers(rows: readonly HouseholdRow[], isGone: IsGone): readonly 
  * Of the rows that are one household, the first is suggested to stay: one with changes that the server hasn't seen,
  * else one that the server knows.
  */
-function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
+function sortOut(found: readonly StoredHouseholdRow[], isGone: IsDeletedOnServer) {
   const isKnown = knownTo(isGone)
-  const worth = (row: HouseholdRow) => (row.isSent ? Number(isKnown(row)) : 2)
+  const worth = (row: StoredHouseholdRow) => (row.isSent ? Number(isKnown(row)) : 2)
   const rows = [...found].sort((one, other) => worth(other) - worth(one))
-  const spare: HouseholdRow[] = []
+  const spare: StoredHouseholdRow[] = []
   /** Rows that take over the identifier of one that goes. */
   const identified: ReturnType<typeof takeOver>[] = []
   const conflicts: DuplicateHouseholdConflict[] = []
-  const settled = new Set<HouseholdRow>()
+  const settled = new Set<StoredHouseholdRow>()
   for (const keyOf of SAME_HOUSEHOLD) {
-    const groups = new Map<string, HouseholdRow[]>()
+    const groups = new Map<string, StoredHouseholdRow[]>()
     for (const row of rows) {
       if (!settled.has(row)) groups.set(keyOf(row), [...(groups.get(keyOf(row)) ?? []), row])
     }
@@ -119,25 +123,25 @@ function sortOut(found: readonly HouseholdRow[], isGone: IsGone) {
 const softDeleteDuplicateFamilyFileRows = (
   entry: SyncedTable,
   headKey: string,
-  isGone: IsGone,
+  isGone: IsDeletedOnServer,
 ): Promise<DuplicateHouseholdConflict[]> =>
   runInTransaction(async (tx) => {
     const { table } = entry
     const isRepeated = (key: string) => `${key} IN (
-      SELECT ${key} FROM ${table} WHERE ${isGiven(key)} AND ${notDeletedCondition()}
+      SELECT ${key} FROM ${table} WHERE ${buildNotEmptyCondition(key)} AND ${notDeletedCondition()}
       GROUP BY ${key} HAVING count(*) > 1
     )`
-    const rows = await tx.sqlModel<HouseholdRow>(
+    const rows = await tx.sqlModel<StoredHouseholdRow>(
       `SELECT id, headCertNum, headResidentName, itemId, divisionId, uploadStatus, data, serverData, reason, digest,
-         NOT ${isUnsent(entry)} OR ${isOnlyTurnedBack(entry)} AS isSent
+         NOT ${buildUnsentCondition(entry)} OR ${buildRevertedRowCondition(entry)} AS isSent
        FROM ${table}
        WHERE ${notDeletedCondition()} AND (${isRepeated('itemId')} OR ${isRepeated(`upper(trim(${headKey}))`)})
-       ORDER BY ${byWorth(entry).join(' DESC, ')} DESC`,
+       ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC`,
     )
     const { spare, identified, conflicts } = sortOut(rows, isGone)
-    await updateUnjournaled(table, identified, tx)
-    const deletion = { is_deleted: 1, delete_time: latestMoment() }
-    await updateUnjournaled(
+    await updateRowsWithoutJournal(table, identified, tx)
+    const deletion = { is_deleted: 1, delete_time: getLatestKnownTime() }
+    await updateRowsWithoutJournal(
       table,
       spare.map(({ id }) => ({ id, ...deletion })),
       tx,
@@ -148,12 +152,12 @@ const softDeleteDuplicateFamilyFileRows = (
 /** Answers the households that somebody has to decide about; other tables have none. */
 export async function prepareSyncDedupe(
   entry: SyncedTable,
-  isGone: IsGone = () => false,
+  isGone: IsDeletedOnServer = () => false,
 ): Promise<DuplicateHouseholdConflict[]> {
   const { table, headKey } = entry
   try {
     if (headKey) return await softDeleteDuplicateFamilyFileRows(entry, headKey, isGone)
-    await removeDuplicates(entry)
+    await deleteDuplicates(entry)
   } catch (error) {
     console.warn(`清理重复数据失败(${table})`, error)
   }

@@ -1,11 +1,11 @@
 /** How downloaded records and stored rows recognise each other. */
 import dayjs from 'dayjs'
-import { readTime, timeToDay } from '@/common/dates'
-import { idNumberKey } from '@/common/id-card'
-import { nameKey } from '@/common/text'
+import { parseTime, timeToDay } from '@/common/dates'
+import { normalizeIdNumber } from '@/common/id-card'
+import { normalizeName } from '@/common/text'
 import { isBlank } from '@/common/values'
-import { areStrangers } from '@/records/household'
-import { readRecord } from '@/records/stored'
+import { haveNoCommonMember } from '@/records/household'
+import { parseRecord } from '@/records/stored'
 import type { SyncedTable } from './types'
 
 type Columns = Readonly<Record<string, unknown>>
@@ -20,7 +20,7 @@ const DAY_MS = 86_400_000
 
 /** The local day of a time or a date; else the empty text. */
 export function formatLocalSyncDateKey(value: unknown): string {
-  const time = readTime(value, 'local') ?? 0
+  const time = parseTime(value, 'local') ?? 0
   // Where no date was given, some rows have a 0 or a -1.
   return time > 0 ? timeToDay(time, 'local') : ''
 }
@@ -39,22 +39,24 @@ function signingKey(value: unknown): string {
 const keyPart = (row: Columns, column: string) =>
   column === 'signaTime' ? signingKey(row[column]) : String(row[column] ?? '').toUpperCase()
 
-const membersOf = ({ data }: Columns) => readRecord(data)?.familyMemberList
+const membersOf = ({ data }: Columns) => parseRecord(data)?.familyMemberList
 
 /**
  * Whose number alone was corrected is the same person, and so is who only got another name. A household is another one
  * when it has kept nobody.
  */
-export function isOfAnother(one: Columns, other: Columns): boolean {
-  if ('familyMembers' in one) return areStrangers(membersOf(one), membersOf(other))
-  return Object.entries({ certNumId: idNumberKey, residentName: nameKey }).every(([column, toKey]) => {
-    const [own, theirs] = [toKey(one[column]), toKey(other[column])]
-    return own !== '' && theirs !== '' && own !== theirs
-  })
+export function isAboutOtherResidents(one: Columns, other: Columns): boolean {
+  if ('familyMembers' in one) return haveNoCommonMember(membersOf(one), membersOf(other))
+  return Object.entries({ certNumId: normalizeIdNumber, residentName: normalizeName }).every(
+    ([column, toKey]) => {
+      const [own, theirs] = [toKey(one[column]), toKey(other[column])]
+      return own !== '' && theirs !== '' && own !== theirs
+    },
+  )
 }
 
 /** What a row can be found by, the surest first. One without any key is known by its whole content. */
-export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
+export function getLookupKeys({ identity }: SyncedTable, row: Columns): Key[] {
   const sets = identity.filter(([column]) => column && !isBlank(row[column]))
   if (!sets.length) return [{ column: 'data', key: String(row.data) }]
   return sets.map((columns) => ({
@@ -64,7 +66,7 @@ export function keysOf({ identity }: SyncedTable, row: Columns): Key[] {
 }
 
 /** What ties a row that has no server identifier to a downloaded record; nothing when a part is missing. */
-export function linkKeyOf({ linkKey }: SyncedTable, row: Columns): string | undefined {
+export function getLinkKey({ linkKey }: SyncedTable, row: Columns): string | undefined {
   if (!linkKey) return undefined
   const parts = linkKey.columns.map((column) => keyPart(row, column))
   if (linkKey.day) parts.push(formatLocalSyncDateKey(row[linkKey.day]))
@@ -72,5 +74,5 @@ export function linkKeyOf({ linkKey }: SyncedTable, row: Columns): string | unde
 }
 
 /** Whose record it is and of when: what tells it from others as long as the server hasn't named it. */
-export const occasionOf = (entry: SyncedTable, row: Columns): string | undefined =>
-  entry.linkKey ? linkKeyOf(entry, row) : keysOf(entry, row).at(-1)?.key
+export const getOccasionKey = (entry: SyncedTable, row: Columns): string | undefined =>
+  entry.linkKey ? getLinkKey(entry, row) : getLookupKeys(entry, row).at(-1)?.key

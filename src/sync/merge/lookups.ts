@@ -1,25 +1,25 @@
 /** Finds the stored rows that downloaded records belong to. */
-import { idNumberKey } from '@/common/id-card'
-import { isBlank, recordsOf } from '@/common/values'
+import { normalizeIdNumber } from '@/common/id-card'
+import { isBlank, toRecords } from '@/common/values'
 import { IN_LIST } from '@/database/batches'
-import { anyCase } from '@/database/business-tables'
+import { getCaseVariants } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { updateUnjournaled } from '@/database/unjournaled'
-import { isAwaited, isOnlyTurnedBack, isUnsent } from '@/database/unsent'
-import { byWorth } from '@/database/upkeep/duplicates'
-import { asNew } from '@/records/join'
-import { readRecord } from '@/records/stored'
+import { updateRowsWithoutJournal } from '@/database/unjournaled'
+import { buildDueVisitCondition, buildRevertedRowCondition, buildUnsentCondition } from '@/database/unsent'
+import { buildDuplicateRanking } from '@/database/upkeep/duplicates'
+import { omitServerKeys } from '@/records/join'
+import { parseRecord } from '@/records/stored'
 import { toColumns } from '../download/to-rows'
-import { type Attempt, isSentAs } from '../unanswered'
+import { matchesAttempt, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
 import { findUnchanged } from './digest'
-import { isOfAnother, keysOf, linkKeyOf, occasionOf } from './keys'
-import type { IsGone } from './seen'
-import type { LocalRow, ServerRow, StoredRow, SyncedTable } from './types'
+import { getLinkKey, getLookupKeys, getOccasionKey, isAboutOtherResidents } from './keys'
+import type { IsDeletedOnServer } from './seen'
+import type { LocalRow, LocalRowWithStatus, ServerRow, SyncedTable } from './types'
 
 interface Match {
-  row?: StoredRow
+  row?: LocalRowWithStatus
   /** Nobody knows yet whether a row that is like the record belongs to another one. */
   isOpen?: boolean
 }
@@ -33,12 +33,12 @@ export const readRows = (
   records: readonly ServerRow[],
   condition: string,
   values: unknown[],
-): Promise<StoredRow[]> =>
-  tx.sqlModel<StoredRow>(
+): Promise<LocalRowWithStatus[]> =>
+  tx.sqlModel<LocalRowWithStatus>(
     `SELECT ${[...new Set(['id', 'reason', 'serverData', ...Object.keys(records[0]!)])].join()},
-       ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${isUnsent(entry)} AND NOT ${isOnlyTurnedBack(entry)} AS isChanged
+       ${buildRevertedRowCondition(entry)} AS isTurnedBack, ${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)} AS isChanged
      FROM ${entry.table} WHERE (${condition}) AND ${notDeletedCondition()}
-     ORDER BY ${byWorth(entry).join()}`,
+     ORDER BY ${buildDuplicateRanking(entry).join()}`,
     values,
   )
 
@@ -47,29 +47,29 @@ async function findKnownRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsGone,
+  isGone: IsDeletedOnServer,
 ): Promise<Find> {
   const unchanged = await findUnchanged(tx, entry, records)
   const news = records.filter((record) => !unchanged.has(record))
   const wanted: Record<string, unknown[]> = {}
   for (const record of news) {
-    for (const { column } of keysOf(entry, record)) {
+    for (const { column } of getLookupKeys(entry, record)) {
       wanted[column] ??= []
-      wanted[column].push(...anyCase(record[column]))
+      wanted[column].push(...getCaseVariants(record[column]))
     }
   }
   const condition = Object.keys(wanted)
     .map((column) => `${column} ${IN_LIST}`)
     .join(' OR ')
   const found = news.length ? await readRows(tx, entry, news, condition, Object.values(wanted)) : []
-  const rows = new Map<string, StoredRow[]>()
+  const rows = new Map<string, LocalRowWithStatus[]>()
   for (const row of found) {
-    for (const { key } of keysOf(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
+    for (const { key } of getLookupKeys(entry, row)) rows.set(key, [...(rows.get(key) ?? []), row])
   }
   return (record) => {
     const same = unchanged.get(record)
     if (same) return { row: same }
-    const [surest, ...others] = keysOf(entry, record).map(({ key }) => rows.get(key) ?? [])
+    const [surest, ...others] = getLookupKeys(entry, record).map(({ key }) => rows.get(key) ?? [])
     const known = surest?.at(-1)
     if (known) return { row: known }
     // These have another identifier, or none.
@@ -92,40 +92,40 @@ async function linkRows(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
   const loose = await tx.sqlModel(`SELECT ${owner} FROM ${table} WHERE itemId IS NULL OR itemId = ''`)
   const owners = new Set(loose.map((row) => String(row[owner]).toUpperCase()))
   const linkable = records.filter(
-    (record) => record.itemId && owners.has(String(record[owner]).toUpperCase()) && linkKeyOf(entry, record),
+    (record) => record.itemId && owners.has(String(record[owner]).toUpperCase()) && getLinkKey(entry, record),
   )
   if (!linkable.length) return 0
 
   const columns = ['id', 'itemId', ...linkKey.columns, ...(linkKey.day ? [linkKey.day] : [])]
   const found = await tx.sqlModel<LocalRow>(
     `SELECT ${columns.join()} FROM ${table} WHERE ${owner} ${IN_LIST} AND ${notDeletedCondition()}`,
-    [linkable.flatMap((record) => anyCase(record[owner]))],
+    [linkable.flatMap((record) => getCaseVariants(record[owner]))],
   )
   const fitting = new Map<string | undefined, LocalRow[]>()
   for (const row of found) {
-    const key = linkKeyOf(entry, row)
+    const key = getLinkKey(entry, row)
     fitting.set(key, [...(fitting.get(key) ?? []), row])
   }
   const linked = linkable.flatMap((record) => {
-    const [row, another] = fitting.get(linkKeyOf(entry, record)) ?? []
+    const [row, another] = fitting.get(getLinkKey(entry, record)) ?? []
     if (!row || another || !isBlank(row.itemId)) return []
     // Another record of that day is another visit.
     row.itemId = record.itemId
     return [{ id: row.id, itemId: record.itemId }]
   })
-  return updateUnjournaled(table, linked, tx)
+  return updateRowsWithoutJournal(table, linked, tx)
 }
 
 /** By the row's own id. Answers how many there were. */
 const identifyRows = (tx: Tx, table: SyncedTable['table'], linked: ReadonlyMap<number, unknown>) =>
-  updateUnjournaled(
+  updateRowsWithoutJournal(
     table,
     [...linked].map(([id, itemId]) => ({ id, itemId })),
     tx,
   )
 
 const numbersIn = (household: unknown): string[] =>
-  recordsOf(readRecord(household)?.familyMemberList).map(({ certNumId }) => idNumberKey(certNumId))
+  toRecords(parseRecord(household)?.familyMemberList).map(({ certNumId }) => normalizeIdNumber(certNumId))
 
 /**
  * The server opens a household for the head of a new archive. Until this device hears of it, the household may have got
@@ -142,7 +142,7 @@ async function linkHouseholds(
   const households = loose.map(({ id, data }) => ({ id, people: numbersIn(data) }))
   const linked = new Map<number, unknown>()
   for (const { headCertNum, data, itemId } of records) {
-    const head = idNumberKey(headCertNum)
+    const head = normalizeIdNumber(headCertNum)
     const [home, another] = households.filter(({ people }) => head && people.includes(head))
     if (!home || another || linked.has(home.id)) continue
     if (numbersIn(data).every((number) => home.people.includes(number))) linked.set(home.id, itemId)
@@ -158,26 +158,28 @@ async function linkSentRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  attempts: readonly Attempt[],
+  attempts: readonly UploadAttempt[],
 ): Promise<number> {
   if (!attempts.length) return 0
   const { table } = entry
   const nameless = await tx.sqlModel<LocalRow>(
     `SELECT * FROM ${table}
-     WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${isAwaited(entry)} AND ${notDeletedCondition()}`,
+     WHERE id ${IN_LIST} AND ifnull(itemId, '') = '' AND NOT ${buildDueVisitCondition(entry)} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id)],
   )
   const waiting = attempts.flatMap((attempt) => {
     const row = nameless.find(({ id }) => id === attempt.id)
-    return row ? { attempt, occasion: occasionOf(entry, { ...row, ...toColumns(table, attempt.sent) }) } : []
+    return row
+      ? { attempt, occasion: getOccasionKey(entry, { ...row, ...toColumns(table, attempt.sent) }) }
+      : []
   })
   const linked = new Map<number, unknown>()
   for (const record of records) {
     if (isBlank(record.itemId)) continue
-    const own = occasionOf(entry, record)
-    const form = readRecord(record.data) ?? {}
+    const own = getOccasionKey(entry, record)
+    const form = parseRecord(record.data) ?? {}
     const found = waiting.find(
-      ({ attempt, occasion }) => occasion === own && !linked.has(attempt.id) && isSentAs(attempt, form),
+      ({ attempt, occasion }) => occasion === own && !linked.has(attempt.id) && matchesAttempt(attempt, form),
     )
     if (found) linked.set(found.attempt.id, record.itemId)
   }
@@ -196,15 +198,15 @@ function partFromOthers(
 ): Promise<number> {
   const parted = records.flatMap((record) => {
     const { row } = find(record)
-    if (!row?.isChanged || !isOfAnother(row, record)) return []
-    const [form, known] = [readRecord(row.data), readRecord(row.serverData)]
+    if (!row?.isChanged || !isAboutOtherResidents(row, record)) return []
+    const [form, known] = [parseRecord(row.data), parseRecord(row.serverData)]
     // Else it was corrected here.
-    const wasGivenAway = known && isOfAnother(toColumns(table, known), record)
+    const wasGivenAway = known && isAboutOtherResidents(toColumns(table, known), record)
     if (!form || !wasGivenAway) return []
-    const data = JSON.stringify(asNew(form))
+    const data = JSON.stringify(omitServerKeys(form))
     return { id: row.id, itemId: null, uploadStatus: '未上传', data, serverData: null }
   })
-  return updateUnjournaled(table, parted, tx)
+  return updateRowsWithoutJournal(table, parted, tx)
 }
 
 /** Also answers how many rows it has tied to their records. */
@@ -212,8 +214,8 @@ export async function findRows(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  attempts: readonly Attempt[],
-  isGone: IsGone,
+  attempts: readonly UploadAttempt[],
+  isGone: IsDeletedOnServer,
 ): Promise<{ find: Find; linked: number }> {
   const look = () => findKnownRows(tx, entry, records, isGone)
   let find = await look()

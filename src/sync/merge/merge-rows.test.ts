@@ -3,16 +3,16 @@ import { addModel, editRow, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import { installTestPlatform } from '@/platform/testing'
-import { noteCorrectedName } from '@/records/people'
+import { saveCorrectedName } from '@/records/people'
 import type { StoredRecord } from '@/records/stored'
 import { type DownloadKind, downloadKinds } from '../download/kinds'
 import { toColumns } from '../download/to-rows'
-import { expectAnswers } from '../unanswered'
+import { saveUploadAttempts } from '../unanswered'
 import { prepareSyncDedupe } from './duplicates'
 import { mergeSyncRows } from './merge-rows'
-import { watchRecords } from './seen'
+import { trackSeenRecords } from './seen'
 
 type Table = DownloadKind['entry']['table']
 
@@ -48,7 +48,7 @@ beforeEach(async () => {
 
 it('keeps identifiers that differ in their last digit apart', async () => {
   const records = ['1734567890123456788', '1734567890123456789'].map(
-    (id) => parseExactly(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as StoredRecord,
+    (id) => parseExactJson(`{"id": ${id}, "certNumId": "", "updateTime": "2026-05-01"}`) as StoredRecord,
   )
   await merge('profile', ...records)
   expect(await merge('profile', ...records)).toMatchObject({ unchanged: 2 })
@@ -196,7 +196,7 @@ const headCertNum = '33010619610914002X'
 it('tells a contract whose upload wasn’t answered from another resident’s of the same day', async () => {
   const sent = { ...contract, signaTime: '2026-05-01' }
   await store('personSign', sent, { ...notSent, id: 1 })
-  await expectAnswers('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
+  await saveUploadAttempts('personSign', [{ id: 1, sent, fields: ['contractDocId', 'signaTime'] }])
   await merge('personSign', { ...sent, ...others, id: '5' }, { ...sent, id: '6' })
   expect(await read('personSign')).toMatchObject([
     { id: 1, itemId: '6', certNumId: resident },
@@ -293,7 +293,7 @@ it.each([
   const { entry } = kindOf('familyFile')
   const home = { headCertNum, divisionId: 'g1' }
   await store('familyFile', { ...home, id: '8', remark: '养狗' }, columns)
-  const seen = watchRecords(entry)
+  const seen = trackSeenRecords(entry)
   const page = [toRow('familyFile', { ...home, id: '9' })]
   seen.add(page)
   const { open } = await mergeSyncRows(entry, page, seen.isGone)
@@ -368,7 +368,7 @@ it('takes the corrected name of a member who was removed here for no change of o
   await store('familyFile', whole, { id: 1 })
   const left = { ...whole, familyMemberList: [own] }
   await editRow('familyFile', 1, toColumns('familyFile', left))
-  noteCorrectedName(others.certNumId, others.residentName, '李刚')
+  saveCorrectedName(others.certNumId, others.residentName, '李刚')
   await merge('familyFile', whole)
   expect(await read('familyFile')).toMatchObject([{ data: { familyMemberList: [own] } }])
 })

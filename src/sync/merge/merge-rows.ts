@@ -1,7 +1,7 @@
 /** Lays downloaded records over the stored rows. What was changed here and not sent yet always stays. */
-import { idNumberKey, isRightIdCardLength } from '@/common/id-card'
-import { isBlank, text } from '@/common/values'
-import { removeMetVisits } from '@/database/awaited-visits'
+import { isRightIdCardLength, normalizeIdNumber } from '@/common/id-card'
+import { isBlank, toText } from '@/common/values'
+import { deleteFulfilledDueVisits } from '@/database/awaited-visits'
 import { IN_LIST } from '@/database/batches'
 import type { BusinessTableName } from '@/database/business-tables'
 import { journal, logDataOp } from '@/database/journal'
@@ -9,18 +9,18 @@ import type { Tx } from '@/database/operations'
 import { reserveRowIds } from '@/database/row-ids'
 import { model } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { updateUnjournaled } from '@/database/unjournaled'
-import { isUnsent } from '@/database/unsent'
+import { updateRowsWithoutJournal } from '@/database/unjournaled'
+import { buildUnsentCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { correctPerson } from '@/records/correct-person'
-import { type Attempt, unansweredAttempts } from '../unanswered'
+import { correctResidentInRecords } from '@/records/correct-person'
+import { readUnansweredAttempts, type UploadAttempt } from '../unanswered'
 import { sameVal } from './compare'
 import { withDigest } from './digest'
 import { backfillSyncItemId } from './item-ids'
-import { isOfAnother, keysOf } from './keys'
+import { getLookupKeys, isAboutOtherResidents } from './keys'
 import { findRows, readRows } from './lookups'
-import type { IsGone } from './seen'
-import { type Decision, identify, settle } from './settle'
+import type { IsDeletedOnServer } from './seen'
+import { assignServerId, decideMerge, type MergeDecision } from './settle'
 import type { LocalRow, MergeResult, ServerRow, SyncedTable } from './types'
 
 /** Few enough for one statement, and the screen answers between two chunks. */
@@ -41,17 +41,21 @@ async function storeRows(tx: Tx, table: BusinessTableName, rows: readonly LocalR
   )
 }
 
-const rowsOf = (decisions: readonly Decision[], ...outcomes: Decision['outcome'][]) =>
+const rowsOf = (decisions: readonly MergeDecision[], ...outcomes: MergeDecision['outcome'][]) =>
   decisions.flatMap((one) => (outcomes.includes(one.outcome) && 'row' in one && one.row) || [])
 
-const writtenRows = (decisions: readonly Decision[]) => rowsOf(decisions, 'inserted', 'updated')
+const writtenRows = (decisions: readonly MergeDecision[]) => rowsOf(decisions, 'inserted', 'updated')
 
-async function write(tx: Tx, { table, linkKey }: SyncedTable, decisions: readonly Decision[]): Promise<void> {
+async function write(
+  tx: Tx,
+  { table, linkKey }: SyncedTable,
+  decisions: readonly MergeDecision[],
+): Promise<void> {
   await storeRows(tx, table, writtenRows(decisions))
   // What the doctor wrote in these is in the journal since it was saved.
-  await updateUnjournaled(table, rowsOf(decisions, 'kept'), tx)
-  await updateUnjournaled(table, rowsOf(decisions, 'unchanged'), tx)
-  if (linkKey?.day) await removeMetVisits(tx)
+  await updateRowsWithoutJournal(table, rowsOf(decisions, 'kept'), tx)
+  await updateRowsWithoutJournal(table, rowsOf(decisions, 'unchanged'), tx)
+  if (linkKey?.day) await deleteFulfilledDueVisits(tx)
 }
 
 /** A stored row, and how it reads once it has another ID number, or an archive another name. */
@@ -62,13 +66,15 @@ interface Corrected {
 
 function findCorrected(
   { table, headKey = 'certNumId' }: SyncedTable,
-  decision: Decision,
+  decision: MergeDecision,
   local?: LocalRow,
 ): Corrected[] {
   const row = 'row' in decision ? decision.row : undefined
   if (!row || !local || !(headKey in row)) return []
-  const isRenamed = table === 'profile' && text(row.residentName) !== text(local.residentName)
-  return isRenamed || idNumberKey(row[headKey]) !== idNumberKey(local[headKey]) ? [{ local, row }] : []
+  const isRenamed = table === 'profile' && toText(row.residentName) !== toText(local.residentName)
+  return isRenamed || normalizeIdNumber(row[headKey]) !== normalizeIdNumber(local[headKey])
+    ? [{ local, row }]
+    : []
 }
 
 async function followCorrections(
@@ -81,17 +87,21 @@ async function followCorrections(
     journal.appendOp(table, 'update', { id: row.id, [headKey]: row[headKey] })
     // What waits for its upload would go up under the number or name that a colleague has corrected. A number that is
     // cut short or hidden behind asterisks is no correction.
-    if (table === 'profile' && isRightIdCardLength(text(row.certNumId)) && !isOfAnother(local, row))
-      await correctPerson(tx, local, row, { onlyUnsent: true })
+    if (
+      table === 'profile' &&
+      isRightIdCardLength(toText(row.certNumId)) &&
+      !isAboutOtherResidents(local, row)
+    )
+      await correctResidentInRecords(tx, local, row, { onlyUnsent: true })
   }
 }
 
 /** How a row may have reached the server without an answer. */
-const sentAs = (attempts: readonly Attempt[], row?: LocalRow) =>
+const sentAs = (attempts: readonly UploadAttempt[], row?: LocalRow) =>
   attempts.filter(({ id }) => id === row?.id).map(({ sent }) => sent)
 
 interface MergedChunk {
-  decisions: Decision[]
+  decisions: MergeDecision[]
   /** They share a row with an earlier one, and have to find what that one has made of it. */
   waiting: ServerRow[]
   open: ServerRow[]
@@ -102,22 +112,22 @@ async function mergeChunk(
   tx: Tx,
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsGone,
+  isGone: IsDeletedOnServer,
 ): Promise<MergedChunk> {
-  const attempts = unansweredAttempts(entry.table)
+  const attempts = readUnansweredAttempts(entry.table)
   const { find, linked } = await findRows(tx, entry, records, attempts, isGone)
-  const decisions: Decision[] = []
+  const decisions: MergeDecision[] = []
   const waiting: ServerRow[] = []
   const open: ServerRow[] = []
   const corrected: Corrected[] = []
   const taken = new Set<unknown>()
   for (const record of records) {
     const { row, isOpen } = find(record)
-    const marks = [row?.id ?? record, ...keysOf(entry, record).map(({ key }) => key)]
+    const marks = [row?.id ?? record, ...getLookupKeys(entry, record).map(({ key }) => key)]
     if (marks.some((mark) => taken.has(mark))) waiting.push(record)
     else if (isOpen) open.push(record)
     else {
-      const decision = settle(entry, record, row, sentAs(attempts, row))
+      const decision = decideMerge(entry, record, row, sentAs(attempts, row))
       corrected.push(...findCorrected(entry, decision, row))
       decisions.push(decision)
     }
@@ -128,8 +138,13 @@ async function mergeChunk(
   return { decisions, waiting, open, linked }
 }
 
-async function mergeAll(tx: Tx, entry: SyncedTable, records: readonly ServerRow[], isGone: IsGone) {
-  const decisions: Decision[] = []
+async function mergeAll(
+  tx: Tx,
+  entry: SyncedTable,
+  records: readonly ServerRow[],
+  isGone: IsDeletedOnServer,
+) {
+  const decisions: MergeDecision[] = []
   const open: ServerRow[] = []
   let businessKeyLinked = 0
   await reserveRowIds(tx)
@@ -148,7 +163,7 @@ async function mergeAll(tx: Tx, entry: SyncedTable, records: readonly ServerRow[
 export async function mergeSyncRows(
   entry: SyncedTable,
   records: readonly ServerRow[],
-  isGone: IsGone = () => false,
+  isGone: IsDeletedOnServer = () => false,
 ): Promise<MergeResult> {
   await backfillSyncItemId(entry)
   const { decisions, open, businessKeyLinked } = await runInTransaction((tx) =>
@@ -156,7 +171,8 @@ export async function mergeSyncRows(
   )
   const written = writtenRows(decisions)
   if (written.length) logDataOp(entry.table, 'update', written)
-  const count = (wanted: Decision['outcome']) => decisions.filter(({ outcome }) => outcome === wanted).length
+  const count = (wanted: MergeDecision['outcome']) =>
+    decisions.filter(({ outcome }) => outcome === wanted).length
   return {
     inserted: count('inserted'),
     updated: count('updated'),
@@ -183,29 +199,29 @@ export interface MergedRow {
 }
 
 /** All records are merged or none. Answers their rows. */
-export const mergeAskedRecords = (entry: SyncedTable, asked: readonly Asked[]): Promise<MergedRow[]> =>
+export const mergeRequestedRecords = (entry: SyncedTable, asked: readonly Asked[]): Promise<MergedRow[]> =>
   runInTransaction(async (tx) => {
     const records = asked.map(({ record }) => record)
     if (!records.length) return []
     await reserveRowIds(tx)
-    const attempts = unansweredAttempts(entry.table)
+    const attempts = readUnansweredAttempts(entry.table)
     const ids = asked.map(
       ({ record, rows }) => (rows.find(({ itemId }) => sameVal(itemId, record.itemId)) ?? rows[0])?.id,
     )
     const known = await readRows(tx, entry, records, `id ${IN_LIST}`, [ids])
-    const decisions = records.map((record, i): Decision => {
+    const decisions = records.map((record, i): MergeDecision => {
       const row = known.find(({ id }) => id === ids[i])
       // Deleted while the server was asked.
       if (!row && ids[i]) return { outcome: 'unchanged' }
       // Whoever is asked for a person may leave out what it calls the record.
       const isNameless = isBlank(record.itemId) && !isBlank(row?.itemId)
-      const { itemId, data } = isNameless ? identify({ id: 0, data: record.data }, row?.itemId) : record
-      return settle(entry, { ...record, itemId, data: String(data) }, row, sentAs(attempts, row))
+      const { itemId, data } = isNameless ? assignServerId({ id: 0, data: record.data }, row?.itemId) : record
+      return decideMerge(entry, { ...record, itemId, data: String(data) }, row, sentAs(attempts, row))
     })
     await write(tx, entry, decisions)
     const written = decisions.map((one, i) => ('row' in one && one.row ? one.row.id : ids[i]))
     return tx.sqlModel<MergedRow>(
-      `SELECT id, data, ${isUnsent(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
+      `SELECT id, data, ${buildUnsentCondition(entry)} AS isUnsent FROM ${entry.table} WHERE id ${IN_LIST} AND ${notDeletedCondition()}`,
       [written],
     )
   })

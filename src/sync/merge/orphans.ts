@@ -2,11 +2,11 @@
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { REVERT_MARK } from '@/database/unsent'
+import { REVERT_MARK_COLUMN } from '@/database/unsent'
 import { runQueuedSqliteWriteStatement } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { DOUBTS } from '../doubts'
-import { GRID_OF_SERVER } from './seen'
+import { DOUBT_REASONS } from '../doubts'
+import { SERVER_GRID_SQL } from './seen'
 import type { SyncedTable } from './types'
 
 /** What a complete download brought: the identifiers of all records, and the grids that they belong to. */
@@ -30,7 +30,7 @@ export async function countMissing(
   condition = 'true',
 ): Promise<Map<string, number>> {
   const rows = await sqlModel<{ grid: string; count: number }>(
-    `SELECT ${GRID_OF_SERVER} AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
+    `SELECT ${SERVER_GRID_SQL} AS grid, count(*) AS count FROM ${table} WHERE ${isNotShown(condition)} GROUP BY grid`,
     [[...ids]],
   )
   return new Map(rows.map(({ grid, count }) => [grid, count]))
@@ -50,27 +50,27 @@ export async function revertSyncedOrphansToNotUploaded(
 ): Promise<number> {
   // An edit is told by its later time, and the row's may be that of a clock which was ahead.
   const moment = hasLastTime ? 'max(?, CAST(ifnull(lastTime, 0) AS INTEGER))' : '?'
-  const isIn = `${GRID_OF_SERVER} ${IN_LIST}`
+  const isIn = `${SERVER_GRID_SQL} ${IN_LIST}`
   const isMissed = `${isNotShown(condition)} AND ${isIn}`
   const known = [...ids]
   // A server that returned nothing has more likely failed than lost everything.
   const shown = known.length ? [...grids.keys()] : []
   try {
-    const { renumbered } = DOUBTS
+    const { renumbered } = DOUBT_REASONS
     await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET ${REVERT_MARK} = NULL, reason = iif(reason = ?, '', reason)
-       WHERE (${REVERT_MARK} < 0 OR reason = ?) AND ${isShown}`,
+      `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = NULL, reason = iif(reason = ?, '', reason)
+       WHERE (${REVERT_MARK_COLUMN} < 0 OR reason = ?) AND ${isShown}`,
       [renumbered, renumbered, known],
     )
     const mark = (which: string, among: readonly string[]) =>
       runQueuedSqliteWriteStatement(
-        `UPDATE ${table} SET ${REVERT_MARK} = -? WHERE ifnull(${REVERT_MARK}, 0) = 0 AND ${which} AND ${isIn}`,
+        `UPDATE ${table} SET ${REVERT_MARK_COLUMN} = -? WHERE ifnull(${REVERT_MARK_COLUMN}, 0) = 0 AND ${which} AND ${isIn}`,
         [Date.now(), known, among],
       )
     await mark(`uploadStatus != '已上传' AND ${isNotShown(condition)}`, shown)
     if (handedOver.length) await mark(isNotShown(covers), handedOver)
     return await runQueuedSqliteWriteStatement(
-      `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK} = ${moment}
+      `UPDATE ${table} SET uploadStatus = '未上传', ${REVERT_MARK_COLUMN} = ${moment}
        WHERE uploadStatus = '已上传' AND ${isMissed}`,
       [Date.now(), known, shown],
     )

@@ -1,26 +1,26 @@
 /** What a download has shown of the server's records. */
-import { readTime, today } from '@/common/dates'
-import { isBlank, text } from '@/common/values'
+import { parseTime, today } from '@/common/dates'
+import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { platform } from '@/platform'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { isOfAnother, keysOf } from './keys'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { getLookupKeys, isAboutOtherResidents } from './keys'
 import type { ServerRow, SyncedTable } from './types'
 
 /**
  * Whether the server has given up a record; nothing while nobody can tell. It shows each doctor their own villages, so
  * only what belongs to a grid that came can be missing.
  */
-export type IsGone = (row: Columns) => boolean | undefined
+export type IsDeletedOnServer = (row: Columns) => boolean | undefined
 
 type Columns = Readonly<Partial<Record<'itemId' | 'divisionId' | 'serverData', unknown>>>
 
 /** Where the server has it. A grid that was typed here reaches the server only with the next upload. */
 const gridOf = ({ divisionId, serverData }: Columns) =>
-  text(readRecord(serverData)?.divisionId) || text(divisionId)
+  toText(parseRecord(serverData)?.divisionId) || toText(divisionId)
 
 /** The same of a row, in SQL. Some servers send it as a number. */
-export const GRID_OF_SERVER = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
+export const SERVER_GRID_SQL = `CAST(coalesce(nullif(iif(json_valid(serverData), serverData ->> '$.divisionId', ''), ''), divisionId, '') AS TEXT)`
 
 /**
  * To whom a grid came last on this device, whether it was left out for them since, and the day of that download. Several
@@ -37,7 +37,7 @@ const doctorsOf = (table: string) => ({
  * Notes to whom these grids came. Grids change hands: answers those that came to this doctor before, and to nobody on this
  * device since.
  */
-export function noteGrids(table: string, account: string, grids: Iterable<string>): string[] {
+export function saveGridOwners(table: string, account: string, grids: Iterable<string>): string[] {
   const doctors = doctorsOf(table)
   const own = Object.keys(doctors).filter((grid) => doctors[grid]!.account === account)
   const day = today()
@@ -51,7 +51,7 @@ export function noteGrids(table: string, account: string, grids: Iterable<string
 }
 
 /** Whether somebody synchronises this device with an own account: no other one has brought all their villages since. */
-export const hasBroughtGrids = (account: string): boolean =>
+export const hasDownloadedGrids = (account: string): boolean =>
   Object.keys(businessTables).some((table) =>
     Object.values(doctorsOf(table)).some((grid) => grid.account === account),
   )
@@ -62,7 +62,7 @@ export function isHandedOver(table: string, grid: string): boolean | undefined {
   if (!own?.isOver) return false
   // Of a quiet village some servers list no visit any more, but still the archives.
   const archives = doctorsOf('profile')[grid]
-  if (text(archives?.day) < text(own.day)) return undefined
+  if (toText(archives?.day) < toText(own.day)) return undefined
   return archives?.account !== own.account || !!archives.isOver
 }
 
@@ -70,25 +70,25 @@ export function isHandedOver(table: string, grid: string): boolean | undefined {
  * Of these grids, those whose archives come to this doctor, as far as anybody can tell. Visits without a grid get that of
  * their resident, who may have moved to a colleague.
  */
-export function findOwn(account: string, grids: Iterable<string>): Set<string> {
+export function findOwnGrids(account: string, grids: Iterable<string>): Set<string> {
   const doctors = doctorsOf('profile')
   const isOwn = (grid: string) => doctors[grid]?.all?.includes(account)
   const isKnown = Object.keys(doctors).some(isOwn)
   return new Set([...grids].filter((grid) => !grid || !isKnown || isOwn(grid)))
 }
 
-export function watchRecords(entry: SyncedTable) {
+export function trackSeenRecords(entry: SyncedTable) {
   const ids = new Set<string>()
   /** How much came of each. */
   const grids = new Map<string, number>()
   /** Whose the record with a key is. */
   const residents = new Map<string, Pick<ServerRow, 'certNumId' | 'residentName'>>()
-  const keyOf = (record: ServerRow) => keysOf(entry, record)[0]!.key
+  const keyOf = (record: ServerRow) => getLookupKeys(entry, record)[0]!.key
   const { day = '' } = entry.linkKey ?? {}
   let oldest = Number.POSITIVE_INFINITY
   let isOver = false
   let isComplete = false
-  const isGone: IsGone = (row) => {
+  const isGone: IsDeletedOnServer = (row) => {
     if (ids.has(String(row.itemId))) return false
     return isOver ? isComplete && grids.has(gridOf(row)) : undefined
   }
@@ -105,7 +105,7 @@ export function watchRecords(entry: SyncedTable) {
         const key = keyOf(record)
         if (!residents.has(key)) residents.set(key, { certNumId, residentName })
         if (!isBlank(record.itemId)) ids.add(String(record.itemId))
-        const grid = text(record.divisionId)
+        const grid = toText(record.divisionId)
         grids.set(grid, (grids.get(grid) ?? 0) + 1)
         oldest = Math.min(oldest, Number(record[day]) || oldest)
       }
@@ -115,9 +115,10 @@ export function watchRecords(entry: SyncedTable) {
     withoutEarlier: (condition: string): string =>
       Number.isFinite(oldest) ? `${condition} AND ${day} >= ${oldest}` : condition,
     /** The same of a record that was sent. */
-    isEarlier: (sent: StoredRecord): boolean => (readTime(sent[day], 'utc') ?? oldest) < oldest,
+    isEarlier: (sent: StoredRecord): boolean => (parseTime(sent[day], 'utc') ?? oldest) < oldest,
     /** Whether the record has the identifier under which another resident's came before, whose place it would take. */
-    isMixedUp: (record: ServerRow): boolean => isOfAnother(residents.get(keyOf(record)) ?? {}, record),
+    isMixedUp: (record: ServerRow): boolean =>
+      isAboutOtherResidents(residents.get(keyOf(record)) ?? {}, record),
     /**
      * Only a download from the first page on can tell what is missing on the server, and of a grid of which more is
      * missing than came it tells nothing: whoever has moved may bring earlier visits along from a colleague's village.

@@ -1,16 +1,16 @@
 /** Decides what a downloaded record means for the stored row that it belongs to. */
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank } from '@/common/values'
-import { joinRecords } from '@/records/join'
-import { addPreservedFields, readRecord, type StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { mergeRecords } from '@/records/join'
+import { addPreservedFields, parseRecord, type StoredRecord } from '@/records/stored'
+import { isSameValue } from '@/records/versions'
 import { toColumns } from '../download/to-rows'
 import { deepEqual, sameVal } from './compare'
-import { countMembers, joinHouseholds } from './households'
-import { isOfAnother } from './keys'
-import type { LocalRow, MemberShrinkConflict, ServerRow, StoredRow, SyncedTable } from './types'
+import { countMembers, mergeHouseholds } from './households'
+import { isAboutOtherResidents } from './keys'
+import type { LocalRow, LocalRowWithStatus, MemberShrinkConflict, ServerRow, SyncedTable } from './types'
 
-export type Decision =
+export type MergeDecision =
   | { outcome: 'inserted' | 'updated'; row: LocalRow }
   /** With the digest, where the row has lost it. */
   | { outcome: 'unchanged'; row?: LocalRow }
@@ -32,12 +32,16 @@ const holds = (row: Columns, columns: Columns) =>
   Object.keys(columns).every((name) => NOT_COMPARED.includes(name) || sameVal(row[name], columns[name]))
 
 const isSameText = (one: unknown, other: unknown) =>
-  one === other || deepEqual(readRecord(one), readRecord(other))
+  one === other || deepEqual(parseRecord(one), parseRecord(other))
 
 const CONFIRMED = { uploadStatus: '已上传', reason: '', serverData: null }
 
 /** Nothing when the row has these columns already. */
-function change({ hasRevertMark }: SyncedTable, local: StoredRow, columns: Columns): LocalRow | undefined {
+function change(
+  { hasRevertMark }: SyncedTable,
+  local: LocalRowWithStatus,
+  columns: Columns,
+): LocalRow | undefined {
   const { isChanged, isTurnedBack, ...known } = local
   const row = { ...known, ...columns }
   const isKnown =
@@ -45,19 +49,19 @@ function change({ hasRevertMark }: SyncedTable, local: StoredRow, columns: Colum
   return isKnown ? undefined : { ...row, ...(hasRevertMark && { syncOrphanRevertedToNotUploadedAt: null }) }
 }
 
-export function identify({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
-  const form = readRecord(data)
+export function assignServerId({ id, data }: { id: number; data?: unknown }, itemId: unknown) {
+  const form = parseRecord(data)
   return { id, itemId, data: form ? JSON.stringify({ ...form, id: itemId }) : data }
 }
 
 /** The server's record with what only the device has of it; the very text of the row when that says the same. */
-function dataOf(table: SyncedTable['table'], record: ServerRow, local: StoredRow): unknown {
+function dataOf(table: SyncedTable['table'], record: ServerRow, local: LocalRowWithStatus): unknown {
   const { data } = local
   // Nobody's signature gets below another's record.
-  if (isOfAnother(local, record)) return record.data
-  const server = record.data === data ? undefined : readRecord(record.data)
+  if (isAboutOtherResidents(local, record)) return record.data
+  const server = record.data === data ? undefined : parseRecord(record.data)
   if (!server) return data
-  const own = readRecord(data) ?? {}
+  const own = parseRecord(data) ?? {}
   const theirs = addPreservedFields(table, server, own)
   if (deepEqual(theirs, own)) return data
   return theirs === server ? record.data : JSON.stringify(theirs)
@@ -69,42 +73,42 @@ const toRate = ({ compeleteRate }: StoredRecord) => Number(compeleteRate) || 0
 function join(
   entry: SyncedTable,
   record: ServerRow,
-  local: StoredRow,
+  local: LocalRowWithStatus,
   sent: readonly StoredRecord[],
 ): Columns {
   const { table, headKey } = entry
   const itemId = isBlank(record.itemId) ? local.itemId : record.itemId
-  const own = readRecord(local.data)
-  const server = readRecord(record.data)
+  const own = parseRecord(local.data)
+  const server = parseRecord(record.data)
   // Nobody can say what an unreadable record holds, so nothing is laid over it.
   if (!own || !server) return { itemId }
-  const known = readRecord(local.serverData)
+  const known = parseRecord(local.serverData)
   const theirs = addPreservedFields(table, server, known ?? {})
-  const joined = (headKey ? joinHouseholds : joinRecords)(own, theirs, [known, ...sent])
-  if (isSame(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
+  const joined = (headKey ? mergeHouseholds : mergeRecords)(own, theirs, [known, ...sent])
+  if (isSameValue(joined, theirs)) return { ...record, ...CONFIRMED, itemId, data: JSON.stringify(theirs) }
   // Neither of them counts what the other one adds.
   if (toRate(theirs) > toRate(joined)) joined.compeleteRate = theirs.compeleteRate
   return { ...toColumns(table, joined), itemId, serverData: JSON.stringify(theirs) }
 }
 
 /** Of an uploaded household the server returns fewer people than the last time: somebody has to decide about that. */
-function findConflict(localRow: StoredRow, serverRow: ServerRow): MemberShrinkConflict | undefined {
+function findConflict(localRow: LocalRowWithStatus, serverRow: ServerRow): MemberShrinkConflict | undefined {
   if (localRow.uploadStatus !== '已上传' && !localRow.isTurnedBack) return undefined
   const data = localRow.serverData ?? localRow.data
-  if (isOfAnother({ ...localRow, data }, serverRow)) return undefined
-  const localMemberCount = countMembers(readRecord(data) ?? {})
-  const serverMemberCount = countMembers(readRecord(serverRow.data) ?? {})
+  if (isAboutOtherResidents({ ...localRow, data }, serverRow)) return undefined
+  const localMemberCount = countMembers(parseRecord(data) ?? {})
+  const serverMemberCount = countMembers(parseRecord(serverRow.data) ?? {})
   if (serverMemberCount < 0 || serverMemberCount >= localMemberCount) return undefined
   return { localRow, serverRow, localMemberCount, serverMemberCount }
 }
 
-export function settle(
+export function decideMerge(
   entry: SyncedTable,
   record: ServerRow,
-  local?: StoredRow,
+  local?: LocalRowWithStatus,
   /** How the row may have reached the server, though that was never answered. */
   sent: readonly StoredRecord[] = [],
-): Decision {
+): MergeDecision {
   if (!local) return { outcome: 'inserted', row: { id: generateLocalRowId(), ...record } }
   if (local.digest && local.digest === record.digest) return { outcome: 'unchanged' }
   const data = local.isChanged ? undefined : dataOf(entry.table, record, local)
@@ -115,7 +119,7 @@ export function settle(
   }
   const conflict = entry.headKey && findConflict(local, record)
   if (conflict)
-    return { outcome: 'kept', row: change(entry, local, identify(local, record.itemId)), conflict }
+    return { outcome: 'kept', row: change(entry, local, assignServerId(local, record.itemId)), conflict }
   if (local.isChanged) return { outcome: 'kept', row: change(entry, local, join(entry, record, local, sent)) }
   return { outcome: 'updated', row: { ...record, id: local.id, data } }
 }

@@ -17,7 +17,7 @@ export interface LocalRow {
   [column: string]: unknown
 }
 
-export interface StoredRow extends LocalRow {
+export interface LocalRowWithStatus extends LocalRow {
   /** 1 when it holds something that wasn't sent. */
   isChanged: number
   /** 1 when it counts as not sent only because a synchronisation missed it. */

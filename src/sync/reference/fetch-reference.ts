@@ -2,9 +2,9 @@ import { explainFailure, explainRefusal, type Server } from '@/api/server'
 import { $toast } from '@/common/toast'
 import { isRecord } from '@/common/values'
 import { waitForSqliteReady } from '@/database/ready'
-import type { Step } from '../progress'
+import type { SyncStep } from '../progress'
 import { type ReferenceRequest, referenceRequests } from './requests'
-import { keepRegions } from './system-data'
+import { saveRegions } from './system-data'
 
 /** Any list may have a null among its entries, at any depth, and every page would have to expect it. */
 function withoutGaps(value: unknown): unknown {
@@ -13,8 +13,8 @@ function withoutGaps(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withoutGaps(member)]))
 }
 
-async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, server: Server, step: Step) {
-  const end = (state: Step['state'], text: string, toast?: string) => {
+async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, server: Server, step: SyncStep) {
+  const end = (state: SyncStep['state'], text: string, toast?: string) => {
     step.state = state
     step.text = text
     if (toast) $toast(toast)
@@ -38,7 +38,7 @@ async function fetchOne({ path, timeout, keep, toasts }: ReferenceRequest, serve
 }
 
 /** One after the other; what fails doesn't keep the next from being fetched. */
-export async function fetchReference(server: Server, steps: readonly Step[]): Promise<void> {
+export async function fetchReference(server: Server, steps: readonly SyncStep[]): Promise<void> {
   for (const [i, request] of referenceRequests.entries()) await fetchOne(request, server, steps[i]!)
-  await keepRegions()
+  await saveRegions()
 }

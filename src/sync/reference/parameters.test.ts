@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import type { Server } from '@/api/server'
 import { getSetOptions, getSignBookData } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
-import { keepParameters } from './parameters'
+import { saveParameters } from './parameters'
 
 const PICTURE = 'data:image/png;base64,AAAA'
 
@@ -18,7 +18,7 @@ it.each([
   })
   setActivePinia(createPinia())
   const server = { posturl: 'http://platform.example/korvel-sys' } as Server
-  await keepParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
+  await saveParameters([{ paramKey: 'electronic_chop_img', paramValue: sent }], server)
   expect(getSignBookData().stampImgUrl).toBe(kept)
 })
 
@@ -26,6 +26,6 @@ it('takes over settings that come as a list of keys and values', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
   const paramValue = JSON.stringify([{ key: 'isAutoAddVisit', value: true }])
-  await keepParameters([{ paramKey: 'appSetting', paramValue }], {} as Server)
+  await saveParameters([{ paramKey: 'appSetting', paramValue }], {} as Server)
   expect(getSetOptions()).toMatchObject({ isAutoAddVisit: true })
 })

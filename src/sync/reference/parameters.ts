@@ -2,10 +2,10 @@
 import type { Server } from '@/api/server'
 import { errorText } from '@/common/errors'
 import { safeParse } from '@/common/text'
-import { isRecord, recordsOf } from '@/common/values'
+import { isRecord, toRecords } from '@/common/values'
 import { platform } from '@/platform'
 import { useAppStore } from '@/store/app'
-import { toRecord } from '@/store/settings'
+import { toSettingsRecord } from '@/store/settings'
 
 interface Parameter {
   paramKey: string
@@ -22,8 +22,8 @@ async function readStamp(address: string | undefined, { posturl }: Server): Prom
   })
 }
 
-export async function keepParameters(list: unknown, server: Server): Promise<boolean> {
-  const parameters = recordsOf<Parameter>(list)
+export async function saveParameters(list: unknown, server: Server): Promise<boolean> {
+  const parameters = toRecords<Parameter>(list)
   if (!parameters.length) return false
   const values = Object.fromEntries(parameters.map(({ paramKey, paramValue }) => [paramKey, paramValue]))
   const app = useAppStore()
@@ -35,7 +35,7 @@ export async function keepParameters(list: unknown, server: Server): Promise<boo
   // A record, or a list of keys and values.
   const optionConfig = safeParse<unknown>(values.appOptionConfig, null)
   app.toSetOptions({
-    ...toRecord(safeParse(values.appSetting)),
+    ...toSettingsRecord(safeParse(values.appSetting)),
     ...(isRecord(optionConfig) || Array.isArray(optionConfig) ? { appOptionConfig: optionConfig } : {}),
   })
   return true

@@ -1,13 +1,13 @@
 /** The server's reference data, in the order in which it is fetched. */
 
-import type { Answer, Server } from '@/api/server'
-import { isRecord, recordsOf } from '@/common/values'
+import type { Server, ServerReply } from '@/api/server'
+import { isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import type { Dictionary, DictionaryItem, DoctorTeam, ServiceItem, ServicePackages } from '@/config/types'
 import { setDictionaryMap } from '@/dictionary/mapping'
 import { platform } from '@/platform'
-import { keepParameters } from './parameters'
-import { keepSystemData } from './system-data'
+import { saveParameters } from './parameters'
+import { saveSystemData } from './system-data'
 
 export interface ReferenceRequest {
   title: string
@@ -18,7 +18,7 @@ export interface ReferenceRequest {
   /** What is said above the page. Every outcome also stands in the list of steps. */
   toasts: {
     done?: string
-    refused?(answer: Answer, reason: string): string
+    refused?(answer: ServerReply, reason: string): string
     /** There was no answer. */
     failed(reason: string): string
   }
@@ -28,7 +28,7 @@ const SHORT_TIMEOUT_MS = 15_000
 
 /** Nobody could log in offline any more without the list. */
 function keepUsers(list: unknown, { addressKey, posturl }: Server): boolean {
-  const users = recordsOf(list)
+  const users = toRecords(list)
   if (!users.length) return false
   platform.storage.set('userInfoList', JSON.stringify(users))
   setCachedConfig(addressKey, posturl)
@@ -36,12 +36,12 @@ function keepUsers(list: unknown, { addressKey, posturl }: Server): boolean {
 }
 
 function keepDictionaries(list: unknown): boolean {
-  const dictionaries = recordsOf<Dictionary>(list)
+  const dictionaries = toRecords<Dictionary>(list)
   if (!dictionaries.length) return false
   const asOption = (item: DictionaryItem) => ({ ...item, value: item.dictKey, text: item.dictValue })
   setCachedConfig(
     'dictionaryMap',
-    dictionaries.map((one) => ({ ...one, children: recordsOf<DictionaryItem>(one.children).map(asOption) })),
+    dictionaries.map((one) => ({ ...one, children: toRecords<DictionaryItem>(one.children).map(asOption) })),
   )
   setDictionaryMap()
   return true
@@ -52,13 +52,13 @@ function keepServicePackages(packages: unknown): boolean {
   const { doctorTeamList, ccspList } = packages
   setCachedConfig('serviceData', {
     ...packages,
-    doctorTeamList: recordsOf<DoctorTeam>(doctorTeamList).map((team) => ({
+    doctorTeamList: toRecords<DoctorTeam>(doctorTeamList).map((team) => ({
       ...team,
-      hds: recordsOf(team.hds),
+      hds: toRecords(team.hds),
     })),
-    ccspList: recordsOf<ServicePackages>(ccspList).map((one) => ({
+    ccspList: toRecords<ServicePackages>(ccspList).map((one) => ({
       ...one,
-      hdoctorSerItemList: recordsOf<ServiceItem>(one.hdoctorSerItemList),
+      hdoctorSerItemList: toRecords<ServiceItem>(one.hdoctorSerItemList),
     })),
   })
   return true
@@ -87,7 +87,7 @@ export const referenceRequests: readonly ReferenceRequest[] = [
   {
     title: '系统数据',
     path: 'app/down/sys/data',
-    keep: keepSystemData,
+    keep: saveSystemData,
     toasts: {
       refused: ({ msg, status }) =>
         `系统数据同步失败${msg ? `: ${msg}` : status === 200 ? '' : `: HTTP ${status}`}`,
@@ -98,7 +98,7 @@ export const referenceRequests: readonly ReferenceRequest[] = [
     title: '机构设置',
     path: 'app/down/params/list',
     timeout: SHORT_TIMEOUT_MS,
-    keep: keepParameters,
+    keep: saveParameters,
     toasts: { failed: connectionFailed },
   },
   {

@@ -2,16 +2,16 @@ import { createPinia, setActivePinia } from 'pinia'
 import { expect, it } from 'vitest'
 import { getDoctorList } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
-import { keepSystemData } from './system-data'
+import { saveSystemData } from './system-data'
 
 it('takes no doctor without a number into the list', async () => {
   installTestPlatform()
   setActivePinia(createPinia())
-  await keepSystemData({
+  await saveSystemData({
     doctorList: [{ name: '王芳' }, { doctorNo: '', name: '李强' }, { doctorNo: 7, name: '张伟' }],
   })
   const numbered = [{ doctorNo: 7, name: '张伟' }]
   expect(getDoctorList()).toEqual(numbered)
-  await keepSystemData({ doctorList: [{ name: '王芳' }] })
+  await saveSystemData({ doctorList: [{ name: '王芳' }] })
   expect(getDoctorList()).toEqual(numbered)
 })

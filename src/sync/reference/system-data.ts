@@ -1,7 +1,7 @@
 /** The lists that come together as the server's system data, and where each is kept. */
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord, toRecords } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
-import { isOn } from '@/config/settings'
+import { isSettingOn } from '@/config/settings'
 import type { Doctor } from '@/config/types'
 import { type Region, updateBladeRegionDB } from '@/dictionary/regions'
 import { platform } from '@/platform'
@@ -47,10 +47,10 @@ const lists: Record<string, Keep> = {
 }
 
 /** A list that is missing or empty leaves the earlier one in place. */
-export async function keepSystemData(data: unknown): Promise<boolean> {
+export async function saveSystemData(data: unknown): Promise<boolean> {
   if (!isRecord(data)) return false
   for (const [name, keep] of Object.entries(lists)) {
-    const list = recordsOf(data[name])
+    const list = toRecords(data[name])
     if (list.length) await keep(list)
   }
   platform.storage.set('sysDataLastUpdateTime', Date.now())
@@ -58,8 +58,9 @@ export async function keepSystemData(data: unknown): Promise<boolean> {
 }
 
 /** Whether the device needs the regions is a setting, which the server sends after them. */
-export async function keepRegions(): Promise<void> {
+export async function saveRegions(): Promise<void> {
   const received = regions
   regions = []
-  if (received.length && isOn(useAppStore().setOptions.usePlatformRegion)) await updateBladeRegionDB(received)
+  if (received.length && isSettingOn(useAppStore().setOptions.usePlatformRegion))
+    await updateBladeRegionDB(received)
 }

@@ -1,32 +1,32 @@
 /** Two doctors look after half of the villages each; the server shows each of them the records of their own. */
 import { beforeEach, expect, it, vi } from 'vitest'
-import { digestOf } from '@/api/credentials'
+import { getPasswordDigest } from '@/api/credentials'
 import { generateLocalRowId } from '@/common/row-id'
-import { recordsOf, text } from '@/common/values'
+import { toRecords, toText } from '@/common/values'
 import { setCachedConfig } from '@/config/cache'
 import { businessTables } from '@/database/business-tables'
 import { addModel, editRow, findModel } from '@/database/connection'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { correctPerson } from '@/records/correct-person'
-import { forServer } from '@/records/server-names'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { expectCorrections } from '@/sync/renumbered'
-import { restoreSyncForm } from '@/sync/sync-form'
+import { correctResidentInRecords } from '@/records/correct-person'
+import { withServerKeys } from '@/records/server-names'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { markRecordsAsRenumbered } from '@/sync/renumbered'
+import { readSyncForm } from '@/sync/sync-form'
 import { synchronise } from '@/sync/synchronise'
-import { expectNumbers } from '@/sync/unnumbered'
-import type { Rule } from '../../../sample/faults'
-import { useSample } from '../../../sample/testing'
+import { requeueHeadsWithoutHouseNumber } from '@/sync/unnumbered'
+import type { FaultRule } from '../../../sample/faults'
+import { useSampleServer } from '../../../sample/testing'
 import { useUploadAll } from '../everything/use-upload-all'
-import { installDeviceAt } from '../testing'
-import { type UploadKindName, uploadKind } from '../upload'
+import { installTestDevice } from '../testing'
+import { type UploadKindName, uploadRecords } from '../upload'
 
 const DOCTORS = ['liguodong', 'chenxiulan'] as const
 const [own, colleague] = DOCTORS
 const villageOf = ({ divisionId }: StoredRecord) => Number(String(divisionId).slice(-1)) % 2
 
-const sample = useSample()
-let device: Awaited<ReturnType<typeof installDeviceAt>>
+const sample = useSampleServer()
+let device: Awaited<ReturnType<typeof installTestDevice>>
 /** Parts of addresses from which no answer comes. */
 let lost: string[]
 /** What the doctor does while the server is asked about a resident. */
@@ -37,7 +37,7 @@ beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   lost = []
   meanwhile = undefined
-  device = await installDeviceAt({ ...sample, account: own }, async (address, answer) => {
+  device = await installTestDevice({ ...sample, account: own }, async (address, answer) => {
     const text = await answer()
     if (address.includes('suifang')) await meanwhile?.()
     if (lost.some((part) => address.includes(part))) return '<html>'
@@ -47,7 +47,7 @@ beforeEach(async () => {
 })
 
 const sync = (account: string, ...dataType: string[]) =>
-  synchronise({ ...restoreSyncForm(), account, password: sample.password, posturl: sample.url, dataType })
+  synchronise({ ...readSyncForm(), account, password: sample.password, posturl: sample.url, dataType })
 
 const rowOf = async (table: string, certNumId: unknown) => {
   const [row] = await findModel(table, 'certNumId = ? ORDER BY id DESC', [certNumId])
@@ -58,7 +58,7 @@ const edit = async (table: string, { id, data }: { id: number; data: string }, c
   editRow(table, id, {
     uploadStatus: '未上传',
     lastTime: Date.now(),
-    data: JSON.stringify({ ...readRecord(data), ...changes }),
+    data: JSON.stringify({ ...parseRecord(data), ...changes }),
   })
 
 type SentElsewhere = 'profile' | 'household' | 'hypertension' | 'general'
@@ -66,14 +66,19 @@ type SentElsewhere = 'profile' | 'household' | 'hypertension' | 'general'
 /** A colleague's tablet sends a record. */
 async function sendElsewhere(record: StoredRecord, kind: SentElsewhere = 'profile') {
   const { password, url } = sample
-  const pwd = digestOf({ account: colleague, password, passwordMd5: '' })
+  const pwd = getPasswordDigest({ account: colleague, password, passwordMd5: '' })
   const [path, list] = {
     profile: ['checklst/uploadBaseInfo', 'basicInfoList'],
     household: ['contract/appUploadFamform', 'familyList'],
     hypertension: ['follow/appUploadHyptensFollowUp', 'followUpList'],
     general: ['follow/appUploadCommonFollowUp', 'dataList'],
   }[kind] as [string, string]
-  const body = JSON.stringify({ account: colleague, pwd, deviceId: 'T2', [list]: [forServer(kind, record)] })
+  const body = JSON.stringify({
+    account: colleague,
+    pwd,
+    deviceId: 'T2',
+    [list]: [withServerKeys(kind, record)],
+  })
   await fetch(`${url}/korvel-sys/upload/${path}`, { method: 'POST', body })
 }
 
@@ -96,9 +101,9 @@ it.each([
   const row = await rowOf('profile', resident.certNumId)
   expect(row.uploadStatus).toBe('未上传')
   lost = ['suifang']
-  expect((await uploadKind('profile', [row])).message).toContain('请核对后再上传')
+  expect((await uploadRecords('profile', [row])).message).toContain('请核对后再上传')
   lost = []
-  await uploadKind('profile', [row])
+  await uploadRecords('profile', [row])
   expect(await sample.records('archive', String(resident.certNumId))).toMatchObject([
     { divisionId, ...expected },
   ])
@@ -112,7 +117,7 @@ it.each([
   const resident = await residentOf(0)
   const { divisionId } = await residentOf(1)
   await sync(own, '2')
-  const certNumId = number ?? text(resident.certNumId)
+  const certNumId = number ?? toText(resident.certNumId)
   await sendElsewhere({ ...resident, certNumId, divisionId, company: '县第一小学' })
   if (!number) await sample.disturb({ path: 'suifang', answer: 'reply', body: { code: 200, data: null } })
   await sync(own, '2')
@@ -122,7 +127,7 @@ it.each([
     device.feedback.questions.length = 0
     const row = await rowOf('profile', resident.certNumId)
     for (const _ of ['one evening', 'the next'])
-      expect((await uploadKind('profile', [row, ...others])).fail).toBe(1)
+      expect((await uploadRecords('profile', [row, ...others])).fail).toBe(1)
     return device.feedback.questions.length
   }
   expect(await questions(other!)).toBe(0)
@@ -150,12 +155,12 @@ it('fills what a new archive leaves empty with what the server has of the reside
   // The number may be another resident's, by mistake.
   const mistaken = await add({ ...archive, residentName: '王不同' })
   for (const _ of ['told', 'asked whether to send it all the same'])
-    expect((await uploadKind('profile', [mistaken])).message).toContain(`的档案是“${residentName}”`)
+    expect((await uploadRecords('profile', [mistaken])).message).toContain(`的档案是“${residentName}”`)
   expect(device.feedback.questions).toMatchObject([{ confirm: '仍要上传' }])
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ residentName, phoneNum }])
   const row = await rowOf('profile', certNumId)
   await editRow('profile', row.id, { residentName: String(residentName), data: JSON.stringify(archive) })
-  expect((await uploadKind('profile', [row])).message).toContain('1位居民在服务器上已有档案')
+  expect((await uploadRecords('profile', [row])).message).toContain('1位居民在服务器上已有档案')
   expect(await sample.records('archive', String(certNumId))).toMatchObject([{ ...archive, nation }])
 
   // Whoever knows that it is the name there that is wrong empties nothing.
@@ -163,7 +168,7 @@ it('fills what a new archive leaves empty with what the server has of the reside
   const renamed = { certNumId: other.certNumId, residentName: '王不同' }
   const insisting = await add(renamed)
   device.feedback.answers.push(true)
-  for (const _ of ['told', 'asked']) await uploadKind('profile', [insisting])
+  for (const _ of ['told', 'asked']) await uploadRecords('profile', [insisting])
   const [kept] = await sample.records('archive', String(other.certNumId))
   expect(kept).toMatchObject({ ...renamed, nation: other.nation })
 })
@@ -180,7 +185,7 @@ it.each([
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
   const row = await rowOf('profile', archive.certNumId)
-  expect((await uploadKind('profile', [row])).message).toBe('成功：1条，失败：0条')
+  expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
   const [kept] = await sample.records('archive', archive.certNumId)
   expect(kept).toMatchObject(archive)
   expect(kept).not.toHaveProperty('company')
@@ -193,7 +198,7 @@ it('names few of the many whom a question is about', async () => {
     return { id: id + 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) }
   })
   await addModel('profile', rows)
-  for (const _ of ['told', 'asked']) await uploadKind('profile', rows)
+  for (const _ of ['told', 'asked']) await uploadRecords('profile', rows)
   expect(device.feedback.questions).toMatchObject([
     { content: expect.stringContaining('甲、乙、丙、丁、戊 等 6 人：没有问到') },
   ])
@@ -201,14 +206,14 @@ it('names few of the many whom a question is about', async () => {
 
 it('leaves an archive deleted that the doctor deletes while the server is asked', async () => {
   const { certNumId, residentName } = await residentOf(1)
-  const archive = { certNumId: text(certNumId), residentName: text(residentName) }
+  const archive = { certNumId: toText(certNumId), residentName: toText(residentName) }
   await addModel('profile', { id: 1, ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
   meanwhile = () => editRow('profile', 1, { is_deleted: 1 })
-  await uploadKind('profile', [{ id: 1 }])
+  await uploadRecords('profile', [{ id: 1 }])
   expect(await findModel('profile', 'true')).toMatchObject([{ id: 1, is_deleted: 1 }])
 })
 
-it.each<[string, Partial<Rule>]>([
+it.each<[string, Partial<FaultRule>]>([
   ['never gets through', { answer: 'drop' }],
   ['is answered by a busy server', { answer: 'status', status: 503 }],
   ['is answered with a page', { answer: 'rubbish' }],
@@ -227,9 +232,9 @@ it.each<[string, Partial<Rule>]>([
   const archive = { certNumId: '330106195203080016', residentName: '王秀英' }
   await addModel('profile', { ...archive, uploadStatus: '未上传', data: JSON.stringify(archive) })
   const row = await rowOf('profile', archive.certNumId)
-  expect((await uploadKind('profile', [row])).message).toContain('没有问到服务器')
+  expect((await uploadRecords('profile', [row])).message).toContain('没有问到服务器')
   device.feedback.answers.push(true)
-  expect((await uploadKind('profile', [row])).message).toBe('成功：1条，失败：0条')
+  expect((await uploadRecords('profile', [row])).message).toBe('成功：1条，失败：0条')
 })
 
 it.each<[UploadKindName, string, string, StoredRecord]>([
@@ -250,16 +255,16 @@ it.each<[UploadKindName, string, string, StoredRecord]>([
     } as never)
     const before = (await sample.records(name as 'general', String(certNumId))).length
     lost = ['/upload/']
-    await uploadKind(name, [await rowOf(table, certNumId)])
+    await uploadRecords(name, [await rowOf(table, certNumId)])
     lost = []
     await sync(colleague, code)
     setCachedConfig('loginInfo', {
       account: own,
-      passwordMd5: digestOf({ ...sample, account: own, passwordMd5: '' }),
+      passwordMd5: getPasswordDigest({ ...sample, account: own, passwordMd5: '' }),
     })
-    expect((await uploadKind(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
+    expect((await uploadRecords(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
     // The doctor decides, and thinks better of it.
-    expect((await uploadKind(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
+    expect((await uploadRecords(name, [await rowOf(table, certNumId)])).message).toContain('请先同步数据')
     expect(device.feedback.questions.at(-1)).toMatchObject({ confirm: '仍要上传' })
 
     // Of some visits the server leaves out the grid, which only the archive knows then.
@@ -275,13 +280,18 @@ it('sends a visit that never arrived after a synchronisation, though another doc
   await sync('demo', '2', '6')
   const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06' }
   await addModel('commonFollowUp', {
-    ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId: text(divisionId) },
+    ...{
+      id: 1,
+      certNumId: toText(certNumId),
+      residentName: toText(residentName),
+      divisionId: toText(divisionId),
+    },
     ...{ followupDate: Date.parse(visit.followupDate), uploadStatus: '未上传', data: JSON.stringify(visit) },
   })
   await sample.disturb({ path: 'upload/', answer: 'drop', times: 1 })
-  await uploadKind('general', [{ id: 1 }])
+  await uploadRecords('general', [{ id: 1 }])
   await sync(own, '6')
-  expect((await uploadKind('general', [{ id: 1 }])).message).toBe('成功：1条，失败：0条')
+  expect((await uploadRecords('general', [{ id: 1 }])).message).toBe('成功：1条，失败：0条')
 })
 
 it.each([
@@ -293,16 +303,16 @@ it.each([
   async (_what, move, account) => {
     const visits = await sample.records<StoredRecord>('hypertension')
     const { certNumId, residentName } = visits.find((one) => villageOf(one) === 0)!
-    const divisionId = text((await residentOf(1)).divisionId)
+    const divisionId = toText((await residentOf(1)).divisionId)
     await sync(colleague, '2')
     await sync(own, '2', '4')
     const archive = await rowOf('profile', certNumId)
     await edit('profile', archive, { divisionId })
     await editRow('profile', archive.id, { divisionId })
-    if (move === 'was sent') await uploadKind('profile', [archive])
+    if (move === 'was sent') await uploadRecords('profile', [archive])
     const visit = { certNumId, residentName, divisionId, followupDate: '2099-05-06', sltIntake: '2' }
     await addModel('followUp', {
-      ...{ id: 1, certNumId: text(certNumId), residentName: text(residentName), divisionId, type: 1 },
+      ...{ id: 1, certNumId: toText(certNumId), residentName: toText(residentName), divisionId, type: 1 },
       ...{
         followupDate: Date.parse(visit.followupDate),
         uploadStatus: '未上传',
@@ -310,18 +320,18 @@ it.each([
       },
     })
     lost = ['/upload/']
-    await uploadKind('hypertension', [{ id: 1 }])
+    await uploadRecords('hypertension', [{ id: 1 }])
     lost = []
 
     // Some servers leave out where a visit belongs, and the archive here stands in.
     const hyptensFollowUp = visits
       .filter((one) => villageOf(one) === DOCTORS.indexOf(account))
-      .map((one) => ({ ...forServer('hypertension', one), divisionId: '' }))
+      .map((one) => ({ ...withServerKeys('hypertension', one), divisionId: '' }))
     const body = { code: 200, data: { hyptensFollowUp, diabatesFollowUp: [], pages: 1 } }
     await sample.disturb({ path: 'followUpData', answer: 'reply', body })
     await sync(account, '4')
-    await uploadKind('hypertension', [{ id: 1 }])
-    const now = await sample.records<StoredRecord>('hypertension', text(certNumId))
+    await uploadRecords('hypertension', [{ id: 1 }])
+    const now = await sample.records<StoredRecord>('hypertension', toText(certNumId))
     expect(now.filter(({ followupDate }) => followupDate === visit.followupDate)).toHaveLength(1)
   },
 )
@@ -348,10 +358,10 @@ it.each([
     const basicInfoVO = { ...archive, divisionId: '' }
     const body = { code: 200, data: [{ code: 200, body: { type: 1, basicInfoVO } }] }
     if (name === 'general') await sample.disturb({ path: 'suifang', answer: 'reply', body, times: 1 })
-    if (name === 'general') expect((await uploadKind(name, await ofResident())).fail).toBe(theirs.length)
+    if (name === 'general') expect((await uploadRecords(name, await ofResident())).fail).toBe(theirs.length)
     // One alone is no more wanted there than all of them.
-    expect((await uploadKind(name, [(await ofResident())[1]!])).fail).toBe(0)
-    expect((await uploadKind(name, await ofResident())).fail).toBe(0)
+    expect((await uploadRecords(name, [(await ofResident())[1]!])).fail).toBe(0)
+    expect((await uploadRecords(name, await ofResident())).fail).toBe(0)
     expect(await ofResident()).toMatchObject(theirs.map(() => ({ uploadStatus: '已上传', divisionId })))
     const now = await sample.records<StoredRecord>(name, String(certNumId))
     expect(now).toMatchObject(theirs.map(() => ({ divisionId, [field]: '9' })))
@@ -363,7 +373,7 @@ it('leaves what a colleague has corrected in a village that was handed over, and
   const upload = async (contactName: string) => {
     device.requests.length = 0
     await edit('profile', await rowOf('profile', resident.certNumId), { contactName })
-    await uploadKind('profile', [await rowOf('profile', resident.certNumId)])
+    await uploadRecords('profile', [await rowOf('profile', resident.certNumId)])
     return device.requests.filter(({ url }) => url.includes('suifang')).length
   }
   await sync(own, '2')
@@ -375,7 +385,7 @@ it('leaves what a colleague has corrected in a village that was handed over, and
   await sample.disturb({ path: 'baseInfoData', answer: 'reply', body: { code: 200, data: [] } })
   await sync(own, '2')
   expect(await upload('李梅')).toBe(1)
-  const now = await sample.records('archive', text(resident.certNumId))
+  const now = await sample.records('archive', toText(resident.certNumId))
   expect(now).toMatchObject([{ company: '县第一小学', contactName: '李梅' }])
 })
 
@@ -383,7 +393,7 @@ it('asks before an earlier visit goes over a colleague’s correction in a villa
   const visits = (await sample.records<StoredRecord>('general')).filter((one) => villageOf(one) === 0)
   const [visit] = visits
   const find = async () => {
-    const [row] = await findModel('commonFollowUp', 'itemId = ?', [text(visit!.id)])
+    const [row] = await findModel('commonFollowUp', 'itemId = ?', [toText(visit!.id)])
     return row as StoredRecord & { id: number; data: string }
   }
   vi.setSystemTime(Date.now() - 86_400_000)
@@ -392,21 +402,21 @@ it('asks before an earlier visit goes over a colleague’s correction in a villa
   await sendElsewhere({ ...visit, height: '171' }, 'general')
   // Of the village that was kept there may be later ones only.
   const kept = visits.find((one) => one.divisionId !== visit!.divisionId)!
-  const records = [forServer('general', { ...kept, followupDate: '2099-05-06' })]
+  const records = [withServerKeys('general', { ...kept, followupDate: '2099-05-06' })]
   const body = { code: 200, data: { records, pages: 1 } }
   await sample.disturb({ path: 'commonFollowUpData', answer: 'reply', body })
   await sync(own, '6')
   await edit('commonFollowUp', await find(), { mentalState: '2' })
-  expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 1 })
+  expect(await uploadRecords('general', [await find()])).toMatchObject({ fail: 1 })
   expect(device.feedback.questions.at(-1)).toMatchObject({
     confirm: '仍要上传',
     content: expect.stringContaining('请先同步个人档案'),
   })
-  const now = await sample.records<StoredRecord>('general', text(visit!.certNumId))
+  const now = await sample.records<StoredRecord>('general', toText(visit!.certNumId))
   expect(now.find(({ id }) => id === visit!.id)).toMatchObject({ height: '171' })
   // It is only quiet there, as the archives tell.
   await sync(own, '2')
-  expect(await uploadKind('general', [await find()])).toMatchObject({ fail: 0 })
+  expect(await uploadRecords('general', [await find()])).toMatchObject({ fail: 0 })
 })
 
 it('sends a visit that the server has lost, though its resident has moved to a colleague', async () => {
@@ -421,7 +431,7 @@ it('sends a visit that the server has lost, though its resident has moved to a c
   await sendElsewhere({ ...resident, divisionId: (await residentOf(1)).divisionId })
   await sync(own, '4')
   const [other] = await findModel<{ id: number }>('followUp', "type = 1 AND uploadStatus = '已上传'")
-  await uploadKind('hypertension', [{ id: 1 }, other!])
+  await uploadRecords('hypertension', [{ id: 1 }, other!])
   const now = await sample.records<StoredRecord>('hypertension', String(certNumId))
   expect(now.map(({ followupDate }) => followupDate)).toContain(visit.followupDate)
 })
@@ -441,14 +451,14 @@ it('sends no earlier visit over a colleague’s correction because the ID number
   const archive = await rowOf('profile', certNumId)
   await editRow('profile', archive.id, { certNumId: to })
   await runInTransaction(async (tx) => {
-    await correctPerson(tx, archive, { ...archive, certNumId: to })
-    await expectCorrections(tx, to)
+    await correctResidentInRecords(tx, archive, { ...archive, certNumId: to })
+    await markRecordsAsRenumbered(tx, to)
   })
   // The server shows the latest one, which is joined and sent.
-  const told = await uploadKind('hypertension', await ofResident())
+  const told = await uploadRecords('hypertension', await ofResident())
   expect(told).toMatchObject({ success: 1, fail: theirs.length - 1 })
   await sync(own, '4')
-  expect((await uploadKind('hypertension', await ofResident())).success).toBe(theirs.length - 1)
+  expect((await uploadRecords('hypertension', await ofResident())).success).toBe(theirs.length - 1)
   const now = await sample.records<StoredRecord>('hypertension', to)
   expect(now.map(({ sltIntake }) => sltIntake)).toEqual(theirs.map(() => '9'))
 })
@@ -460,44 +470,52 @@ it('has nothing to send once a mistyped ID number is put right', async () => {
   await sync(own, '2', '3', '4', '5')
   const tables = ['familyFile', 'followUp', 'personSign'] as const
   const unsent = () =>
-    Promise.all(tables.map(async (table) => (await findModel(table, isUnsent(businessTables[table]))).length))
+    Promise.all(
+      tables.map(
+        async (table) => (await findModel(table, buildUnsentCondition(businessTables[table]))).length,
+      ),
+    )
   const renumber = async (from: unknown, to: string) => {
     const archive = await rowOf('profile', from)
     await editRow('profile', archive.id, { certNumId: to })
     await runInTransaction(async (tx) => {
-      await correctPerson(tx, archive, { ...archive, certNumId: to })
-      await expectCorrections(tx, to)
+      await correctResidentInRecords(tx, archive, { ...archive, certNumId: to })
+      await markRecordsAsRenumbered(tx, to)
     })
   }
   await renumber(certNumId, '110101196003153139')
   expect(await unsent()).not.toContain(0)
-  await renumber('110101196003153139', text(certNumId))
+  await renumber('110101196003153139', toText(certNumId))
   expect(await unsent()).toEqual([0, 0, 0])
 })
 
 it('finds the server’s archive also by a number with a small letter', async () => {
   const archives = await sample.records<StoredRecord>('archive')
-  const { certNumId, nation } = archives.find((one) => text(one.certNumId).endsWith('X'))!
-  const number = text(certNumId).toLowerCase()
+  const { certNumId, nation } = archives.find((one) => toText(one.certNumId).endsWith('X'))!
+  const number = toText(certNumId).toLowerCase()
   await addModel('profile', { id: 1, certNumId: number, uploadStatus: '未上传', data: '{"company":"学校"}' })
-  await uploadKind('profile', [{ id: 1 }])
-  expect(await sample.records('archive', text(certNumId))).toMatchObject([{ nation, company: '学校' }])
+  await uploadRecords('profile', [{ id: 1 }])
+  expect(await sample.records('archive', toText(certNumId))).toMatchObject([{ nation, company: '学校' }])
 })
 
 it('brings a household the number that its head lacks since a colleague took them out of another one', async () => {
   const families = await sample.records<StoredRecord>('family')
-  const family = families.find((one) => villageOf(one) === 0 && recordsOf(one.familyMemberList).length > 1)!
-  const [father, son] = recordsOf(family.familyMemberList)
+  const family = families.find((one) => villageOf(one) === 0 && toRecords(one.familyMemberList).length > 1)!
+  const [father, son] = toRecords(family.familyMemberList)
   const left = { ...family, familyMemberList: [father] }
   await sync(own, '2', '3')
   const [former] = await findModel<{ id: number }>('familyFile', 'houseNum = ?', [family.houseNum])
   await editRow('familyFile', former!.id, { data: JSON.stringify(left) })
-  const head = { headResidentName: text(son!.residentName), headCertNum: text(son!.certNumId), houseNum: '' }
+  const head = {
+    headResidentName: toText(son!.residentName),
+    headCertNum: toText(son!.certNumId),
+    houseNum: '',
+  }
   const data = JSON.stringify({ ...head, familyMemberList: [son] })
   // Of somebody who has headed one before, the archive's former values are kept.
   await addModel('familyFile', { id: 1, ...head, uploadStatus: '未上传', data, serverData: data })
   await edit('profile', await rowOf('profile', son!.certNumId), { householderRel: 'y' })
-  await uploadKind('profile', [await rowOf('profile', son!.certNumId)])
+  await uploadRecords('profile', [await rowOf('profile', son!.certNumId)])
   // As long as the server has them in the other one, it gives no number.
   await sync(own, '2', '3')
   expect(await rowOf('profile', son!.certNumId)).toMatchObject({ uploadStatus: '已上传' })
@@ -505,22 +523,22 @@ it('brings a household the number that its head lacks since a colleague took the
 
   await sync(own, '2', '3')
   const archive = await rowOf('profile', son!.certNumId)
-  const [theirs] = await sample.records<StoredRecord>('archive', text(son!.certNumId))
+  const [theirs] = await sample.records<StoredRecord>('archive', toText(son!.certNumId))
   await sendElsewhere({ ...theirs, company: '县第一小学' })
   expect(archive).toMatchObject({ uploadStatus: '未上传', reason: expect.stringContaining('没有编号') })
   lost = ['suifang']
-  expect((await uploadKind('profile', [archive])).message).toContain('没有编号')
+  expect((await uploadRecords('profile', [archive])).message).toContain('没有编号')
   lost = []
-  await uploadKind('profile', [archive])
+  await uploadRecords('profile', [archive])
   expect((await findModel('familyFile', 'id = 1'))[0]!.houseNum).not.toBe('')
-  const now = await sample.records('archive', text(son!.certNumId))
+  const now = await sample.records('archive', toText(son!.certNumId))
   expect(now).toMatchObject([{ company: '县第一小学' }])
 })
 
 it('leaves the numbers of households that the server knows to the server', async () => {
   await sync(own, '2', '3')
   await runInTransaction((tx) => tx.execSql("UPDATE familyFile SET houseNum = ''"))
-  expect(await expectNumbers()).toEqual([])
+  expect(await requeueHeadsWithoutHouseNumber()).toEqual([])
 })
 
 it('keeps an edit of an archive whose household is just being found without a number', async () => {
@@ -529,6 +547,9 @@ it('keeps an edit of an archive whose household is just being found without a nu
   await addModel('profile', { id: 1, ...person, uploadStatus: '已上传', data })
   const household = JSON.stringify({ familyMemberList: [person] })
   await addModel('familyFile', { id: 1, uploadStatus: '未上传', data: household })
-  await Promise.all([expectNumbers(), edit('profile', { id: 1, data }, { company: '县第一小学' })])
+  await Promise.all([
+    requeueHeadsWithoutHouseNumber(),
+    edit('profile', { id: 1, data }, { company: '县第一小学' }),
+  ])
   expect(await rowOf('profile', person.certNumId)).toMatchObject({ serverData: data })
 })

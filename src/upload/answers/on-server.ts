@@ -1,24 +1,24 @@
 /** What the server holds of the records that may stand there otherwise than this device knows. */
 import { pullSuifangData } from '@/api/endpoints'
-import type { Failure } from '@/api/request'
+import type { FailureReason } from '@/api/request'
 import { isNetworkError } from '@/common/errors'
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
-import { nameKey } from '@/common/text'
-import { isBlank, isRecord, recordsOf, saysSomething, text } from '@/common/values'
+import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
+import { normalizeName } from '@/common/text'
+import { hasAnyValue, isBlank, isRecord, toRecords, toText } from '@/common/values'
 import { IN_LIST, inBatches } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isOnlyTurnedBack } from '@/database/unsent'
+import { buildRevertedRowCondition } from '@/database/unsent'
 import { NotSentError } from '@/platform'
 import type { RecordKindName } from '@/records/kinds'
-import { fromServer } from '@/records/server-names'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { DOUBTS, type Why, whyInDoubt } from '@/sync/doubts'
+import { withLocalKeys } from '@/records/server-names'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { buildDoubtReasonSql, DOUBT_REASONS, type DoubtReason } from '@/sync/doubts'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
 import { isHandedOver } from '@/sync/merge/seen'
-import { type Attempt, isSentAs, unansweredAttempts } from '@/sync/unanswered'
-import type { RowId, StoredRow, UploadKind, UploadOptions } from '../types'
+import { matchesAttempt, readUnansweredAttempts, type UploadAttempt } from '@/sync/unanswered'
+import type { RowId, UploadKind, UploadOptions, UploadRow } from '../types'
 
 const REQUESTS_AT_ONCE = 5
 
@@ -26,10 +26,10 @@ const REQUESTS_AT_ONCE = 5
 export const ANSWER_TIMEOUT_MS = 20_000
 
 interface Doubt {
-  why: Why
-  row: StoredRow
+  why: DoubtReason
+  row: UploadRow
   /** What was sent. */
-  attempt?: Attempt
+  attempt?: UploadAttempt
   /** Whether a colleague looks after its village by now; nothing while nobody can tell. */
   isHandedOver?: boolean
 }
@@ -42,7 +42,7 @@ interface Answer {
   reason?: string
 }
 
-export interface Finding extends Answer, Pick<Doubt, 'why' | 'row'> {}
+export interface ServerFinding extends Answer, Pick<Doubt, 'why' | 'row'> {}
 
 /** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
 async function findDoubts(
@@ -51,14 +51,14 @@ async function findDoubts(
   ids: readonly RowId[],
 ): Promise<Doubt[][]> {
   const { table } = entry
-  const attempts = ifUnanswered === 'send-again' ? [] : unansweredAttempts(table)
-  const rows = await sqlModel<StoredRow & { why: Why }>(
-    `SELECT *, ${isOnlyTurnedBack(entry)} AS isTurnedBack, ${whyInDoubt(entry, onePerResident)} AS why FROM ${table} AS one
+  const attempts = ifUnanswered === 'send-again' ? [] : readUnansweredAttempts(table)
+  const rows = await sqlModel<UploadRow & { why: DoubtReason }>(
+    `SELECT *, ${buildRevertedRowCondition(entry)} AS isTurnedBack, ${buildDoubtReasonSql(entry, onePerResident)} AS why FROM ${table} AS one
      WHERE why IS NOT NULL AND id ${IN_LIST} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id), ids],
   )
   return rows.map(({ why, ...row }): Doubt[] => {
-    if (why === 'missed') return [{ why, row, isHandedOver: isHandedOver(table, text(row.divisionId)) }]
+    if (why === 'missed') return [{ why, row, isHandedOver: isHandedOver(table, toText(row.divisionId)) }]
     if (why !== 'unanswered') return [{ why, row }]
     return attempts.filter(({ id }) => id === row.id).map((attempt) => ({ why, row, attempt }))
   })
@@ -72,23 +72,23 @@ type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
 
 /** Nothing when the server says no: some have no other word for a resident they don't know. */
 async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
-  const tell = (why: string, failure: Failure) => {
+  const tell = (why: string, failure: FailureReason) => {
     // Anything else comes from a server that is down or too busy, or from what stands in front of it.
     if (failure !== 'refused') throw new Error(why)
   }
   const options = { silent: true, tell, timeout: ANSWER_TIMEOUT_MS }
   const parts = await pullSuifangData({ certNumIds: [certNumId] }, options)
   if (parts === undefined) return undefined
-  const bodies = recordsOf(parts).map(({ body }) => (isRecord(body) ? body : {}))
+  const bodies = toRecords(parts).map(({ body }) => (isRecord(body) ? body : {}))
   // What is about another resident tells nothing about this one, nor what it leaves out.
   const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
     !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
   const isUnclear = parts !== null && !Array.isArray(parts)
-  if (isUnclear || bodies.some((body) => recordsOf(Object.values(body)).some(isOfAnother)))
+  if (isUnclear || bodies.some((body) => toRecords(Object.values(body)).some(isOfAnother)))
     throw new Error('服务器答复的不是这位居民的记录')
   return (kind, name) => {
-    const received = bodies.map((body) => body[name]).find(saysSomething)
-    return received && fromServer(kind, received)
+    const received = bodies.map((body) => body[name]).find(hasAnyValue)
+    return received && withLocalKeys(kind, received)
   }
 }
 
@@ -96,30 +96,30 @@ async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
 function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
   const archive = shown('profile', ARCHIVE)
   // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
-  if (!archive) return { reason: DOUBTS.missed }
-  if (text(archive.divisionId) === text(row.divisionId)) {
+  if (!archive) return { reason: DOUBT_REASONS.missed }
+  if (toText(archive.divisionId) === toText(row.divisionId)) {
     // All that the server has of this village was shown, unless it was handed over.
     if (isHandedOver === false) return {}
-    return { reason: isHandedOver ? DOUBTS.missed : DOUBTS.quiet }
+    return { reason: isHandedOver ? DOUBT_REASONS.missed : DOUBT_REASONS.quiet }
   }
   const { divisionId, divisionName } = archive
   const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
-  if (isUnsure) return { reason: DOUBTS.missed }
-  return { found: { ...readRecord(row.data), id: row.itemId, divisionId, divisionName } }
+  if (isUnsure) return { reason: DOUBT_REASONS.missed }
+  return { found: { ...parseRecord(row.data), id: row.itemId, divisionId, divisionName } }
 }
 
 /** Under this number and day the server knows it. */
 const knownThere = ({ row, attempt }: Doubt): StoredRecord =>
-  attempt?.sent ?? readRecord(row.serverData) ?? {}
+  attempt?.sent ?? parseRecord(row.serverData) ?? {}
 
-const isWhatArrived = (attempt: Attempt | undefined, found: StoredRecord) =>
-  !attempt || (!isBlank(found.id) && isSentAs(attempt, found))
+const isWhatArrived = (attempt: UploadAttempt | undefined, found: StoredRecord) =>
+  !attempt || (!isBlank(found.id) && matchesAttempt(attempt, found))
 
 function compareArchive({ why, row, attempt }: Doubt, found: StoredRecord | undefined): Answer {
   // Whoever was missed may have moved to a colleague, whose residents not every server shows.
-  if (!found) return why === 'missed' ? { reason: DOUBTS.missed } : {}
-  if (!isWhatArrived(attempt, found)) return { reason: DOUBTS.another, found }
-  const [own, theirs] = [row, found].map(({ residentName }) => nameKey(residentName))
+  if (!found) return why === 'missed' ? { reason: DOUBT_REASONS.missed } : {}
+  if (!isWhatArrived(attempt, found)) return { reason: DOUBT_REASONS.another, found }
+  const [own, theirs] = [row, found].map(({ residentName }) => normalizeName(residentName))
   if (why === 'new' && own && theirs && own !== theirs) {
     return { reason: `服务器上这个身份证号的档案是“${found.residentName}”，请核对姓名和身份证号`, found }
   }
@@ -130,15 +130,15 @@ function compareArchive({ why, row, attempt }: Doubt, found: StoredRecord | unde
 function compareVisit(doubt: Doubt, latest: StoredRecord | undefined, shown: Shown): Answer {
   const { why, row, attempt } = doubt
   // No day tells more than the identifier.
-  if (latest?.id && String(latest.id) === text(row.itemId)) return { found: latest }
-  if (why === 'renumbered') return { reason: DOUBTS.renumbered }
-  if (!latest) return why === 'missed' && !shown('profile', ARCHIVE) ? { reason: DOUBTS.missed } : {}
+  if (latest?.id && String(latest.id) === toText(row.itemId)) return { found: latest }
+  if (why === 'renumbered') return { reason: DOUBT_REASONS.renumbered }
+  if (!latest) return why === 'missed' && !shown('profile', ARCHIVE) ? { reason: DOUBT_REASONS.missed } : {}
   const day = knownThere(doubt).followupDate ?? row.followupDate
   const [own, theirs] = [day, latest.followupDate].map((value) => formatLocalSyncDateKey(value))
   if (theirs! < own!) return {}
   if (why === 'missed') return followResident(doubt, shown)
-  if (theirs! > own!) return { reason: DOUBTS[why] }
-  return isWhatArrived(attempt, latest) ? { found: latest } : { reason: DOUBTS.another }
+  if (theirs! > own!) return { reason: DOUBT_REASONS[why] }
+  return isWhatArrived(attempt, latest) ? { found: latest } : { reason: DOUBT_REASONS.another }
 }
 
 /** Answers nothing about records that stand there as they are known here, as far as anybody can tell. */
@@ -148,7 +148,7 @@ export async function findOnServer(
   kind: UploadKind,
   ids: readonly RowId[],
   { onAsking }: UploadOptions,
-): Promise<Finding[]> {
+): Promise<ServerFinding[]> {
   const askFor = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
   function compare(doubt: Doubt, shown: Shown): Answer {
     if (!askFor) return followResident(doubt, shown)
@@ -159,7 +159,7 @@ export async function findOnServer(
   const answers = new Map<string, ReturnType<typeof askAbout>>()
   function ask(certNumId: unknown) {
     // Servers know the letter at the end as a capital.
-    const number = idNumberKey(certNumId)
+    const number = normalizeIdNumber(certNumId)
     const answer = answers.get(number) ?? askAbout(number)
     answers.set(number, answer)
     return answer
@@ -181,9 +181,9 @@ export async function findOnServer(
       if (error instanceof NotSentError) throw error
       if (isNetworkError(error)) getsThrough = false
     }
-    return { reason: DOUBTS[why] }
+    return { reason: DOUBT_REASONS[why] }
   }
-  const findings: Finding[] = []
+  const findings: ServerFinding[] = []
   const doubtful = await findDoubts(entry, kind, ids)
   if (doubtful.length) onAsking?.(true)
   for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {

@@ -1,10 +1,10 @@
 /** What became of an upload, for the doctor and for whoever started it. */
 
-import { mayBeDone } from '@/api/request'
-import { text } from '@/common/values'
-import type { Transfer } from '../transfer'
+import { mayHaveArrived } from '@/api/request'
+import { toText } from '@/common/values'
+import type { TransferResult } from '../transfer'
 import type { FailedRecord, FailedRow, SentRecord } from '../types'
-import type { Words } from '../words'
+import type { UploadMessages } from '../words'
 import { extractUploadFailMsg, isFailItem } from './results'
 
 export interface UploadOutcome {
@@ -36,8 +36,8 @@ const NAMELESS = '服务器的结果没有说明属于哪条记录，请先同�
 
 export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,
-  residentName: text(row.residentName || row.headResidentName),
-  certNumId: text(row.certNumId || row.headCertNum),
+  residentName: toText(row.residentName || row.headResidentName),
+  certNumId: toText(row.certNumId || row.headCertNum),
   reason,
 })
 
@@ -49,11 +49,11 @@ interface Summary extends UploadOutcome {
 }
 
 /** `held` were not sent. */
-export function summarise(
+export function summariseUpload(
   records: readonly SentRecord[],
   held: readonly FailedRow[],
-  done: Transfer,
-  words: Words,
+  done: TransferResult,
+  words: UploadMessages,
   notes: readonly string[],
 ): Summary {
   const { results, answers, unmatched, clashing, unsent, failure } = done
@@ -96,7 +96,7 @@ export function summarise(
     fail: refused.length + waiting.length,
     isAnswered: !failure,
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
-    isInDoubt: !!failure && mayBeDone(failure.why),
+    isInDoubt: !!failure && mayHaveArrived(failure.why),
     refused,
     missing,
     notes,

@@ -1,19 +1,25 @@
 /** Finds out which of the sent records each result is about. */
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
-import { likeness } from '@/sync/likeness'
+import { countMatchingFields } from '@/sync/likeness'
 import { formatLocalSyncDateKey } from '@/sync/merge/keys'
-import { extractUploadFailMsg, getItemData, isFailItem, saysNothing, type UploadResultItem } from './results'
+import {
+  extractUploadFailMsg,
+  getItemData,
+  isFailItem,
+  isInconclusive,
+  type UploadResultItem,
+} from './results'
 
 /** Nothing without an ID number, which identifies nobody when it is empty. */
 export const buildProfileBusinessKey = (certNumId: unknown): string | undefined =>
-  isBlank(certNumId) ? undefined : `cert:${idNumberKey(certNumId)}`
+  isBlank(certNumId) ? undefined : `cert:${normalizeIdNumber(certNumId)}`
 
 export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unknown): string | undefined {
   if (isBlank(certNumId)) return undefined
   const day = formatLocalSyncDateKey(followupDate)
-  return day ? `fu:${idNumberKey(certNumId)}|${day}` : `fu:${idNumberKey(certNumId)}`
+  return day ? `fu:${normalizeIdNumber(certNumId)}|${day}` : `fu:${normalizeIdNumber(certNumId)}`
 }
 
 export interface Pairable {
@@ -53,7 +59,7 @@ function mostLike<Sent extends Pairable>(
   const fresh = isBlank(shown.id) ? [] : records.filter(isNew)
   const rated = (fresh.length ? fresh : records).map((record) => ({
     record,
-    rate: likeness(record.form ?? {}, shown),
+    rate: countMatchingFields(record.form ?? {}, shown),
   }))
   const best = Math.max(...rated.map(({ rate }) => rate))
   const alike = rated.filter(({ rate }) => rate === best).map(({ record }) => record)
@@ -77,7 +83,7 @@ export function pairUploadResults<Sent extends Pairable>(
     const shown = getItemData(result)
     return { result, index, shown, key: keyOf(shown) }
   })
-  const left = () => answers.filter(({ result, index }) => !partners.has(index) && !saysNothing(result))
+  const left = () => answers.filter(({ result, index }) => !partners.has(index) && !isInconclusive(result))
 
   function pairEach(find: (answer: (typeof answers)[number]) => Sent | undefined): void {
     for (const answer of left()) {

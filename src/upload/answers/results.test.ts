@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { adaptUploadResult, extractUploadFailMsg, isFailItem, withoutSurplus } from './results'
+import { adaptUploadResult, extractUploadFailMsg, isFailItem, omitDuplicateResults } from './results'
 
 const item = { code: '0' }
 
@@ -39,7 +39,7 @@ it('takes the reason that is nearest to the record', () => {
 
 it('leaves each result its place when there are too many', () => {
   const refused = { code: '1', failMsg: '证件号不符' }
-  expect(withoutSurplus([item, item, refused, item], 3)).toEqual([item, item, refused])
+  expect(omitDuplicateResults([item, item, refused, item], 3)).toEqual([item, item, refused])
   const named = [{ data: { id: '7' } }, { data: { id: '8' } }]
-  expect(withoutSurplus([named[0]!, ...named], 2)).toEqual(named)
+  expect(omitDuplicateResults([named[0]!, ...named], 2)).toEqual(named)
 })

@@ -1,6 +1,6 @@
 /** The server's answer to an upload: one result for each record, in any order. */
 import { isBlank, isRecord } from '@/common/values'
-import { readServerId, type StoredRecord } from '@/records/stored'
+import { getServerId, type StoredRecord } from '@/records/stored'
 
 export interface UploadResultItem {
   /** "1" is a refusal. */
@@ -43,7 +43,7 @@ export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
 export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   const record = data ?? result
   if (!isRecord(record)) return {}
-  return 'id' in record ? { ...record, id: readServerId(record) } : record
+  return 'id' in record ? { ...record, id: getServerId(record) } : record
 }
 
 /** It is no refusal either: the server may have failed after it had stored the record. */
@@ -51,7 +51,7 @@ const tellsOfError = (result: UploadResultItem) =>
   /^[45]\d\d$/.test(String(result.code)) && isBlank(getItemData(result).id)
 
 /** Neither a refusal nor a sign that the server has the record. */
-export const saysNothing = (result: UploadResultItem): boolean =>
+export const isInconclusive = (result: UploadResultItem): boolean =>
   tellsOfError(result) ||
   (isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length)
 
@@ -65,7 +65,7 @@ function isNameless(result: UploadResultItem): boolean {
  * When there are more results than records, without those that came twice. Nameless ones are alike without being
  * doubles: of these, what stands behind the last record is too much.
  */
-export function withoutSurplus(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
+export function omitDuplicateResults(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
   if (results.length <= sent) return [...results]
   const contents = results.map((result) => JSON.stringify(result))
   return results
@@ -75,10 +75,10 @@ export function withoutSurplus(results: readonly UploadResultItem[], sent: numbe
 
 /** Some servers tell where in their code they failed. */
 const LONGEST_REASON = 200
-export const shorten = (reason: string): string => reason.slice(0, LONGEST_REASON)
+export const shortenReason = (reason: string): string => reason.slice(0, LONGEST_REASON)
 
 export function extractUploadFailMsg(item: UploadResultItem): string {
   const inner = isRecord(item.data) ? item.data.failMsg : ''
   const texts = [inner, item.failMsg, item.msg, item.message]
-  return shorten(texts.filter((one) => typeof one === 'string').find(Boolean) ?? '')
+  return shortenReason(texts.filter((one) => typeof one === 'string').find(Boolean) ?? '')
 }

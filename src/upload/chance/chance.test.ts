@@ -6,9 +6,9 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, expect, it, vi } from 'vitest'
 import { toServer } from '@/api/server'
 import { generateLocalRowId } from '@/common/row-id'
-import { recordsOf } from '@/common/values'
+import { toRecords } from '@/common/values'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
-import { addModel, close, editRow, sqlModel } from '@/database/connection'
+import { addModel, closeDatabase, editRow, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
 import { prepareDatabase } from '@/database/ready'
 import { restoreFromLogs } from '@/database/recovery'
@@ -17,16 +17,16 @@ import { restoreWronglyRevertedRowsToUploaded } from '@/database/upkeep/repair'
 import { fileLogger } from '@/logging/file-logger'
 import { installPlatform, platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { readRecord, type StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { parseRecord, type StoredRecord } from '@/records/stored'
+import { isSameValue } from '@/records/versions'
 import { type HouseholdConflicts, resolveFamilyFileMemberShrinkConflicts } from '@/sync/conflicts/resolve'
-import { downloadKind } from '@/sync/download/download-kind'
+import { downloadRecordsOfKind } from '@/sync/download/download-kind'
 import { type DownloadKind, downloadKinds } from '@/sync/download/kinds'
 import { toColumns } from '@/sync/download/to-rows'
-import { startKind } from '@/sync/progress'
-import { chance } from '../../../sample/data/chance'
+import { createKindProgress } from '@/sync/progress'
+import { createRandom } from '../../../sample/data/chance'
 import type { UploadKindName } from '../kinds'
-import { uploadKind } from '../upload'
+import { uploadRecords } from '../upload'
 import { createServer, type ServedKind } from './server'
 
 /** By hand many more, `SEEDS=500 npx vitest run src/upload/chance`, or a certain one with `FIRST_SEED`. */
@@ -133,7 +133,7 @@ async function play(seed: string, download: DownloadKind) {
   const { table, headKey } = entry
   const kind = PLAYED[table]!
   const { person, day, rows: list } = kind
-  const luck = chance(seed)
+  const luck = createRandom(seed)
   const { pick, happens, int } = luck
   const server = createServer(seed, kind, luck)
   const tablets = [await createTablet('A', server.reply), await createTablet('B', server.reply)]
@@ -143,9 +143,9 @@ async function play(seed: string, download: DownloadKind) {
   let count = 0
 
   const alive = () => sqlModel<Row>(`SELECT * FROM ${table} WHERE ${notDeletedCondition()} ORDER BY id`)
-  const formOf = ({ data }: Row): StoredRecord => readRecord(data) ?? {}
+  const formOf = ({ data }: Row): StoredRecord => parseRecord(data) ?? {}
   const placeOf = (form: StoredRecord) => `${form[person]}|${day ? form[day] : ''}`.toUpperCase().slice(0, 29)
-  const namesOf = (form: StoredRecord, name: string) => recordsOf(form[name]).map(nameOf)
+  const namesOf = (form: StoredRecord, name: string) => toRecords(form[name]).map(nameOf)
   const lists = headKey ? [list, 'familyMemberList'] : [list]
 
   const tell = (what: string, about?: unknown) =>
@@ -173,7 +173,7 @@ async function play(seed: string, download: DownloadKind) {
 
   /** Somewhere where this tablet has nothing yet; nothing when it has something everywhere. */
   async function freePlace(): Promise<StoredRecord | undefined> {
-    const known = (await alive()).flatMap((row) => [formOf(row), readRecord(row.serverData) ?? {}])
+    const known = (await alive()).flatMap((row) => [formOf(row), parseRecord(row.serverData) ?? {}])
     const taken = known.map(placeOf)
     const places = PEOPLE.flatMap((who) =>
       ['2026-05-01', '2026-05-02'].map((date) => ({ [person]: who, ...(day && { [day]: date }) })),
@@ -212,14 +212,14 @@ async function play(seed: string, download: DownloadKind) {
     if (names.length && (row.itemId || name === list) && happens(0.3)) {
       const gone = pick(names)
       type(row.id, gone, { value: false, before: name })
-      return save({ ...form, [name]: recordsOf(form[name]).filter((one) => nameOf(one) !== gone) }, row)
+      return save({ ...form, [name]: toRecords(form[name]).filter((one) => nameOf(one) !== gone) }, row)
     }
     const added =
       name === 'contractFormList'
         ? { signaTime: `2026-05-10 08:00:${++count}`, modStat: '2', contractItemList: [] }
         : { [name === 'familyMemberList' ? 'certNumId' : 'drugName']: note }
     type(row.id, nameOf(added), { value: true, before: name })
-    return save({ ...form, [name]: [added, ...recordsOf(form[name])] }, row)
+    return save({ ...form, [name]: [added, ...toRecords(form[name])] }, row)
   }
 
   async function move(row: Row) {
@@ -228,11 +228,11 @@ async function play(seed: string, download: DownloadKind) {
     const isTaken = !day && [...server.records.values()].some((one) => placeOf(one) === placeOf(place ?? {}))
     if (!place || isTaken) return
     const form = formOf(row)
-    const theirs = readRecord(row.serverData)
+    const theirs = parseRecord(row.serverData)
     for (const [field, value] of Object.entries(place)) {
-      if (isSame(form[field], value)) continue
+      if (isSameValue(form[field], value)) continue
       // Whoever only goes back to what the server has leaves it to a colleague's correction.
-      type(row.id, field, { value, before: form[field], hasArrived: isSame(theirs?.[field], value) })
+      type(row.id, field, { value, before: form[field], hasArrived: isSameValue(theirs?.[field], value) })
     }
     await save({ ...form, ...place }, row)
   }
@@ -241,7 +241,7 @@ async function play(seed: string, download: DownloadKind) {
   function isKept(form: StoredRecord, field: string, { value, before }: Typed): boolean {
     if (typeof value === 'boolean') return namesOf(form, String(before)).includes(field) === value
     // Somebody else may have put something new there.
-    return value === '' ? !isSame(form[field], before) : isSame(form[field], value)
+    return value === '' ? !isSameValue(form[field], before) : isSameValue(form[field], value)
   }
 
   async function checkTyped() {
@@ -276,7 +276,7 @@ async function play(seed: string, download: DownloadKind) {
     const isNamed = [form.id, form.itemId].includes(known.id)
     const seen = isNamed ? tablet.seen.get(String(known.id)) : undefined
     for (const field of FIELDS) {
-      if (!known[field] || own?.has(field) || !isSame(seen?.[field], known[field])) continue
+      if (!known[field] || own?.has(field) || !isSameValue(seen?.[field], known[field])) continue
       expect(form[field], `${field} on the server`).toEqual(known[field])
     }
     for (const name of lists) {
@@ -305,7 +305,7 @@ async function play(seed: string, download: DownloadKind) {
       if (now && happens(0.2)) await edit(now)
     }
     tell(`uploads ${row.id}, the network ${server.network}`, formOf(row))
-    const { success, message } = await uploadKind(kind.name, [row], { silent: true, ask: decide })
+    const { success, message } = await uploadRecords(kind.name, [row], { silent: true, ask: decide })
     tell(message)
     if (fault) throw fault
     if (!success) return
@@ -332,9 +332,9 @@ async function play(seed: string, download: DownloadKind) {
   async function synchronise(): Promise<HouseholdConflicts> {
     const credentials = { account: tablet.name, password: '', passwordMd5: 'x' }
     const from = toServer({ ...credentials, posturl: 'http://server', tongbType: 0 })
-    const progress = startKind(download.title)
+    const progress = createKindProgress(download.title)
     tell('synchronises', server.shown())
-    const { conflicts } = await downloadKind(download, from, progress)
+    const { conflicts } = await downloadRecordsOfKind(download, from, progress)
     expect(progress.state).toBe('done')
     for (const record of server.shown()) tablet.seen.set(String(record.id), record)
     // These wait for a decision.
@@ -342,7 +342,7 @@ async function play(seed: string, download: DownloadKind) {
     await checkTyped()
     for (const row of await alive()) {
       // Somebody else may have said the same.
-      const theirs = readRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? formOf(row) : undefined)
+      const theirs = parseRecord(row.serverData) ?? (row.uploadStatus === '已上传' ? formOf(row) : undefined)
       for (const [field, typed] of tablet.typed.get(row.id) ?? [])
         if (theirs && isKept(theirs, field, typed)) typed.hasArrived = true
     }
@@ -373,7 +373,8 @@ async function play(seed: string, download: DownloadKind) {
       const typed = tablet.typed.get(own[0]!.id)
       for (const field of FIELDS) {
         if (typed?.has(field) || field === 'photo') continue
-        if (!isSame(form[field], record[field])) expect(form, `${field} of the server`).toMatchObject(record)
+        if (!isSameValue(form[field], record[field]))
+          expect(form, `${field} of the server`).toMatchObject(record)
       }
     }
     const stored = await sqlModel(`SELECT * FROM ${table} ORDER BY id`)
@@ -472,7 +473,7 @@ async function play(seed: string, download: DownloadKind) {
     const found = results.filter(({ status }) => status === 'inserted' || status === 'incomplete')
     // A deleted record may come back when a clean-up has removed what was left of it.
     if (!tablet.hasDeleted) expect(found, 'what the journal takes for lost').toEqual([])
-    await close()
+    await closeDatabase()
   }
 }
 

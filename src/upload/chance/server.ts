@@ -1,11 +1,11 @@
 /** A server for the test that plays by chance: it keeps every record as it comes, and its network loses answers. */
 import dayjs from 'dayjs'
-import { readDay } from '@/common/dates'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { parseDay } from '@/common/dates'
+import { isBlank, isRecord, toRecords } from '@/common/values'
 import type { HttpReply, HttpRequest } from '@/platform'
-import { parseExactly } from '@/platform/exact-json'
+import { parseExactJson } from '@/platform/exact-json'
 import type { StoredRecord } from '@/records/stored'
-import { type Chance, serverId } from '../../../sample/data/chance'
+import { createServerId, type SeededRandom } from '../../../sample/data/chance'
 
 export interface ServedKind {
   /** The name of the list in which devices send its records. */
@@ -23,9 +23,9 @@ export type Network = 'works' | 'drops' | 'loses the answer'
 
 const IDENTITY = ['id', 'certNumId', 'headCertNum', 'houseNum', 'followupDate', 'signaTime']
 
-const copyOf = <Value>(value: Value) => parseExactly(JSON.stringify(value)) as Value
+const copyOf = <Value>(value: Value) => parseExactJson(JSON.stringify(value)) as Value
 
-export function createServer(seed: string, kind: ServedKind, { happens, pick }: Chance) {
+export function createServer(seed: string, kind: ServedKind, { happens, pick }: SeededRandom) {
   const { list, page, latest, knownBy } = kind
   const records = new Map<string, StoredRecord>()
   let count = 0
@@ -34,8 +34,8 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
     const { itemId, uploadStatus, reason, createDate, familyMembers, ...form } = sent
     // What it has lost comes back as it was.
     const former = [known?.id, itemId, form.id].find((id) => /^\d{19}$/.test(String(id)))
-    const id = String(former ?? serverId(`${seed} ${++count}`))
-    const contracts = recordsOf(form.contractFormList).map((one) => ({
+    const id = String(former ?? createServerId(`${seed} ${++count}`))
+    const contracts = toRecords(form.contractFormList).map((one) => ({
       ...one,
       no: one.no || `JT${++count}`,
     }))
@@ -46,7 +46,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
       updateTime: dayjs().format('YYYY-MM-DD HH:mm:ss'),
       ...(form.contractFormList ? { contractFormList: contracts } : {}),
       // Contracts come with moments and go with days.
-      ...(form.signaTime ? { signaTime: readDay(form.signaTime) } : {}),
+      ...(form.signaTime ? { signaTime: parseDay(form.signaTime) } : {}),
     }
     records.set(id, copyOf(record))
     return record
@@ -95,7 +95,7 @@ export function createServer(seed: string, kind: ServedKind, { happens, pick }: 
       }
       if (!url.includes('/upload/')) return respond('')
       if (server.network === 'drops') throw new Error('request:fail')
-      const sent = recordsOf(isRecord(body) ? copyOf(body[list]) : [])
+      const sent = toRecords(isRecord(body) ? copyOf(body[list]) : [])
       const results = sent.map((form) => {
         const known = find(form)
         server.onReceive(form, known)

@@ -2,15 +2,15 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { watch } from 'vue'
 import { addModel, editModel } from '@/database/connection'
 import { platform } from '@/platform'
-import { useSample } from '../../../sample/testing'
-import { failedUploads, forgetFailures } from '../failures'
-import { installDeviceAt } from '../testing'
+import { useSampleServer } from '../../../sample/testing'
+import { deleteFailures, readFailedUploads } from '../failures'
+import { installTestDevice } from '../testing'
 import { useUploadAll } from './use-upload-all'
 
 const [first, second] = ['330106195203080016', '33010619610914003X']
 
-const sample = useSample()
-let device: Awaited<ReturnType<typeof installDeviceAt>>
+const sample = useSampleServer()
+let device: Awaited<ReturnType<typeof installTestDevice>>
 
 let nextId = 1
 const store = (table: string, certNumId: string | undefined, columns: object = {}, followupDate = '') => {
@@ -26,7 +26,7 @@ const store = (table: string, certNumId: string | undefined, columns: object = {
 
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue()
-  device = await installDeviceAt(sample)
+  device = await installTestDevice(sample)
   await store('profile', first, { lastTime: 1 })
   await store('profile', first, { lastTime: 2 })
   await store('profile', second, { uploadStatus: '已上传' })
@@ -136,15 +136,15 @@ it('names who was refused, and why, until the record is corrected', async () => 
   expect(uploadAllInfo.hypertension).toEqual({ total: 0, success: 0, fail: 2 })
   expect(device.feedback.toasts).toEqual(['有部分上传失败'])
   const refused = { kind: 'hypertension', certNumId: first, reason: '居民已迁出' }
-  const failures = await failedUploads()
+  const failures = await readFailedUploads()
   expect(failures).toMatchObject([refused, refused])
   await editModel('followUp', 'id = ?', { reason: '' }, [failures[0]!.id])
-  expect(await failedUploads()).toEqual([failures[1]])
+  expect(await readFailedUploads()).toEqual([failures[1]])
 
   // Once it was read, it stands among what waits elsewhere.
   const named = () => elsewhere.value.find(({ name }) => name === '高血压随访')?.count
   expect(named()).toBeUndefined()
-  forgetFailures(failures)
+  deleteFailures(failures)
   await search()
   expect(named()).toBe(2)
 })

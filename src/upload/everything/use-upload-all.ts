@@ -4,10 +4,17 @@ import { translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { uploadOf } from '../kinds'
+import { loadUploadKind } from '../kinds'
 import type { Inputter } from '../types'
-import { uploadKind } from '../upload'
-import { findElsewhere, findWaiting, OFFERED, type OfferedKind, SENDING_ORDER, type Waiting } from './waiting'
+import { uploadRecords } from '../upload'
+import {
+  countWaitingElsewhere,
+  findWaitingRows,
+  OFFERED_KINDS,
+  type OfferedKind,
+  SENDING_ORDER,
+  type WaitingRows,
+} from './waiting'
 
 const FIRST_PERCENT = 25
 
@@ -18,12 +25,12 @@ interface Count {
 }
 
 const perKind = <Value>(make: () => Value) =>
-  Object.fromEntries(OFFERED.map(({ kind }) => [kind, make()])) as Record<OfferedKind, Value>
+  Object.fromEntries(OFFERED_KINDS.map(({ kind }) => [kind, make()])) as Record<OfferedKind, Value>
 
 export function useUploadAll() {
   /** What came of the latest upload of each kind stays until the next one. */
   const uploadAllInfo = reactive(perKind<Count>(() => ({ total: 0, success: 0, fail: 0 })))
-  const uploadAllData = shallowRef<Waiting>(perKind(() => []))
+  const uploadAllData = shallowRef<WaitingRows>(perKind(() => []))
   const uploadAllType = ref<number[]>([1, 2, 3])
   const loading = ref(false)
   /** Nothing is shown before the first run. */
@@ -31,20 +38,20 @@ export function useUploadAll() {
   /** Of which kind the server is asked what it holds. */
   const checking = ref('')
   /** What waits in other lists. */
-  const elsewhere = shallowRef<Awaited<ReturnType<typeof findElsewhere>>>([])
+  const elsewhere = shallowRef<Awaited<ReturnType<typeof countWaitingElsewhere>>>([])
   const isNoData = computed(() => Object.values(uploadAllData.value).every((rows) => !rows.length))
 
   async function search(): Promise<void> {
     try {
-      const waiting = await findWaiting()
-      elsewhere.value = await findElsewhere(waiting)
+      const waiting = await findWaitingRows()
+      elsewhere.value = await countWaitingElsewhere(waiting)
       uploadAllData.value = waiting
     } catch (error) {
       console.error('查询未上传数据失败', error)
       uploadAllData.value = perKind(() => [])
       $toast('查询失败，请重试')
     }
-    for (const { kind } of OFFERED) uploadAllInfo[kind].total = uploadAllData.value[kind].length
+    for (const { kind } of OFFERED_KINDS) uploadAllInfo[kind].total = uploadAllData.value[kind].length
   }
 
   /** After an interruption the next run goes on from here: a second time would undo a colleague's correction. */
@@ -60,7 +67,7 @@ export function useUploadAll() {
     notes: string[],
     onProgress: (n: number) => void,
   ) {
-    const outcome = await uploadKind(kind, uploadAllData.value[kind], {
+    const outcome = await uploadRecords(kind, uploadAllData.value[kind], {
       inputter,
       replacesInputter: true,
       deviceId: false,
@@ -68,7 +75,7 @@ export function useUploadAll() {
       onAsking(isAsking) {
         checking.value = isAsking ? recordKinds[kind].name : ''
       },
-      kind: (await uploadOf(kind)).amongAll,
+      kind: (await loadUploadKind(kind)).amongAll,
       onProgress,
     })
     notes.push(...outcome.notes)
@@ -80,7 +87,9 @@ export function useUploadAll() {
 
   async function uploadAll(inputter?: Inputter): Promise<void> {
     if (loading.value) return
-    const chosen = OFFERED.filter(({ value }) => uploadAllType.value.includes(value)).map(({ kind }) => kind)
+    const chosen = OFFERED_KINDS.filter(({ value }) => uploadAllType.value.includes(value)).map(
+      ({ kind }) => kind,
+    )
     const kinds = SENDING_ORDER.filter((kind) => chosen.includes(kind) && uploadAllData.value[kind].length)
     // Not all kinds are chosen from the start, and what waits may be of the others.
     if (!kinds.length) return void $toast('所选类别没有未上传的数据，请勾选要上传的类别')

@@ -1,21 +1,27 @@
 /** Urine tests and ECG records stay in their lists in storage after the server has taken them. */
-import { isBlank, text } from '@/common/values'
-import { changeExams, type ExamEntry, type ExamListKey, examEntries, recordIn } from '@/database/exam-entries'
-import { readPicture } from '@/records/exam-pictures'
+import { isBlank, toText } from '@/common/values'
+import {
+  type ExamEntry,
+  type ExamListKey,
+  getExamRecord,
+  readExams,
+  updateExams,
+} from '@/database/exam-entries'
+import { readExamPicture } from '@/records/exam-pictures'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, isFailItem } from '../answers/results'
-import type { RecordStore, StoredRow } from '../types'
+import type { RecordStore, UploadRow } from '../types'
 
-export function examList(key: ExamListKey): RecordStore {
-  const idOf = ({ barcodeNum }: ExamEntry) => text(barcodeNum)
-  const toRow = (entry: ExamEntry): StoredRow => ({
+export function createExamStore(key: ExamListKey): RecordStore {
+  const idOf = ({ barcodeNum }: ExamEntry) => toText(barcodeNum)
+  const toRow = (entry: ExamEntry): UploadRow => ({
     ...entry,
-    ...recordIn(key, entry),
+    ...getExamRecord(key, entry),
     id: idOf(entry),
     uploadStatus: entry.statusName,
   })
 
-  const withStatus = (status: string) => examEntries(key).filter(({ statusName }) => statusName === status)
+  const withStatus = (status: string) => readExams(key).filter(({ statusName }) => statusName === status)
 
   return {
     countWaiting: async () => withStatus('未上传').length,
@@ -23,14 +29,14 @@ export function examList(key: ExamListKey): RecordStore {
     findRefused: async () => withStatus('上传失败').map(idOf),
 
     async read(ids) {
-      const entries = examEntries(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
+      const entries = readExams(key).filter((entry) => ids.some((id) => String(id) === idOf(entry)))
       return Promise.all(
         entries.map(async (entry) => {
           const row = toRow(entry)
-          const record = recordIn(key, entry)
+          const record = getExamRecord(key, entry)
           if (isBlank(record.pictPath)) return { row, form: record }
           // One that can't be read keeps back its own record, and no other.
-          const pictPath = await readPicture(record.pictPath).catch(() => undefined)
+          const pictPath = await readExamPicture(record.pictPath).catch(() => undefined)
           return { row, form: pictPath ? { ...record, pictPath } : undefined }
         }),
       )
@@ -38,7 +44,7 @@ export function examList(key: ExamListKey): RecordStore {
 
     async setReasons(rows) {
       const reasons = new Map(rows.map(({ row, reason }) => [String(row.id), reason]))
-      changeExams(key, (entry) => {
+      updateExams(key, (entry) => {
         const reason = reasons.get(idOf(entry))
         return reason === undefined ? entry : { ...entry, reason }
       })
@@ -47,7 +53,7 @@ export function examList(key: ExamListKey): RecordStore {
     /** One that was changed since it was sent is still to be sent. */
     async write(_kind, answers) {
       const byId = new Map(answers.map((answer) => [String(answer.sent.id), answer]))
-      changeExams(key, (entry) => {
+      updateExams(key, (entry) => {
         const answer = byId.get(idOf(entry))
         if (!answer || !deepEqual({ ...answer.sent.row, reason: '' }, { ...toRow(entry), reason: '' }))
           return entry

@@ -2,7 +2,7 @@
 
 import {
   changeSpecialArchives,
-  noteSentSpecialArchives,
+  markSpecialArchivesSent,
   readSpecialArchives,
   type SpecialArchiveKey,
 } from '@/database/special-archives'
@@ -13,7 +13,7 @@ import type { RecordStore } from '../types'
 /** The reason is the upload's own note. */
 const contentOf = ({ reason: _reason, ...content }: Record<string, unknown>) => content
 
-export function listInStorage(key: SpecialArchiveKey): RecordStore {
+export function createStorageListStore(key: SpecialArchiveKey): RecordStore {
   return {
     countWaiting: async () => readSpecialArchives(key).length,
 
@@ -39,7 +39,7 @@ export function listInStorage(key: SpecialArchiveKey): RecordStore {
     async write(_kind, answers) {
       const byId = new Map(answers.map((answer) => [answer.sent.id, answer]))
       const accepted = answers.filter(({ result }) => !isFailItem(result))
-      noteSentSpecialArchives(
+      markSpecialArchivesSent(
         key,
         accepted.map(({ sent }) => sent.id),
       )

@@ -3,15 +3,17 @@ import { businessTables } from '@/database/business-tables'
 import { model } from '@/database/schema'
 import { type RecordKind, type RecordKindName, recordKinds } from '@/records/kinds'
 import type { RecordStore } from '../types'
-import { examList } from './exam-lists'
-import { listInStorage } from './list-in-storage'
-import { tableRows } from './table-rows'
-import { wholeRows } from './whole-rows'
+import { createExamStore } from './exam-lists'
+import { createStorageListStore } from './list-in-storage'
+import { createFormTableStore } from './table-rows'
+import { createPlainTableStore } from './whole-rows'
 
-export function storeOf(name: RecordKindName): RecordStore {
+export function getRecordStore(name: RecordKindName): RecordStore {
   const { table, storedAs, examsIn, type }: RecordKind = recordKinds[name]
-  if (storedAs) return listInStorage(storedAs)
-  if (examsIn) return examList(examsIn)
+  if (storedAs) return createStorageListStore(storedAs)
+  if (examsIn) return createExamStore(examsIn)
   if (!table) throw new Error(`${name} has no table`)
-  return 'data' in model[table] ? tableRows(businessTables[table], type) : wholeRows(businessTables[table])
+  return 'data' in model[table]
+    ? createFormTableStore(businessTables[table], type)
+    : createPlainTableStore(businessTables[table])
 }

@@ -4,16 +4,16 @@ import { IN_LIST } from '@/database/batches'
 import type { BusinessTable } from '@/database/business-tables'
 import { editRow, findModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { countRows, notDeletedCondition } from '@/database/soft-delete'
 import { runInTransaction } from '@/database/write-queue'
 import { deepEqual } from '@/sync/merge/compare'
 import { extractUploadFailMsg, getItemData, isFailItem } from '../answers/results'
-import type { RecordStore, StoredRow } from '../types'
+import type { RecordStore, UploadRow } from '../types'
 
-export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
+export function createPlainTableStore({ table, key, status }: BusinessTable): RecordStore {
   /** Uploads know a row by `id`, and whether it is uploaded by `uploadStatus`. */
-  const toStoredRow = (row: Record<string, unknown>): StoredRow => ({
+  const toStoredRow = (row: Record<string, unknown>): UploadRow => ({
     ...row,
     id: Number(row[key]),
     uploadStatus: row[status],
@@ -21,17 +21,17 @@ export function wholeRows({ table, key, status }: BusinessTable): RecordStore {
 
   /** What the doctor enters. The rest is noted by uploads and deletions. */
   const NOTES = ['reason', 'uploadStatus', status, 'barcodeNum', 'is_deleted', 'delete_time', 'log_data']
-  const contentOf = (row: StoredRow) =>
+  const contentOf = (row: UploadRow) =>
     Object.fromEntries(Object.entries(row).filter(([column]) => !NOTES.includes(column)))
 
   /** Under this number the server would replace the other resident's examination. */
-  const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: StoredRow): Promise<boolean> => {
-    const condition = `barcodeNum = ? AND NOT ${ofResident('?2')} AND ${notDeletedCondition()}`
+  const isOfAnother = async (tx: Tx, barcodeNum: unknown, { certNumId }: UploadRow): Promise<boolean> => {
+    const condition = `barcodeNum = ? AND NOT ${buildResidentCondition('?2')} AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [barcodeNum, certNumId])).length > 0
   }
 
   /** A correction of one would then replace the other on the server. */
-  const isTaken = async (tx: Tx, id: unknown, row: StoredRow): Promise<boolean> => {
+  const isTaken = async (tx: Tx, id: unknown, row: UploadRow): Promise<boolean> => {
     const condition = `id = ? AND ${key} != ? AND ${notDeletedCondition()}`
     return (await tx.findModel(table, condition, [id, row.id])).length > 0
   }

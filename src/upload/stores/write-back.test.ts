@@ -2,15 +2,15 @@ import { beforeEach, expect, it } from 'vitest'
 import { businessTables } from '@/database/business-tables'
 import { addModel, editRow, sqlModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
-import { isUnsent } from '@/database/unsent'
+import { buildUnsentCondition } from '@/database/unsent'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import type { StoredRecord } from '@/records/stored'
 import { pairUploadResults } from '../answers/pairing'
 import type { UploadResultItem } from '../answers/results'
-import { type UploadKindName, uploadOf } from '../kinds'
+import { loadUploadKind, type UploadKindName } from '../kinds'
 import type { SentRecord, UploadKind } from '../types'
-import { storeOf } from './store'
+import { getRecordStore } from './store'
 
 const certNumId = '330106195203080016'
 const drugs = [{ drugName: '二甲双胍' }]
@@ -35,9 +35,9 @@ async function writeBack(
   sent: readonly SentRecord[],
   keyOf?: UploadKind['keyOf'],
 ) {
-  const kind = await uploadOf(name)
+  const kind = await loadUploadKind(name)
   const { pairs } = pairUploadResults(results, sent, keyOf ?? kind.keyOf)
-  await storeOf(name).write(kind, pairs)
+  await getRecordStore(name).write(kind, pairs)
   await kind.finish?.(pairs, {})
 }
 
@@ -118,9 +118,9 @@ it('still has to send that a contract was taken out while it was under way', asy
   )
   await editRow('familyFile', 1, { data: JSON.stringify(before), serverData: JSON.stringify(before) })
   await writeBack('household', [{ data: { ...answer, contractFormList: [signed] } }], [sent], byKey)
-  expect(await sqlModel(`SELECT ${isUnsent(businessTables.familyFile)} AS waits FROM familyFile`)).toEqual([
-    { waits: 1 },
-  ])
+  expect(
+    await sqlModel(`SELECT ${buildUnsentCondition(businessTables.familyFile)} AS waits FROM familyFile`),
+  ).toEqual([{ waits: 1 }])
 })
 
 const family = {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Rules } from '@/forms/checks'
+import type { ValidationRules } from '@/forms/checks'
 import type { Form, FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { getCopdVisitRules } from '@/modules/copd/checks'
@@ -10,7 +10,12 @@ import { getHeightVisitRules } from '@/modules/hypertension/checks'
 type Settings = Record<string, unknown>
 
 /** What is asked of a field, by its messages. */
-function asked(getRules: (form: Form) => Rules, key: string, record: FormRecord, settings: Settings = {}) {
+function asked(
+  getRules: (form: Form) => ValidationRules,
+  key: string,
+  record: FormRecord,
+  settings: Settings = {},
+) {
   const form = useForm({
     table: { hiddenFields: 'heightVisit', cards: [] },
     record,

@@ -1,11 +1,11 @@
 /** The class that a visit gets by its values. Nothing where the server sends no limits, or nothing was measured. */
 import { getAnalysisIdCard } from '@/common/id-card'
-import { isOn } from '@/config/settings'
+import { isSettingOn } from '@/config/settings'
 import type { SetOptions } from '@/config/types'
-import { fillFrom } from '@/forms/natures'
+import { fillDerivedValues } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import { isAtLeast, isAtMost } from './checks'
-import { isClassByValues, NOT_SATISFACTORY, SATISFACTORY } from './codes'
+import { isClassDerived, NOT_SATISFACTORY, SATISFACTORY } from './codes'
 
 type Limits = Pick<SetOptions, 'followupClass'>
 
@@ -21,29 +21,34 @@ function classBy(...pairs: (readonly [value: unknown, limit: unknown])[]): strin
   return compared.some((pair) => isAtLeast(...pair)) ? NOT_SATISFACTORY : SATISFACTORY
 }
 
-export function classByPressure(
+export function classifyByPressure(
   visit: FormRecord,
   { followupClass: limits }: Limits,
   isOld = isElderly(visit),
 ): string | undefined {
-  if (!limits || !isOn(limits.value)) return undefined
+  if (!limits || !isSettingOn(limits.value)) return undefined
   const { systolicPress, diastolicPress } = visit
   return isOld
     ? classBy([systolicPress, limits.systolicPress1], [diastolicPress, limits.diastolicPress1])
     : classBy([systolicPress, limits.systolicPress], [diastolicPress, limits.diastolicPress])
 }
 
-export const classByGlucose = (
+export const classifyByGlucose = (
   { fasBdGluMg }: FormRecord,
   { followupClass: limits }: Limits,
-): string | undefined => (limits && isOn(limits.value) ? classBy([fasBdGluMg, limits.fasBdGluMg]) : undefined)
+): string | undefined =>
+  limits && isSettingOn(limits.value) ? classBy([fasBdGluMg, limits.fasBdGluMg]) : undefined
 
 /**
  * After one of the values was typed by which a visit gets its class. A reaction or complication that the doctor has found
  * in this visit stays; one that has come along from an earlier visit gives way. Without limits the doctor chooses.
  */
-export function renewClass(form: Form, keys: readonly string[], classOf: typeof classByGlucose): void {
-  if (!isClassByValues(form.record) && !form.origins.followupClass) return
+export function updateVisitClass(
+  form: Form,
+  keys: readonly string[],
+  classOf: typeof classifyByGlucose,
+): void {
+  if (!isClassDerived(form.record) && !form.origins.followupClass) return
   const followupClass = classOf(form.record, form.settings())
-  if (followupClass) fillFrom(form, keys, { followupClass })
+  if (followupClass) fillDerivedValues(form, keys, { followupClass })
 }

@@ -1,18 +1,24 @@
 /** What the forms of all chronic diseases ask in the same way. */
-import { text } from '@/common/values'
-import type { Card, ChoiceField, Condition, Field, Rule } from '@/forms/types'
-import { each, emptyWhile, withWayBack } from '@/forms/way-back'
-import type { classByGlucose } from './classes'
-import { INTERMITTENT, isMet, NO_LONGER_LOOKED_AFTER, OTHER, REGULAR } from './codes'
-import { appendNextDate, moveVisit, planMissingDate } from './dates'
+import { toText } from '@/common/values'
+import type { Card, Field, FieldHandler, FormCondition, SingleChoiceField } from '@/forms/types'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import type { classifyByGlucose } from './classes'
+import {
+  CARE_ENDED_CODE,
+  INTERMITTENT_MEDICATION,
+  OTHER_CODE,
+  REGULAR_MEDICATION,
+  residentMetCondition,
+} from './codes'
+import { onVisitDateChange, planAdditionalVisit, planMissingDate } from './dates'
 import { doctorField } from './doctor-field'
 
 type VisitKeys = 'followupDate' | 'followupMeth' | 'visitEffect' | 'noVisitReason' | 'noVisitReasonOtherNot'
 
 /** Who is met after all has no reason to be missed any more. */
-const chooseOutcome = each([
-  emptyWhile(isMet, 'noVisitReason', 'noVisitReasonOtherNot'),
-  withWayBack(['nextFlupDate'], ['visitEffect'], planMissingDate),
+const chooseOutcome = combineHandlers([
+  clearFieldsWhile(residentMetCondition, 'noVisitReason', 'noVisitReasonOtherNot'),
+  withUndo(['nextFlupDate'], ['visitEffect'], planMissingDate),
 ])
 
 export const visitFields: readonly Field<VisitKeys>[] = [
@@ -22,7 +28,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     key: 'followupDate',
     nature: 'own',
     marked: true,
-    on: { change: moveVisit },
+    on: { change: onVisitDateChange },
   },
   {
     kind: 'choice',
@@ -54,7 +60,7 @@ export const visitFields: readonly Field<VisitKeys>[] = [
     kind: 'text',
     label: '其他转归原因',
     key: 'noVisitReasonOtherNot',
-    show: { key: 'noVisitReason', has: OTHER },
+    show: { key: 'noVisitReason', has: OTHER_CODE },
   },
 ]
 
@@ -92,7 +98,7 @@ export const caseFields = <K extends string>(keys: CaseKeys<K>): Field<K>[] => [
     label: '其他症状',
     key: keys.otherSymptoms,
     nature: 'passing',
-    show: { key: keys.symptoms, has: OTHER },
+    show: { key: keys.symptoms, has: OTHER_CODE },
   },
 ]
 
@@ -103,7 +109,7 @@ type Pair<K extends string> = readonly [actual: K, target: K]
 export function bodyFields<K extends string>(
   weight: Pair<K>,
   index: Pair<K>,
-  renewIndex: Rule,
+  renewIndex: FieldHandler,
 ): Field<K | 'height'>[] {
   const on = { blur: renewIndex }
   return [
@@ -170,16 +176,16 @@ export const habitFields = <K extends string>(keys: HabitKeys<K>): Field<K>[] =>
   },
 ]
 
-const takesRegularly: Condition<'medicCompli'> = { key: 'medicCompli', is: REGULAR }
+const takesRegularly: FormCondition<'medicCompli'> = { key: 'medicCompli', is: REGULAR_MEDICATION }
 
-export const adherenceField: ChoiceField<'medicCompli'> = {
+export const adherenceField: SingleChoiceField<'medicCompli'> = {
   kind: 'choice',
   label: '服药依从性',
   key: 'medicCompli',
   options: 'fuyaoList',
   marked: true,
   // Regular use needs no reason.
-  on: { change: emptyWhile(takesRegularly, 'medicineNot', 'medicineOtherNot') },
+  on: { change: clearFieldsWhile(takesRegularly, 'medicineNot', 'medicineOtherNot') },
 }
 
 type TreatmentKeys = 'treatment' | 'treatmentOther' | 'medicCompli' | 'medicineNot' | 'medicineOtherNot'
@@ -200,14 +206,14 @@ export const treatmentFields: readonly Field<TreatmentKeys>[] = [
     label: '不规律服药原因',
     key: 'medicineNot',
     options: 'sfIrregularityList',
-    marked: { key: 'medicCompli', is: INTERMITTENT },
+    marked: { key: 'medicCompli', is: INTERMITTENT_MEDICATION },
     enable: { not: takesRegularly },
   },
   {
     kind: 'text',
     label: '其他不规律服药原因',
     key: 'medicineOtherNot',
-    show: { key: 'medicineNot', is: OTHER },
+    show: { key: 'medicineNot', is: OTHER_CODE },
     enable: { not: takesRegularly },
   },
 ]
@@ -219,9 +225,9 @@ export const dietaryCard: Card<'dietaryList'> = {
 }
 
 /** The server can keep the class and the next date from being chosen by hand. */
-const isFree: Condition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
+const isFree: FormCondition<never> = { not: { setting: 'banFollowupClassAndNextFlupDate' } }
 
-export const riskField: ChoiceField<'riskLevel'> = {
+export const riskField: SingleChoiceField<'riskLevel'> = {
   kind: 'choice',
   label: '管控级别',
   key: 'riskLevel',
@@ -234,7 +240,7 @@ export const riskField: ChoiceField<'riskLevel'> = {
  * slip from before it was measured can still be put right.
  */
 export const classFields = (
-  classOf: typeof classByGlucose,
+  classOf: typeof classifyByGlucose,
 ): readonly Field<'followupClass' | 'riskLevel'>[] => [
   {
     kind: 'choice',
@@ -244,7 +250,7 @@ export const classFields = (
     nature: 'measured',
     options: 'sfTTypeList',
     enable: {
-      any: [isFree, { tells: (visit, settings) => classOf(visit, settings) !== text(visit.followupClass) }],
+      any: [isFree, { tells: (visit, settings) => classOf(visit, settings) !== toText(visit.followupClass) }],
     },
     marked: true,
   },
@@ -261,8 +267,8 @@ export const referralCard: Card<'reasonRef' | 'refHosp'> = {
 }
 
 /** Nobody is due after the last visit. */
-export const isLookedAfter: Condition<'visitEffect'> = {
-  not: { key: 'visitEffect', is: NO_LONGER_LOOKED_AFTER },
+export const inCareCondition: FormCondition<'visitEffect'> = {
+  not: { key: 'visitEffect', is: CARE_ENDED_CODE },
 }
 
 type NextVisitKeys = 'flupDocId' | 'flupDoc' | 'nextFlupDate' | 'photo' | 'visitEffect'
@@ -274,9 +280,9 @@ export const nextVisitFields: readonly Field<NextVisitKeys>[] = [
     label: '下次随访日期',
     key: 'nextFlupDate',
     nature: 'own',
-    show: isLookedAfter,
+    show: inCareCondition,
     enable: isFree,
-    action: { label: '追加随访', run: appendNextDate, show: isFree },
+    action: { label: '追加随访', run: planAdditionalVisit, show: isFree },
   },
   { kind: 'photo', label: '拍照', key: 'photo', show: { setting: 'followPhoto' } },
 ]

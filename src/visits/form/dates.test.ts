@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest'
-import { asAnswered } from '@/forms/conditions'
-import { conclude } from '@/forms/natures'
-import { type Field, type FormRecord, fieldWith } from '@/forms/types'
+import { omitInapplicableValues } from '@/forms/conditions'
+import { updateDerivedValues } from '@/forms/natures'
+import { type Field, type FormRecord, findField } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { nextVisitFields, visitFields } from './common-fields'
-import { dateFinding, getAppendFollowUpDate } from './dates'
+import { createFindingDateHandler, getAppendFollowUpDate } from './dates'
 
 it.each([
   [undefined, '2024-03-12'],
@@ -39,8 +39,8 @@ it('has nobody due after the last visit, and leaves everybody else the date that
   const form = useForm({ table, record, settings: () => ({ isAutoAddVisit: true }) })
   /** What is stored as the next date then. */
   const set = (key: string, value: string) => {
-    form.set(fieldWith(table, key)!.field, key, value, 'change')
-    return asAnswered(form, record).nextFlupDate
+    form.set(findField(table, key)!.field, key, value, 'change')
+    return omitInapplicableValues(form, record).nextFlupDate
   }
   const choose = (outcome: string) => set('visitEffect', outcome)
   expect(set('nextFlupDate', '2024-04-10')).toBe('2024-04-10')
@@ -49,8 +49,8 @@ it('has nobody due after the last visit, and leaves everybody else the date that
 
   // As taken over from another visit.
   form.fill({ visitEffect: '3' })
-  conclude(form, ['visitEffect'])
-  expect(asAnswered(form, record).nextFlupDate).toBe('')
+  updateDerivedValues(form, ['visitEffect'])
+  expect(omitInapplicableValues(form, record).nextFlupDate).toBe('')
 })
 
 it('leaves a value that came along from an earlier visit its day', () => {
@@ -77,7 +77,7 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], examined
     label: '',
     key: 'finding',
     nature: 'measured',
-    on: { input: dateFinding('finding', 'day') },
+    on: { input: createFindingDateHandler('finding', 'day') },
   }
   const form = useForm({
     table: { cards: [{ title: '', fields: [field] }] },

@@ -1,4 +1,4 @@
-import { doctorOptions } from '@/dictionary/dict-data'
+import { getDoctorOptions } from '@/dictionary/dict-data'
 import type { SelectField } from '@/forms/types'
 
 /** Who carries the visit out. The record keeps the name, too, for doctors who are no longer on the list. */
@@ -7,6 +7,6 @@ export const doctorField: SelectField<'flupDocId' | 'flupDoc'> = {
   label: '随访医生',
   key: 'flupDocId',
   nameKey: 'flupDoc',
-  options: doctorOptions,
+  options: getDoctorOptions,
   searchable: true,
 }

@@ -6,12 +6,12 @@ import { $goLevel2 } from '@/navigation/shortcuts'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
 import { identifyResident, type Resident } from '@/widgets/residents'
-import { checkedNumber } from '@/widgets/whose-number'
+import { toCheckedIdNumber } from '@/widgets/whose-number'
 
 const ARCHIVE_PAGE = recordKinds.profile.page
 
 /** What a visit's record notes about the person without showing it. The next save takes the grid from the archive. */
-export const ABOUT_THE_PERSON = [
+export const PERSON_KEYS = [
   'infoNum',
   'residentId',
   'barcodeNum',
@@ -26,13 +26,13 @@ export const ABOUT_THE_PERSON = [
   'currentAdd',
 ]
 
-const WHO = ['residentName', 'certNumId', ...ABOUT_THE_PERSON]
+const WHO = ['residentName', 'certNumId', ...PERSON_KEYS]
 
-export const isAboutThePerson = (key: string): boolean => WHO.includes(key)
+export const isPersonKey = (key: string): boolean => WHO.includes(key)
 
 /** The visit can be saved at any moment, and must not join anything of the person before to the new one. */
 const forget = ({ record }: Form): FormRecord =>
-  Object.fromEntries(ABOUT_THE_PERSON.flatMap((key) => (key in record ? [[key, '']] : [])))
+  Object.fromEntries(PERSON_KEYS.flatMap((key) => (key in record ? [[key, '']] : [])))
 
 /** Tells the page that it is certain now whom the doctor means. */
 function name(form: Form, person: FormRecord): void {
@@ -62,7 +62,7 @@ async function offerArchive(residentName: string): Promise<boolean> {
 }
 
 /** The doctor comes back with the archive that the named resident lacked. */
-export async function takeNewResident(form: Form, certNumId: string): Promise<void> {
+export async function fillInNewResident(form: Form, certNumId: string): Promise<void> {
   const resident = await identifyResident(certNumId)
   if (typeof resident === 'object') take(form, resident)
 }
@@ -90,7 +90,7 @@ export const residentFields: readonly ResidentField<'residentName' | 'certNumId'
     on: { input: (form) => form.fill(forget(form)) },
     settle(form, found) {
       if (typeof found === 'object') return take(form, found)
-      return name(form, { certNumId: checkedNumber(found) })
+      return name(form, { certNumId: toCheckedIdNumber(found) })
     },
   },
 ]

@@ -1,11 +1,11 @@
-import { followValue } from '@/forms/follow-value'
+import { autoUpdateValue } from '@/forms/follow-value'
 import type { Form } from '@/forms/types'
 
 /**
  * Grams of staple food a day, for a resident's height in centimetres and weight in kilograms. None for the very small,
  * for whom the formula gives nothing that a person could eat.
  */
-export function stapleFoodTarget(height: unknown, weight: unknown): number | undefined {
+export function calculateStapleFoodTarget(height: unknown, weight: unknown): number | undefined {
   const [centimetres, kilograms] = [Number(height), Number(weight)]
   const usual = centimetres - 105
   if (!centimetres || !kilograms || !(usual >= 0)) return undefined
@@ -16,9 +16,9 @@ export function stapleFoodTarget(height: unknown, weight: unknown): number | und
 }
 
 /** A target that the doctor chose stays until height or weight call for another one. */
-export function followStapleFood(form: Form): void {
-  const target = () => stapleFoodTarget(form.record.height, form.record.currentWeight)
-  followValue(form, 'targtStapleFood', {
+export function autoUpdateStapleFoodTarget(form: Form): void {
+  const target = () => calculateStapleFoodTarget(form.record.height, form.record.currentWeight)
+  autoUpdateValue(form, 'targtStapleFood', {
     from: target,
     propose: () => target() && form.fill({ targtStapleFood: String(target()) }),
   })

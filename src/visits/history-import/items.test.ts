@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { partten } from '@/dictionary'
-import { options } from '@/dictionary/options/option'
+import { createOptions } from '@/dictionary/options/option'
 import type { FormRecord, FormState, Origins } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { copdForm } from '@/modules/copd/form'
@@ -29,7 +29,7 @@ type Name = keyof typeof kinds
 beforeEach(() => {
   installTestPlatform()
   setCachedConfig('doctorList', [{ doctorNo: '88', name: '王医生' }])
-  partten.sfZzList = options('9 无症状', '3 眼花耳鸣', '4 呼吸困难', '8 下肢水肿', '10 其他')
+  partten.sfZzList = createOptions('9 无症状', '3 眼花耳鸣', '4 呼吸困难', '8 下肢水肿', '10 其他')
 })
 
 const appOptionConfig = [{ key: 'medicatedDietHealth', value: true }]

@@ -1,16 +1,16 @@
 /** What an open form can take over from one earlier visit: the fields that it shows, under their names. */
 import { safeDeepClone } from '@/common/clone'
-import { readDay, today } from '@/common/dates'
+import { parseDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
-import { type Carried, dayKeyOf, enteredIn, natureOf } from '@/forms/natures'
-import { type Field, type Form, type FormRecord, type FormTable, keysOf } from '@/forms/types'
+import { type CarriedOverValues, findDateKey, getEnteredValues, getValueNature } from '@/forms/natures'
+import { type Field, type Form, type FormDefinition, type FormRecord, keysOf } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import { whyMissed } from '../form/codes'
-import { withNewRows } from '../form/medication/copied-rows'
+import { getMissedVisitKeys } from '../form/codes'
+import { copyListRows } from '../form/medication/copied-rows'
 import type { ImportField } from './fields'
-import type { Places } from './place'
-import { previewOf } from './preview'
-import { shownKeys, transfer } from './transfer'
+import type { ImportMapping } from './place'
+import { previewValues } from './preview'
+import { convertValue, getShownKeys } from './transfer'
 
 /** What the doctor takes over or leaves as one. */
 interface FormValue {
@@ -36,40 +36,40 @@ export interface ImportItem extends FormValue {
 }
 
 /** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
-export function valuesOf(table: FormTable, field: Field): FormValue[] {
+export function getFieldValues(table: FormDefinition, field: Field): FormValue[] {
   // The day of a value is nothing without it.
   if (field.kind === 'date' && field.dates) return []
   const keys = keysOf(field)
-  const natures = new Set(keys.map((key) => natureOf(table, key)))
+  const natures = new Set(keys.map((key) => getValueNature(table, key)))
   if (field.kind !== 'pair' || natures.size === 1)
-    return [{ keys, label: field.label, dayKey: keys.map((key) => dayKeyOf(table, key)).find(Boolean) }]
+    return [{ keys, label: field.label, dayKey: keys.map((key) => findDateKey(table, key)).find(Boolean) }]
   return field.keys.map((key, position) => ({
     keys: [key],
     label: `${field.label} ${field.placeholders[position]}`,
   }))
 }
 
-export interface Resolution {
+export interface ImportContext {
   /** Where the kind of the earlier visit keeps its values, and that of the open form. */
-  source: Places
-  target: Places
+  source: ImportMapping
+  target: ImportMapping
   sourceData: FormRecord
   /** Of the earlier visit. */
   day: string
   form: Form
   /** The form as it was opened. */
-  opened: Carried
+  opened: CarriedOverValues
 }
 
 /** The day of the open visit. */
-export const dayOfForm = ({ record }: Form): string => readDay(record.followupDate) || today()
+export const getFormDay = ({ record }: Form): string => parseDay(record.followupDate) || today()
 
-export function resolveImportFields(resolution: Resolution): ImportItem[] {
+export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   const { source, target, sourceData, day, form, opened } = resolution
   const { table, settings, state, record, origins } = form
   const places = (Object.keys(target) as ImportField[]).map((name) => ({
-    keys: shownKeys(target[name]),
-    data: transfer(sourceData, source[name], target[name]),
+    keys: getShownKeys(target[name]),
+    data: convertValue(sourceData, source[name], target[name]),
   }))
   const own = Object.entries(source === target ? sourceData : {}).filter(
     ([, value]) => !isEmptyFor.import(value),
@@ -90,15 +90,16 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
       ...along.map(({ data }) => data),
     )
   }
-  const entered = enteredIn(form, opened)
-  const isOfOneDay = (key: string) => ['measured', 'own'].includes(natureOf(table, key))
-  const missed = whyMissed(all)
+  const entered = getEnteredValues(form, opened)
+  const isOfOneDay = (key: string) => ['measured', 'own'].includes(getValueNature(table, key))
+  const missed = getMissedVisitKeys(all)
   // That another disease is under control says nothing about this one.
-  const classes = source === target ? [] : shownKeys(target.followupClass)
+  const classes = source === target ? [] : getShownKeys(target.followupClass)
   const isMeasuredToday = (key: string) =>
-    day === dayOfForm(form) && natureOf(table, key) === 'measured' && !classes.includes(key)
+    day === getFormDay(form) && getValueNature(table, key) === 'measured' && !classes.includes(key)
   const isTrueToday = (key: string) =>
-    isMeasuredToday(key) || (!isOfOneDay(key) && natureOf(table, key) !== 'event' && !missed.includes(key))
+    isMeasuredToday(key) ||
+    (!isOfOneDay(key) && getValueNature(table, key) !== 'event' && !missed.includes(key))
   const hasOwn = (key: string) =>
     !isEmptyFor.import(record[key]) &&
     (key in entered || (isOfOneDay(key) && origins[key]?.day === undefined))
@@ -106,14 +107,14 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
   return table.cards.filter(filled.isCardShown).flatMap(({ title, fields }) => {
     return fields
       .filter((field) => field.kind !== 'resident' && filled.isShown(field))
-      .flatMap((field) => valuesOf(table, field))
+      .flatMap((field) => getFieldValues(table, field))
       .map((value) => ({ ...value, data: dataOf(value) }))
       .filter(({ data }) => Object.keys(data).length > 0)
       .map((value) => {
         const isFilled = value.keys.some((key) => !isEmptyFor.import(record[key]))
         const { keys, dayKey = '' } = value
         // The day of the visit says nothing of its own.
-        const isDated = record[dayKey] !== dayOfForm(form)
+        const isDated = record[dayKey] !== getFormDay(form)
         const isKept = isFilled && [...keys, ...(isDated ? [dayKey] : [])].some(hasOwn)
         const overwrite = isFilled && !isKept
         // The drugs for one disease take the place of those for another only when the doctor wants that, and those of a
@@ -123,7 +124,7 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
         return {
           ...value,
           group: title,
-          preview: previewOf(form, value.keys, value.data),
+          preview: previewValues(form, value.keys, value.data),
           overwrite,
           isKept,
           ticked: !isKept && value.keys.every(isTrueToday) && !keepsList,
@@ -136,6 +137,6 @@ export function resolveImportFields(resolution: Resolution): ImportItem[] {
 export function buildImportData(items: readonly ImportItem[], ticked: readonly string[]) {
   const fields = items.filter(({ keys, isKept }) => !isKept && ticked.includes(keys[0]!))
   const values = fields.flatMap(({ data }) => Object.entries(safeDeepClone(data)))
-  const data = withNewRows(Object.fromEntries(values))
+  const data = copyListRows(Object.fromEntries(values))
   return { data, count: fields.length, fields }
 }

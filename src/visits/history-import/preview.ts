@@ -1,5 +1,5 @@
-import { codesOf } from '@/forms/conditions'
-import { type Form, type FormRecord, fieldWith } from '@/forms/types'
+import { toCodes } from '@/forms/conditions'
+import { type Form, type FormRecord, findField } from '@/forms/types'
 
 const LONGEST_PREVIEW = 24
 const LONGEST_TEXT = 512
@@ -18,17 +18,17 @@ export function formatValuePreview(value: unknown): string {
 }
 
 function previewValue(form: Form, key: string, value: unknown): string {
-  const field = fieldWith(form.table, key)?.field
+  const field = findField(form.table, key)?.field
   if (!field || !('options' in field)) return formatValuePreview(value)
   const options = form.options(field.options)
-  const texts = codesOf(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
+  const texts = toCodes(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
   return formatValuePreview(texts.join('、'))
 }
 
 /** What the form would show under these keys: the texts of its choices instead of their codes. */
-export function previewOf(form: Form, keys: readonly string[], data: FormRecord): string {
+export function previewValues(form: Form, keys: readonly string[], data: FormRecord): string {
   // Of several values that aren't a pair the first one says most.
-  const isPair = fieldWith(form.table, keys[0]!)?.field.kind === 'pair'
+  const isPair = findField(form.table, keys[0]!)?.field.kind === 'pair'
   const shown = isPair ? keys : keys.filter((key) => key in data).slice(0, 1)
   return shown.map((key) => (key in data ? previewValue(form, key, data[key]) : '')).join('/')
 }

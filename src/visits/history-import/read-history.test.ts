@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, dropModel, initTable } from '@/database/connection'
+import { addModel, dropModel, initTable, openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { readHistory, readHistoryData } from './read-history'
 
@@ -8,7 +8,7 @@ const day = (date: number) => new Date(2024, 2, date).getTime()
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('followUp')
   await initTable('commonFollowUp')
   const visit = { certNumId: RESIDENT, residentName: '李梅' }

@@ -1,21 +1,21 @@
 /** A resident's earlier visits of all kinds. */
-import { dayOf, readTime } from '@/common/dates'
+import { parseTime, storedTimeToDay } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { sqlModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isAwaited } from '@/database/unsent'
+import { buildDueVisitCondition } from '@/database/unsent'
 import type { FormRecord } from '@/forms/types'
-import { fromServer } from '@/records/server-names'
-import { readRecord } from '@/records/stored'
-import { type VisitName, type VisitTable, visitNames, visitSource } from '../kind'
+import { withLocalKeys } from '@/records/server-names'
+import { parseRecord } from '@/records/stored'
+import { getVisitRecordKind, type VisitKindName, type VisitTable, visitKindNames } from '../kind'
 
 export interface HistoryRecord {
   /** Unique across the tables. */
   key: string
   id: number
-  kind: VisitName
+  kind: VisitKindName
   residentName: string
   dateText: string
   /** Epoch milliseconds; 0 for a date that can't be read. */
@@ -42,12 +42,12 @@ function toTimestamp(value: unknown): number {
   if (isBlank(value)) return 0
   const number = Number(value)
   if (!Number.isNaN(number)) return number < FIRST_MILLISECONDS ? number * 1000 : number
-  return readTime(value, 'local') ?? 0
+  return parseTime(value, 'local') ?? 0
 }
 
 function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
-  const kind = visitNames.find((name) => {
-    const source = visitSource(name)
+  const kind = visitKindNames.find((name) => {
+    const source = getVisitRecordKind(name)
     return source.table === table && (source.type === undefined || source.type === Number(row.type))
   })
   if (!kind) return []
@@ -58,19 +58,19 @@ function toHistoryRecord(table: VisitTable, row: VisitRow): HistoryRecord[] {
       id: row.id,
       kind,
       residentName: row.residentName ?? '',
-      dateText: sortTime ? dayOf(sortTime) : String(row.followupDate || '未知日期'),
+      dateText: sortTime ? storedTimeToDay(sortTime) : String(row.followupDate || '未知日期'),
       sortTime,
     },
   ]
 }
 
 async function readTable(table: VisitTable, certNumId: string, limit: number) {
-  const types = visitNames
-    .map(visitSource)
+  const types = visitKindNames
+    .map(getVisitRecordKind)
     .flatMap((source) => (source.table === table ? (source.type ?? []) : []))
   const rows = await sqlModel<VisitRow>(
     `SELECT id, ${types.length ? 'type' : 'NULL AS type'}, followupDate, residentName FROM ${table}
-      WHERE ${ofResident()} AND NOT ${isAwaited(businessTables[table])} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
+      WHERE ${buildResidentCondition()} AND NOT ${buildDueVisitCondition(businessTables[table])} AND ${notDeletedCondition()}${types.length ? ` AND type IN (${types})` : ''}
       ORDER BY followupDate DESC LIMIT ?2`,
     [certNumId, limit],
   )
@@ -96,9 +96,9 @@ export async function readHistory(certNumId: string, limit = DEFAULT_LIMIT): Pro
 /** The visit as it is stored, with our names for what the server calls otherwise; empty when it can't be read. */
 export async function readHistoryData({ kind, id }: HistoryRecord): Promise<FormRecord> {
   const [row] = await sqlModel<{ data: unknown }>(
-    `SELECT data FROM ${visitSource(kind).table} WHERE id = ?`,
+    `SELECT data FROM ${getVisitRecordKind(kind).table} WHERE id = ?`,
     [id],
   )
-  const record = readRecord(row?.data) ?? {}
-  return { ...record, ...fromServer(kind, record) }
+  const record = parseRecord(row?.data) ?? {}
+  return { ...record, ...withLocalKeys(kind, record) }
 }

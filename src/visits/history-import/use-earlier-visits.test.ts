@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
-import { addModel, connect, editModel, initTable } from '@/database/connection'
+import { addModel, editModel, initTable, openDatabase } from '@/database/connection'
 import type { FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
 import { diabetesVisit } from '@/modules/diabetes/kind'
@@ -14,7 +14,7 @@ const RESIDENT = '11011919480315012X'
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
   await initTable('followUp')
   await initTable('commonFollowUp')
   const visit = (id: number, type: number, followupDate: number, data: object) => ({

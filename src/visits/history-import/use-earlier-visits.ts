@@ -1,19 +1,25 @@
 import { computed, ref, shallowRef, watch } from 'vue'
-import { isOn } from '@/config/settings'
-import { type Carried, carryOver, conclude, datesNothing } from '@/forms/natures'
+import { isSettingOn } from '@/config/settings'
+import { type CarriedOverValues, carryOver, isDateWithoutFinding, updateDerivedValues } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { isSame } from '@/records/versions'
-import { isClassByValues } from '../form/codes'
-import { importSource } from '../import-sources'
-import { type VisitKind, type VisitName, visitNames } from '../kind'
-import { buildImportData, dayOfForm, type ImportItem, type Resolution, resolveImportFields } from './items'
+import { isSameValue } from '@/records/versions'
+import { isClassDerived } from '../form/codes'
+import { loadImportMapping } from '../import-sources'
+import { type VisitKind, type VisitKindName, visitKindNames } from '../kind'
+import {
+  buildImportData,
+  getFormDay,
+  type ImportContext,
+  type ImportItem,
+  resolveImportFields,
+} from './items'
 import { type HistoryRecord, readHistory, readHistoryData } from './read-history'
 
 /** The resident's earlier visits, the chosen one among them, and what of it the doctor wants in the open form. */
 export function useEarlierVisits(
   form: Form,
   kind: Pick<VisitKind, 'name' | 'classedBy' | 'afterConversion'>,
-  opened: () => Carried,
+  opened: () => CarriedOverValues,
   certNumId: () => string,
   /** The doctor is choosing. */
   isOpen = () => true,
@@ -21,7 +27,7 @@ export function useEarlierVisits(
   const visits = shallowRef<readonly HistoryRecord[]>([])
   const isLoading = ref(false)
   const chosen = shallowRef<HistoryRecord>()
-  const read = shallowRef<Pick<Resolution, 'source' | 'target' | 'sourceData' | 'day'>>()
+  const read = shallowRef<Pick<ImportContext, 'source' | 'target' | 'sourceData' | 'day'>>()
   /** Devices go on measuring meanwhile, and nothing old takes the place of what they tell. */
   const items = computed<readonly ImportItem[] | undefined>((before) =>
     isOpen() ? read.value && resolveImportFields({ ...read.value, form, opened: opened() }) : before,
@@ -39,11 +45,11 @@ export function useEarlierVisits(
 
   /** The open form's own kind comes first. */
   const kinds = computed(() => {
-    const known = visitNames.filter((name) => visits.value.some(({ kind }) => kind === name))
+    const known = visitKindNames.filter((name) => visits.value.some(({ kind }) => kind === name))
     return known.toSorted((a, b) => Number(b === kind.name) - Number(a === kind.name))
   })
 
-  const newestOf = (name: VisitName) => visits.value.find(({ kind }) => kind === name)
+  const newestOf = (name: VisitKindName) => visits.value.find(({ kind }) => kind === name)
 
   async function choose(visit: HistoryRecord | undefined) {
     chosen.value = visit
@@ -51,8 +57,8 @@ export function useEarlierVisits(
     ticked.value = []
     if (!visit) return
     const [source, target, sourceData] = await Promise.all([
-      importSource(visit.kind),
-      importSource(kind.name),
+      loadImportMapping(visit.kind),
+      loadImportMapping(kind.name),
       readHistoryData(visit).catch((error) => {
         console.error('历史随访读取失败', error)
         return {}
@@ -85,20 +91,21 @@ export function useEarlierVisits(
   function take(): number {
     const { data, count, fields } = buildImportData(items.value ?? [], ticked.value)
     const { kind: from, dateText = '' } = chosen.value ?? {}
-    const { origins } = carryOver(form.table, data, dateText, dayOfForm(form))
-    const isItself = form.state.editing && from === kind.name && dateText === dayOfForm(form)
+    const { origins } = carryOver(form.table, data, dateText, getFormDay(form))
+    const isItself = form.state.editing && from === kind.name && dateText === getFormDay(form)
     // What this visit has said itself is no older because an earlier one says the same, nor newer because it is stored.
     const isKnown = (key: string) =>
       !(key in data) ||
-      ((isItself || form.origins[key]?.day === undefined) && isSame(form.record[key], data[key]))
+      ((isItself || form.origins[key]?.day === undefined) && isSameValue(form.record[key], data[key]))
     const isNews = ({ keys, dayKey = '' }: ImportItem) => ![...keys, dayKey].every(isKnown)
     const news = fields.filter(isNews).flatMap((field) => Object.keys(field.data))
-    const isTaken = ([key]: [string, unknown]) => news.includes(key) && !datesNothing(form.table, data, key)
+    const isTaken = ([key]: [string, unknown]) =>
+      news.includes(key) && !isDateWithoutFinding(form.table, data, key)
     // A date that is taken over on purpose is filled in, too.
     form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
-    conclude(form, Object.keys(data))
+    updateDerivedValues(form, Object.keys(data))
     // Without limits the class is the doctor's own.
-    const isJudged = isOn(form.settings().followupClass?.value) && isClassByValues(form.record)
+    const isJudged = isSettingOn(form.settings().followupClass?.value) && isClassDerived(form.record)
     if (isJudged && kind.classedBy?.some((key) => key in data)) kind.afterConversion?.(form)
     return count
   }

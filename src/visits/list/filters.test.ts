@@ -7,7 +7,7 @@ import { hypertensionList } from '@/modules/hypertension/list'
 import { platform } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
 import { recordKinds } from '@/records/kinds'
-import { type VisitFilters, visitFilters } from './filters'
+import { defaultVisitFilters, type VisitFilters } from './filters'
 import { readVisits } from './read-visits'
 
 const at = (day: string, time = '08:00') => new Date(`${day}T${time}`).getTime()
@@ -54,7 +54,7 @@ beforeAll(async () => {
 const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
   const { rows, total, listed } = await readVisits(
     recordKinds.hypertension,
-    { ...visitFilters, ...filters },
+    { ...defaultVisitFilters, ...filters },
     page,
   )
   return { ids: rows.map(({ id }) => id), total, listed }
@@ -95,7 +95,10 @@ it('shows all visits of nobody in particular, and the latest of a resident, whic
       { ...wang, followupDate: null },
     ].map((one, i) => ({ id: 20 + i, ...visit, ...one })),
   )
-  const { rows, total, listed } = await readVisits(recordKinds.copd, visitFilters, { number: 1, size: 20 })
+  const { rows, total, listed } = await readVisits(recordKinds.copd, defaultVisitFilters, {
+    number: 1,
+    size: 20,
+  })
   expect(rows.map(({ id }) => id).sort()).toEqual([20, 21, 22, 23, 25, 27])
   expect({ total, listed }).toEqual({ total: 4, listed: 6 })
 })
@@ -105,7 +108,7 @@ it('pages', async () => {
 })
 
 it('shows who a resident is and which additional visits there were, also of a visit that is damaged', async () => {
-  const { rows } = await readVisits(recordKinds.hypertension, visitFilters, { number: 1, size: 20 })
+  const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   expect(rows.slice(1)).toMatchObject([
     { age: 76, specClassIcons: ['高', '糖'], followupQuarter: 3, addFollowUpTimeShow: '★★★' },
     { specClassIcons: [], followupQuarter: 0, addFollowUpTimeShow: '' },
@@ -116,7 +119,9 @@ it('looks up in indexes which records the page shows, whatever is asked', async 
   const query = vi.spyOn(platform.sqlite, 'query')
   const range: DayRange = ['2026-05-01', '2026-05-31']
   const ask = (value: unknown) => (typeof value === 'string' ? '1' : Array.isArray(value) ? range : value)
-  await list(Object.fromEntries(Object.entries(visitFilters).map(([field, value]) => [field, ask(value)])))
+  await list(
+    Object.fromEntries(Object.entries(defaultVisitFilters).map(([field, value]) => [field, ask(value)])),
+  )
   const statements = query.mock.calls.filter(([, sql]) => sql.includes('followUp'))
   query.mockRestore()
   const steps = []
@@ -133,7 +138,7 @@ it('looks up in indexes which records the page shows, whatever is asked', async 
 
 it('lets no hypertension visit be ticked for the upload in which something is missing', async () => {
   const { ticks } = hypertensionList
-  const { rows } = await readVisits(recordKinds.hypertension, visitFilters, { number: 1, size: 20 })
+  const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   const [row] = rows
   const complete = { ...row!, form: { compeleteRate: '100' } }
   expect([row!, complete].map((one) => ticks?.accepts?.(one))).toEqual([false, true])

@@ -2,24 +2,24 @@
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
 import type { BusinessTableName } from '@/database/business-tables'
-import type { Condition } from '@/lists/query/condition'
+import type { FilterCondition } from '@/lists/query/condition'
 import type { DayRange } from '@/lists/types'
 import {
-  ANY,
-  type Asked,
-  allOf,
-  boundsOf,
-  hasUploadStatus,
-  isInGrid,
-  isNamed,
-  isWithin,
-  options,
-  yesOrNo,
+  combineFilters,
+  createFilterOptions,
+  createYesNoOptions,
+  filterByDays,
+  filterByGrid,
+  filterByResident,
+  filterByUploadStatus,
+  getTimeBounds,
+  NO_FILTER,
+  type OptionalFilter,
 } from '@/lists/usual-filters'
 
 const NO_RANGE: DayRange = []
 
-export const visitFilters = {
+export const defaultVisitFilters = {
   searchText: '',
   /** "1" visited in the current quarter, "2" not. */
   quarterComplete: '0',
@@ -37,10 +37,10 @@ export const visitFilters = {
   /** Every visit instead of each resident's latest. */
   checked: false,
 }
-export type VisitFilters = typeof visitFilters
+export type VisitFilters = typeof defaultVisitFilters
 
-export const appendList = yesOrNo('追加随访')
-export const quarterStatusList = options(
+export const appendList = createYesNoOptions('追加随访')
+export const quarterStatusList = createFilterOptions(
   '随访情况',
   { value: '1', text: '已随访-本季度' },
   { value: '2', text: '未随访-本季度' },
@@ -54,8 +54,8 @@ export const getQuarterBounds = (date = dayjs()) => {
 }
 
 /** Whether the next visit is an additional one. */
-const isAdditional = (append: string): Asked =>
-  append !== ANY && {
+const isAdditional = (append: string): OptionalFilter =>
+  append !== NO_FILTER && {
     column: 'nextFlupDate',
     since: 'followupDate',
     operator: append === '1' ? '=' : '<>',
@@ -63,21 +63,21 @@ const isAdditional = (append: string): Asked =>
   }
 
 /** A chosen range takes the place of the current quarter. */
-function isVisited({ followupDateRange, quarterComplete }: VisitFilters): Asked {
+function isVisited({ followupDateRange, quarterComplete }: VisitFilters): OptionalFilter {
   const values = followupDateRange.length
-    ? boundsOf(followupDateRange)
-    : quarterComplete !== ANY && getQuarterBounds()
+    ? getTimeBounds(followupDateRange)
+    : quarterComplete !== NO_FILTER && getQuarterBounds()
   const operator = quarterComplete === '2' ? 'outside' : 'between'
   return values && { column: 'followupDate', operator, values }
 }
 
-export const visitConditions = (table: BusinessTableName, filters: VisitFilters): Condition[] =>
-  allOf(
-    isNamed(filters.searchText),
-    isInGrid(filters.divisionId),
-    hasUploadStatus(table, filters.uploadStatus),
+export const createVisitConditions = (table: BusinessTableName, filters: VisitFilters): FilterCondition[] =>
+  combineFilters(
+    filterByResident(filters.searchText),
+    filterByGrid(filters.divisionId),
+    filterByUploadStatus(table, filters.uploadStatus),
     isAdditional(filters.append),
     isVisited(filters),
-    isWithin('nextFlupDate', filters.nextFlupDateRange),
-    isWithin('lastTime', filters.lastTime),
+    filterByDays('nextFlupDate', filters.nextFlupDateRange),
+    filterByDays('lastTime', filters.lastTime),
   )

@@ -1,14 +1,14 @@
 /** What the lists of visits show of a stored visit. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
-import { isAwaitedRow } from '@/database/unsent'
-import { populationTags } from '@/dictionary/population-tags'
-import { type ListQuery, readPage, type WithForm } from '@/lists/query/page-query'
-import type { ListPage, PageWindow } from '@/lists/types'
-import { ANY } from '@/lists/usual-filters'
-import { hasTakenPlace } from '../form/codes'
-import type { VisitSource, VisitTable } from '../kind'
-import { getQuarterBounds, type VisitFilters, visitConditions } from './filters'
+import { isDueVisitRow } from '@/database/unsent'
+import { getPopulationTags } from '@/dictionary/population-tags'
+import { type ListQuery, type RowWithForm, readListPage } from '@/lists/query/page-query'
+import type { PagedRows, Pagination } from '@/lists/types'
+import { NO_FILTER } from '@/lists/usual-filters'
+import { wasResidentMet } from '../form/codes'
+import type { VisitRecordKind, VisitTable } from '../kind'
+import { createVisitConditions, getQuarterBounds, type VisitFilters } from './filters'
 
 const COLUMNS = [
   'id',
@@ -26,7 +26,7 @@ const COLUMNS = [
 
 const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
 
-type StoredRow = WithForm<Pick<TableRow<VisitTable>, (typeof COLUMNS)[number]>>
+type StoredRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -47,9 +47,9 @@ function toVisitRow({ form, ...row }: StoredRow) {
     ...row,
     form,
     // Of a first visit that is only due there is nothing to upload.
-    uploadStatus: isAwaitedRow(row, form.firstFollowUp) ? '待随访' : row.uploadStatus,
+    uploadStatus: isDueVisitRow(row, form.firstFollowUp) ? '待随访' : row.uploadStatus,
     age: getAnalysisIdCard(row.certNumId, 'age'),
-    specClassIcons: populationTags(form.specPopClass),
+    specClassIcons: getPopulationTags(form.specPopClass),
     followupQuarter,
     addFollowUpTimeShow: '★'.repeat(addFollowUpTime),
   }
@@ -62,21 +62,21 @@ export type VisitRow = ReturnType<typeof toVisitRow>
  * in earlier visits, too.
  */
 const isPlan = ({ quarterComplete, nextFlupDateRange, uploadStatus }: VisitFilters): boolean =>
-  (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === ANY
+  (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === NO_FILTER
 
 /** `more` is what a list shows besides: columns, and fields of the stored form. */
 export async function readVisits<More extends object = object>(
-  { table, type }: VisitSource,
+  { table, type }: VisitRecordKind,
   filters: VisitFilters,
-  page: PageWindow,
+  page: Pagination,
   more: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
-): Promise<ListPage<VisitRow & More>> {
+): Promise<PagedRows<VisitRow & More>> {
   const { columns = [], formFields = [] } = more
-  const { rows, total, listed } = await readPage<StoredRow & More>(
+  const { rows, total, listed } = await readListPage<StoredRow & More>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
-      conditions: visitConditions(table, filters),
+      conditions: createVisitConditions(table, filters),
       columns: [...COLUMNS, ...columns],
       formFields: [...FORM_FIELDS, ...formFields],
       order: ['lastTime', 'followupDate'],
@@ -92,4 +92,4 @@ export async function readVisits<More extends object = object>(
 }
 
 export const isComplete = ({ form }: VisitRow): boolean =>
-  Number.parseInt(String(form.compeleteRate), 10) === 100 || !hasTakenPlace(form)
+  Number.parseInt(String(form.compeleteRate), 10) === 100 || !wasResidentMet(form)

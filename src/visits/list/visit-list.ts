@@ -1,29 +1,29 @@
 /** What the lists of visits have in common. */
 import { h } from 'vue'
-import { dayOf } from '@/common/dates'
+import { storedTimeToDay } from '@/common/dates'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
 import ResidentCell from '@/lists/cells/ResidentCell.vue'
 import SavedTimeCell from '@/lists/cells/SavedTimeCell.vue'
-import { deleteRecords, deletionOf } from '@/lists/delete-records'
+import { confirmAndDeleteRecords, getDeletionQuestion } from '@/lists/delete-records'
 import type { ListConfig } from '@/lists/types'
 import { uploadStatusList } from '@/lists/usual-filters'
 import { findPage } from '@/navigation/registry'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import type { ChoiceKey } from '@/store/choices'
-import { type UploadKindName, uploadKind } from '@/upload/upload'
-import { otherKinds } from '../choose-other-kind'
+import type { ChoiceStorageKey } from '@/store/choices'
+import { type UploadKindName, uploadRecords } from '@/upload/upload'
+import { getOtherVisitKinds } from '../choose-other-kind'
 import KindTabs from '../KindTabs.vue'
-import { type VisitName, visitSource } from '../kind'
-import { FAMILY_PAGE, goToVisit, handleGoFamily, handleSwitch } from './actions'
-import { appendList, quarterStatusList, type VisitFilters, visitFilters } from './filters'
+import { getVisitRecordKind, type VisitKindName } from '../kind'
+import { FAMILY_PAGE, handleGoFamily, handleSwitch, openVisitPage } from './actions'
+import { appendList, defaultVisitFilters, quarterStatusList, type VisitFilters } from './filters'
 import { isComplete, readVisits, type VisitRow } from './read-visits'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
 interface VisitList {
-  name: VisitName & UploadKindName
+  name: VisitKindName & UploadKindName
   /** Left out for a list that always opens without filters. */
-  filterStorageKey?: ChoiceKey
+  filterStorageKey?: ChoiceStorageKey
   /** The pages that the tool bar leads to, by the key of the button. */
   opens: Readonly<Record<string, string>>
   /** Which visits the server takes: those in which nothing is missing, or also others. */
@@ -37,20 +37,20 @@ const whereThereIsAPage = (opens: VisitList['opens']) =>
       .map(([key, address]) => [key, () => $goLevel2(address)]),
   )
 
-export function visitList({
+export function createVisitListConfig({
   name,
   filterStorageKey,
   opens,
   uploads,
 }: VisitList): ListConfig<VisitRow, VisitFilters> {
-  const kind = visitSource(name)
+  const kind = getVisitRecordKind(name)
   const { table, type, buttons } = kind
   const counted = { tableName: table, type }
   return {
     pageCode: buttons,
     ...(kind.tab && { tabs: () => h(KindTabs, { current: name, isList: true }) }),
     filterStorageKey,
-    filters: visitFilters,
+    filters: defaultVisitFilters,
     controls: [
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'choice', field: 'append', options: appendList },
@@ -71,21 +71,21 @@ export function visitList({
     ],
     toolbar: whereThereIsAPage(opens),
     actions: {
-      handleCreate: (row) => goToVisit(kind, 'create', row),
+      handleCreate: (row) => openVisitPage(kind, 'create', row),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
-      handleEdit: (row) => goToVisit(kind, 'edit', row),
-      ...(otherKinds(name).length > 0 && {
+      handleEdit: (row) => openVisitPage(kind, 'edit', row),
+      ...(getOtherVisitKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
       // A resident's visits differ by nothing else.
       handleDel: (row) => {
-        const day = row.followupDate ? `（${dayOf(row.followupDate)}）` : ''
-        return deleteRecords({ table, row, question: deletionOf(row, kind.name + day) })
+        const day = row.followupDate ? `（${storedTimeToDay(row.followupDate)}）` : ''
+        return confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, kind.name + day) })
       },
     },
     checkups: { table, type: 'suifang' },
     ticks: uploads === 'complete' ? { accepts: isComplete, refusal: () => '请选择档案完整情况=100%' } : {},
-    upload: (rows, inputter) => uploadKind(name, rows, { inputter }),
+    upload: (rows, inputter) => uploadRecords(name, rows, { inputter }),
     emptyHint: '请先同步数据（在登录页），或新建一条随访',
   }
 }

@@ -1,29 +1,34 @@
 /** What follows once a visit is stored. Nothing that fails here takes the save back. */
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
-import { removeMetVisits } from '@/database/awaited-visits'
+import { deleteFulfilledDueVisits } from '@/database/awaited-visits'
 import { runInTransaction } from '@/database/write-queue'
 import type { Form } from '@/forms/types'
 import type { VisitKind } from '../kind'
 import type { SavedVisit } from './save-visit'
-import { openSpecialArchive, renumberSpecialArchive, touchSpecialArchive, wasSent } from './special-archive'
+import {
+  hasSentSpecialArchive,
+  moveSpecialArchiveToTop,
+  renumberSpecialArchive,
+  saveSpecialArchiveFromVisit,
+} from './special-archive'
 
-export async function afterSave(
+export async function runStepsAfterSave(
   { archive, ...kind }: VisitKind,
   form: Form,
   { isFirst, formerNumber }: Pick<SavedVisit, 'isFirst' | 'formerNumber'>,
   user: UserInfo,
 ): Promise<void> {
   const steps = [
-    () => runInTransaction(removeMetVisits),
+    () => runInTransaction(deleteFulfilledDueVisits),
     () => kind.afterSave?.(form),
     () => archive && formerNumber && renumberSpecialArchive(archive, formerNumber, form.record),
     () =>
       archive &&
       !kind.unscheduled &&
-      (isFirst && !wasSent(archive, form.record)
-        ? openSpecialArchive(archive, form.record, user)
-        : touchSpecialArchive(archive, form.record)),
+      (isFirst && !hasSentSpecialArchive(archive, form.record)
+        ? saveSpecialArchiveFromVisit(archive, form.record, user)
+        : moveSpecialArchiveToTop(archive, form.record)),
   ]
   for (const step of steps) {
     try {

@@ -1,31 +1,40 @@
 /** Translates a visit of one kind into the keys of another, and keeps from when each value is. */
-import { dayOf } from '@/common/dates'
+import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
-import { recordsOf, text } from '@/common/values'
+import { toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
-import { type Carried, carryOver, layOver, natureOf } from '@/forms/natures'
+import { type CarriedOverValues, carryOver, getValueNature, mergeCarriedOver } from '@/forms/natures'
 import type { FormRecord, Origins } from '@/forms/types'
 import type { PageQuery } from '@/platform'
-import { counterpartOf } from '@/records/join'
-import { joinLists } from '@/records/store-record'
-import { readRecord } from '@/records/stored'
-import { hasEnded, hasTakenPlace, isLostForNow, REFERRAL, whyMissed } from '../form/codes'
-import { transferAll } from '../history-import/transfer'
-import { importSource } from '../import-sources'
-import { type VisitKind, type VisitName, visitSource } from '../kind'
-import { visitsOf } from '../stored-visits'
+import { findCounterpart } from '@/records/join'
+import { mergeLists } from '@/records/store-record'
+import { parseRecord } from '@/records/stored'
+import {
+  getMissedVisitKeys,
+  hasCareEnded,
+  isTemporarilyLost,
+  REFERRAL_KEYS,
+  wasResidentMet,
+} from '../form/codes'
+import { convertValues } from '../history-import/transfer'
+import { loadImportMapping } from '../import-sources'
+import { getVisitRecordKind, type VisitKind, type VisitKindName } from '../kind'
+import { findVisitsOf } from '../stored-visits'
 
 /** What was measured goes along between visits of any two kinds. */
 async function measuredIn(
   visit: FormRecord,
   { form, name }: VisitKind,
-  from?: VisitName,
+  from?: VisitKindName,
 ): Promise<FormRecord> {
   if (!from) return {}
   // That a disease is under control says nothing about another one.
-  const [there, { followupClass, ...here }] = await Promise.all([importSource(from), importSource(name)])
-  const values = Object.entries(transferAll(visit, there, here))
-  return Object.fromEntries(values.filter(([key]) => natureOf(form, key) === 'measured'))
+  const [there, { followupClass, ...here }] = await Promise.all([
+    loadImportMapping(from),
+    loadImportMapping(name),
+  ])
+  const values = Object.entries(convertValues(visit, there, here))
+  return Object.fromEntries(values.filter(([key]) => getValueNature(form, key) === 'measured'))
 }
 
 /** How a resident was met, by whom, and what drugs had done to them: said once, that is true of a whole meeting. */
@@ -36,36 +45,45 @@ const OF_MEETING = [
   ['adverseReactions', 'advDrugReacDescr'],
 ]
 
-export const without = ({ record, origins }: Carried, keys: readonly string[]): Carried => ({
+export const omitValues = (
+  { record, origins }: CarriedOverValues,
+  keys: readonly string[],
+): CarriedOverValues => ({
   record: Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key))),
   origins,
 })
 
-const saidOfMeeting = ({ record }: Carried) => OF_MEETING.filter((keys) => keys.every((key) => key in record))
+const saidOfMeeting = ({ record }: CarriedOverValues) =>
+  OF_MEETING.filter((keys) => keys.every((key) => key in record))
 
 /** Over a copy of the resident's last visit, which was another meeting. */
-export const layOverCopy = (copied: Carried, converted: Carried): Carried =>
-  layOver(without(copied, saidOfMeeting(converted).flat()), converted)
+export const mergeConvertedIntoCopy = (
+  copied: CarriedOverValues,
+  converted: CarriedOverValues,
+): CarriedOverValues => mergeCarriedOver(omitValues(copied, saidOfMeeting(converted).flat()), converted)
 
 /**
  * Over the visit that is stored for that day, which may have been a colleague's. That somebody was met for one disease, or
  * isn't looked after any more, stays so when they are missed for another one, or met.
  */
-export function layOverStored(stored: Carried, converted: Carried): Carried {
+export function mergeConvertedIntoStored(
+  stored: CarriedOverValues,
+  converted: CarriedOverValues,
+): CarriedOverValues {
   const { record, origins } = stored
   const known = saidOfMeeting(converted).filter(
     ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
   )
-  const isKept = hasEnded(record) || (isLostForNow(converted.record) && hasTakenPlace(record))
-  const outcome = isKept ? whyMissed(hasEnded(record) ? record : converted.record) : []
-  return layOver(stored, without(converted, [...known.flat(), ...outcome]))
+  const isKept = hasCareEnded(record) || (isTemporarilyLost(converted.record) && wasResidentMet(record))
+  const outcome = isKept ? getMissedVisitKeys(hasCareEnded(record) ? record : converted.record) : []
+  return mergeCarriedOver(stored, omitValues(converted, [...known.flat(), ...outcome]))
 }
 
 /**
  * A resident takes the drugs for all their diseases: those of the converted visit, and with them those of the last visit
  * of this kind. What has left the converted visit's list since the one before it was stopped, and doesn't come back.
  */
-export async function joinDrugs(
+export async function mergeDrugs(
   { drugs, convert }: VisitKind,
   query: PageQuery,
   settings: SetOptions,
@@ -73,16 +91,16 @@ export async function joinDrugs(
 ): Promise<FormRecord> {
   if (!drugs || !(drugs.list in converted)) return {}
   const { list } = drugs
-  const from = query.kind as VisitName | undefined
-  const visits = from ? await visitsOf(visitSource(from), text(converted.certNumId)) : []
-  const last = visits.find(({ followupDate }) => followupDate && dayOf(followupDate) < day)
-  const { type } = { ...readRecord(query.data) }
-  const before = convert?.({ ...readRecord(last?.data), type }, settings)[list]
+  const from = query.kind as VisitKindName | undefined
+  const visits = from ? await findVisitsOf(getVisitRecordKind(from), toText(converted.certNumId)) : []
+  const last = visits.find(({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day)
+  const { type } = { ...parseRecord(query.data) }
+  const before = convert?.({ ...parseRecord(last?.data), type }, settings)[list]
   const isStopped = (drug: FormRecord) =>
-    counterpartOf(drug, recordsOf<FormRecord>(before)) &&
-    !counterpartOf(drug, recordsOf<FormRecord>(converted[list]))
-  const known = recordsOf<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
-  return joinLists([list], { now: converted, shown: {} }, { [list]: known })
+    findCounterpart(drug, toRecords<FormRecord>(before)) &&
+    !findCounterpart(drug, toRecords<FormRecord>(converted[list]))
+  const known = toRecords<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
+  return mergeLists([list], { now: converted, shown: {} }, { [list]: known })
 }
 
 /** `query` brings the visit, its kind, and what of it wasn't measured there but came along from an earlier day. */
@@ -91,10 +109,10 @@ export async function convertVisit(
   query: PageQuery,
   settings: SetOptions,
   { from, to }: { from: string; to: string },
-): Promise<Carried> {
-  const visit = { ...readRecord(query.data) }
+): Promise<CarriedOverValues> {
+  const visit = { ...parseRecord(query.data) }
   // Who was missed or referred then may well be met on another day, and stay at home.
-  if (from !== to) for (const key of [...whyMissed(visit), ...REFERRAL]) delete visit[key]
+  if (from !== to) for (const key of [...getMissedVisitKeys(visit), ...REFERRAL_KEYS]) delete visit[key]
   const origins = { ...(query.origins as Origins | undefined) }
   const reaction = ['advDrugReac', 'adverseReactions'].find((key) => visit[key])
   // The words for a reaction stay with it.
@@ -105,8 +123,11 @@ export async function convertVisit(
   const parts = [...days].map(async (day) => {
     const values = Object.entries(visit).filter(([key]) => origins[key]?.day === day)
     const part = { ...Object.fromEntries(values), type }
-    const measured = await measuredIn(part, kind, query.kind as VisitName | undefined)
+    const measured = await measuredIn(part, kind, query.kind as VisitKindName | undefined)
     return carryOver(kind.form, { ...measured, ...kind.convert?.(part, settings) }, day ?? from, to)
   })
-  return (await Promise.all(parts)).reduce(layOver, { record: { residentName, certNumId }, origins: {} })
+  return (await Promise.all(parts)).reduce(mergeCarriedOver, {
+    record: { residentName, certNumId },
+    origins: {},
+  })
 }

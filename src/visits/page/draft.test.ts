@@ -1,19 +1,19 @@
 import { beforeEach, expect, it } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
-import { addModel, connect, initTable } from '@/database/connection'
+import { addModel, initTable, openDatabase } from '@/database/connection'
 import type { PageQuery } from '@/platform'
 import { installTestPlatform } from '@/platform/testing'
-import { visitSource } from '../kind'
-import { dropUnchangedDrafts, findDraft, keepDraft, unsavedDrafts } from './draft'
+import { getVisitRecordKind } from '../kind'
+import { deleteUnchangedDrafts, findDraft, readUnsavedDrafts, storeDraft } from './draft'
 
-const copd = visitSource('copd')
+const copd = getVisitRecordKind('copd')
 const LI = '11010519491231002X'
 
 beforeEach(() => {
   installTestPlatform()
   for (const certNumId of ['', LI]) {
     const record = { certNumId, symptoms: '1' }
-    keepDraft(copd, { open: { isFirst: false, record: { certNumId }, origins: {} }, record })
+    storeDraft(copd, { open: { isFirst: false, record: { certNumId }, origins: {} }, record })
   }
 })
 
@@ -29,7 +29,7 @@ it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
 })
 
 it('makes a visit of its own of what was begun in one that is only due by now', async () => {
-  await connect()
+  await openDatabase()
   await initTable('followUp')
   const begun = { certNumId: LI, followupDate: '2026-12-27' }
   const columns = { type: 4, certNumId: LI, followupDate: null, uploadStatus: '未上传' }
@@ -38,7 +38,7 @@ it('makes a visit of its own of what was begun in one that is only due by now', 
     [8, false],
   ] as const) {
     await addModel('followUp', { id, ...columns, data: JSON.stringify({ firstFollowUp }) })
-    keepDraft(copd, { open: { id, isFirst: true, record: begun }, record: { ...begun, symptoms: '1' } })
+    storeDraft(copd, { open: { id, isFirst: true, record: begun }, record: { ...begun, symptoms: '1' } })
     const draft = await findDraft(copd, { type: 'edit', id })
     expect(draft).toMatchObject({ open: { id: firstFollowUp ? undefined : id }, record: begun })
   }
@@ -46,15 +46,15 @@ it('makes a visit of its own of what was begun in one that is only due by now', 
 
 it('keeps what another doctor has begun on the same tablet apart', async () => {
   setCachedConfig('loginInfo', { account: 'other' })
-  expect([await findDraft(copd, { certNumId: LI }), unsavedDrafts()]).toEqual([undefined, []])
+  expect([await findDraft(copd, { certNumId: LI }), readUnsavedDrafts()]).toEqual([undefined, []])
   setCachedConfig('loginInfo', {})
-  expect(unsavedDrafts()).toHaveLength(2)
+  expect(readUnsavedDrafts()).toHaveLength(2)
 })
 
 it('deletes only drafts without changes when the doctor leaves the tabs', async () => {
   const record = { certNumId: LI }
-  keepDraft(copd, { open: { isFirst: false, record }, record })
-  dropUnchangedDrafts()
+  storeDraft(copd, { open: { isFirst: false, record }, record })
+  deleteUnchangedDrafts()
   expect(await findDraft(copd, { certNumId: LI })).toBeUndefined()
   expect(await findDraft(copd, {})).toMatchObject({ record: { certNumId: '', symptoms: '1' } })
 })

@@ -4,14 +4,14 @@
  */
 
 import { buildChangeSignature } from '@/common/change-signature'
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { isRecord } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import type { FormRecord, Origins } from '@/forms/types'
 import { type PageQuery, platform } from '@/platform'
 import { type RecordKind, recordKinds } from '@/records/kinds'
-import type { VisitSource } from '../kind'
-import { isDue, visitWithId } from '../stored-visits'
+import type { VisitRecordKind } from '../kind'
+import { findVisitById, isDueVisit } from '../stored-visits'
 import type { OpenedVisit } from './open-visit'
 
 interface Draft {
@@ -46,30 +46,30 @@ function write({ tab }: Kept, drafts: Drafts): void {
   else platform.storage.remove(placeOf(tab))
 }
 
-export function keepDraft(kind: Kept, draft: Draft): void {
-  write(kind, { ...read(kind), [idNumberKey(draft.record.certNumId)]: draft })
+export function storeDraft(kind: Kept, draft: Draft): void {
+  write(kind, { ...read(kind), [normalizeIdNumber(draft.record.certNumId)]: draft })
 }
 
 /** The resident's visit was stored meanwhile, or the form has the draft. */
-export function dropDraft(kind: Kept, certNumId: unknown): void {
-  const { [idNumberKey(certNumId)]: dropped, ...others } = read(kind)
+export function deleteDraft(kind: Kept, certNumId: unknown): void {
+  const { [normalizeIdNumber(certNumId)]: dropped, ...others } = read(kind)
   if (dropped) write(kind, others)
 }
 
 /** For a page that is opened for a resident, or for the visit that the draft belongs to. */
-export async function findDraft(source: VisitSource, query: PageQuery): Promise<Draft | undefined> {
+export async function findDraft(source: VisitRecordKind, query: PageQuery): Promise<Draft | undefined> {
   const { type, id, certNumId, data } = query
   // Who copies or converts another visit wants that one.
   if (data || (id && type !== 'edit')) return undefined
   const drafts = read(source)
   const draft = id
     ? Object.values(drafts).find(({ open }) => open.id === Number(id))
-    : drafts[idNumberKey(certNumId)]
+    : drafts[normalizeIdNumber(certNumId)]
   if (!draft) return undefined
   const { open, record, origins } = draft
-  const stored = open.id === undefined ? undefined : await visitWithId(source, open.id)
+  const stored = open.id === undefined ? undefined : await findVisitById(source, open.id)
   // Those from before an update have no origins, and may have been begun in a visit that is only due by now.
-  const isStored = stored && !isDue(stored)
+  const isStored = stored && !isDueVisit(stored)
   const opened = { ...open, origins: open.origins ?? {}, id: isStored ? open.id : undefined }
   return { open: opened, record, origins }
 }
@@ -80,7 +80,7 @@ const isChanged = ({ open, record }: Draft) =>
 const kinds: readonly RecordKind[] = Object.values(recordKinds)
 
 /** Those in which something was written. */
-export const unsavedDrafts = () =>
+export const readUnsavedDrafts = () =>
   kinds.flatMap((kind) =>
     Object.values(read(kind))
       .filter(isChanged)
@@ -93,7 +93,7 @@ export const unsavedDrafts = () =>
   )
 
 /** Nobody comes back to the others once the tabs are left. */
-export function dropUnchangedDrafts(): void {
+export function deleteUnchangedDrafts(): void {
   for (const kind of kinds) {
     const drafts = Object.entries(read(kind))
     const changed = drafts.filter(([, draft]) => isChanged(draft))

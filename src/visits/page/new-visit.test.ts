@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { hypertensionVisit } from '@/modules/hypertension/kind'
-import { copyOf } from './new-visit'
+import { copyEarlierVisit } from './new-visit'
 
 const copy = (record: object, day = '2026-03-31') =>
-  copyOf(
+  copyEarlierVisit(
     hypertensionVisit,
     { settings: {}, signBookData: {}, userInfo: {} },
     { record: { ...record }, day },

@@ -1,18 +1,18 @@
 /** What a new visit begins with: nothing but who and when, or what the last one says of the resident. */
 import { today } from '@/common/dates'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
-import { settingAt } from '@/forms/conditions'
-import { type Carried, carryOver, undatedIn } from '@/forms/natures'
-import { type FormRecord, fieldWith } from '@/forms/types'
-import { texts } from '@/records/blank'
-import { hasTakenPlace, REFERRAL, whyMissed } from '../form/codes'
-import { usualNextDate } from '../form/dates'
-import { withNewRows } from '../form/medication/copied-rows'
+import { getSettingByPath } from '@/forms/conditions'
+import { type CarriedOverValues, carryOver, findUndatedKeys } from '@/forms/natures'
+import { type FormRecord, findField } from '@/forms/types'
+import { createEmptyTexts } from '@/records/blank'
+import { getMissedVisitKeys, REFERRAL_KEYS, wasResidentMet } from '../form/codes'
+import { getUsualNextDate } from '../form/dates'
+import { copyListRows } from '../form/medication/copied-rows'
 import { doctorName } from '../history-import/place'
 import type { VisitKind } from '../kind'
 
-export interface Surroundings {
+export interface VisitContext {
   settings: SetOptions
   signBookData: SignBookData
   userInfo: UserInfo
@@ -24,33 +24,33 @@ export interface Earlier {
   day: string
 }
 
-const hiddenFields = ({ form }: VisitKind, { settings }: Surroundings) =>
-  (settingAt(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>
+const hiddenFields = ({ form }: VisitKind, { settings }: VisitContext) =>
+  (getSettingByPath(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>
 
 /** The institution at which it is recorded, for kinds that note it. */
-export const unitOf = ({ notesUnit }: VisitKind, { signBookData }: Surroundings): FormRecord =>
-  notesUnit ? { visitUnit: text(signBookData.hosNameCode) } : {}
+export const getInstitutionFields = ({ notesUnit }: VisitKind, { signBookData }: VisitContext): FormRecord =>
+  notesUnit ? { visitUnit: toText(signBookData.hosNameCode) } : {}
 
-function datesOf(kind: VisitKind, around: Surroundings, followupDate: string): FormRecord {
+function datesOf(kind: VisitKind, around: VisitContext, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
-  const dates = { followupDate, nextFlupDate: usualNextDate(followupDate) }
-  if (!fieldWith(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
+  const dates = { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
+  if (!findField(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
   return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : followupDate }
 }
 
-function makerOf({ userInfo }: Surroundings): FormRecord {
+function makerOf({ userInfo }: VisitContext): FormRecord {
   const { name, doctorNo } = userInfo.doctorInfo ?? {}
-  return { flupDoc: text(name), flupDocId: text(doctorNo) }
+  return { flupDoc: toText(name), flupDocId: toText(doctorNo) }
 }
 
 /** Of somebody without earlier visits. */
-export function firstVisit(
+export function createBlankVisit(
   kind: VisitKind,
-  around: Surroundings,
-  { record, origins }: Carried,
+  around: VisitContext,
+  { record, origins }: CarriedOverValues,
   day = today(),
-): Carried {
-  const begun = { ...makerOf(around), ...unitOf(kind, around), ...datesOf(kind, around, day) }
+): CarriedOverValues {
+  const begun = { ...makerOf(around), ...getInstitutionFields(kind, around), ...datesOf(kind, around, day) }
   return { record: { ...kind.blank, ...begun, ...record }, origins }
 }
 
@@ -72,30 +72,35 @@ const HISTORY = [
 ]
 
 /** What a visit tells the next one. Additional visits are counted for each quarter of a year. */
-export function withoutHistory({ record, day }: Earlier, to: string): FormRecord {
+export function omitHistory({ record, day }: Earlier, to: string): FormRecord {
   const left = day.slice(0, 4) === to.slice(0, 4) ? HISTORY : [...HISTORY, 'addFollowUpTimes']
   return Object.fromEntries(Object.entries(record).filter(([key]) => !left.includes(key)))
 }
 
 /** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
-export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day = today()): Carried {
-  const earlier = { ...last, record: withoutHistory(last, day) }
+export function copyEarlierVisit(
+  kind: VisitKind,
+  around: VisitContext,
+  last: Earlier,
+  day = today(),
+): CarriedOverValues {
+  const earlier = { ...last, record: omitHistory(last, day) }
   const { blank, form } = kind
   const hidden = hiddenFields(kind, around)
   const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
     hidden[key] === true ? keys : [],
   )
-  const unshown = MEASUREMENTS.filter((key) => !fieldWith(form, key))
-  const missed = hasTakenPlace(earlier.record) ? [] : ['followupMeth', ...whyMissed(earlier.record)]
-  const left = [...unseen, ...unshown, ...REFERRAL, ...missed]
+  const unshown = MEASUREMENTS.filter((key) => !findField(form, key))
+  const missed = wasResidentMet(earlier.record) ? [] : ['followupMeth', ...getMissedVisitKeys(earlier.record)]
+  const left = [...unseen, ...unshown, ...REFERRAL_KEYS, ...missed]
   const known = Object.entries(earlier.record).filter(
-    ([key]) => !left.includes(key) && !fieldWith(form, key)?.field.anew,
+    ([key]) => !left.includes(key) && !findField(form, key)?.field.anew,
   )
   const { record, origins } = carryOver(form, Object.fromEntries(known), earlier.day, day)
   const emptied = Object.keys(earlier.record).map((key) => [key, blank[key] ?? ''])
   const dates = datesOf(kind, around, day)
   // An old finding whose day nobody knows is not of today.
-  const undated = undatedIn(form, record).filter((key) => dates[key])
+  const undated = findUndatedKeys(form, record).filter((key) => dates[key])
   // One doctor's name never stands beside the number of another.
   const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {
@@ -104,10 +109,10 @@ export function copyOf(kind: VisitKind, around: Surroundings, last: Earlier, day
       ...Object.fromEntries(emptied),
       ...(!hasDoctor && makerOf(around)),
       ...dates,
-      ...withNewRows(record),
-      ...texts(...undated),
+      ...copyListRows(record),
+      ...createEmptyTexts(...undated),
       ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
-      ...unitOf(kind, around),
+      ...getInstitutionFields(kind, around),
     },
     origins: {
       ...origins,

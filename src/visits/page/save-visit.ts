@@ -1,27 +1,27 @@
 /** Stores a visit. A resident has one visit of a kind a day, so a second one that day adds to the first. */
 import { getCompeleteData } from '@/common/completeness'
-import { dayOf, dayToTime, today } from '@/common/dates'
+import { dayToTime, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
 import { isSameIdNumber } from '@/common/id-card'
-import { isBlank, text } from '@/common/values'
+import { isBlank, toText } from '@/common/values'
 import type { TableRow } from '@/database/schema'
-import { dayKeyOf, isDated } from '@/forms/natures'
+import { findDateKey, isDayDependent } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import type { FormEdit } from '@/forms/use-resident-record'
 import { findArchive } from '@/records/archive'
-import { Refusal } from '@/records/refusal'
-import { type Edit, joinEdit, joinLists, type SavedRow, storeRecord } from '@/records/store-record'
-import { isSame } from '@/records/versions'
-import { noteRemovedDrugs } from '@/upload/kind-parts'
-import { deletedVisitOfDay, RESTORED, SERVER_KEYS } from '../deleted-visits'
-import { hasTakenPlace } from '../form/codes'
-import { ABOUT_THE_PERSON } from '../form/resident-fields'
-import { type VisitKind, type VisitTable, visitSource } from '../kind'
+import { UserFacingError } from '@/records/refusal'
+import { mergeEdit, mergeLists, type RecordEdit, type SavedRow, saveRecord } from '@/records/store-record'
+import { isSameValue } from '@/records/versions'
+import { addRemovedDrugIds } from '@/upload/kind-parts'
+import { findDeletedVisitOfDay, RESTORED_COLUMNS, SERVER_KEYS } from '../deleted-visits'
+import { wasResidentMet } from '../form/codes'
+import { PERSON_KEYS } from '../form/resident-fields'
+import { getVisitRecordKind, type VisitKind, type VisitTable } from '../kind'
 import { findSameDayFollowUpRecordId } from '../same-day'
-import { columnsOf, formOf, readVisitDates, type StoredVisit } from '../stored-visits'
-import { takeFirstMark } from './open-visit'
-import { addToVisit, listsOf } from './second-visit'
+import { readVisitDates, type StoredVisit, toVisitColumns, visitToForm } from '../stored-visits'
+import { extractFirstVisitMark } from './open-visit'
+import { getListKeys, mergeFormIntoVisit } from './second-visit'
 
 export interface SavedVisit extends SavedRow {
   /** It is the resident's first visit of this kind, which opens the special archive. */
@@ -49,7 +49,7 @@ const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord,
  * been typed a moment ago, and the name corrected since the visit was begun. A new visit begins like the last one, and
  * the resident may have moved or fallen ill since: whatever it notes about the person is as the archive has it.
  */
-export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
+export async function readArchiveValues(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
   try {
     const found = await findArchive(certNumId, undefined, residentName)
@@ -58,16 +58,16 @@ export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<Fo
       ...found?.archive,
       ...{ divisionId: grid, infoDivisionId: grid, specPopClass: found?.specPopClass },
     }
-    const noted = ABOUT_THE_PERSON.filter((key) => isNew && key in visit && !isBlank(known[key]))
+    const noted = PERSON_KEYS.filter((key) => isNew && key in visit && !isBlank(known[key]))
     return {
       residentName: found?.residentName || residentName,
-      divisionId: text(divisionId || known.divisionId),
-      specPopClass: text(specPopClass || known.specPopClass),
+      divisionId: toText(divisionId || known.divisionId),
+      specPopClass: toText(specPopClass || known.specPopClass),
       ...Object.fromEntries(noted.map((key) => [key, known[key]])),
     }
   } catch (error) {
     console.warn('读取个人档案失败', errorText(error))
-    return { divisionId: text(divisionId) }
+    return { divisionId: toText(divisionId) }
   }
 }
 
@@ -76,13 +76,16 @@ export async function fromArchive(visit: FormRecord, isNew: boolean): Promise<Fo
  * that, unless it says its own day. How somebody was missed is known.
  */
 function notTold({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
-  if (hasTakenPlace(record)) return {}
+  if (wasResidentMet(record)) return {}
   const saysItsDay = (key: string) => {
-    const day = record[dayKeyOf(table, key) ?? '']
+    const day = record[findDateKey(table, key) ?? '']
     return !isBlank(day) && day !== record.followupDate
   }
   const isOld = (key: string) =>
-    isDated(table, key) && key !== 'followupMeth' && origins[key]?.day !== undefined && !saysItsDay(key)
+    isDayDependent(table, key) &&
+    key !== 'followupMeth' &&
+    origins[key]?.day !== undefined &&
+    !saysItsDay(key)
   const keys = Object.keys(record).filter(isOld)
   return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }
@@ -90,10 +93,10 @@ function notTold({ blank }: VisitKind, { table, origins, record }: Form): FormRe
 async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
   if (kind.unscheduled) return undefined
   try {
-    const { table, type } = visitSource(kind.name)
+    const { table, type } = getVisitRecordKind(kind.name)
     const found = await findSameDayFollowUpRecordId({
       followUpTableName: table,
-      certNumId: text(record.certNumId),
+      certNumId: toText(record.certNumId),
       followupDateMillis: followupDate,
       followUpType: type,
       excludeRecordId: besides,
@@ -108,9 +111,10 @@ async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate:
 /** Two visits of one day would become one on the server, so a stored visit can't move to a day that has another. */
 async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormRecord, followupDate: number) {
   const hasMoved =
-    dayOf(visit.followupDate) !== dayOf(followupDate) || !isSameIdNumber(visit.certNumId, record.certNumId)
+    storedTimeToDay(visit.followupDate) !== storedTimeToDay(followupDate) ||
+    !isSameIdNumber(visit.certNumId, record.certNumId)
   if (hasMoved && (await visitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
-    throw new Refusal('该日期已存在随访记录，请修改随访日期')
+    throw new UserFacingError('该日期已存在随访记录，请修改随访日期')
   }
 }
 
@@ -123,63 +127,63 @@ export async function saveVisit(
   { id, origins, ...edit }: FormEdit,
   isFirst: boolean,
 ): Promise<SavedVisit> {
-  const known = await fromArchive(edit.now, id === undefined)
+  const known = await readArchiveValues(edit.now, id === undefined)
   const now = { ...edit.now, ...known, ...(id === undefined && notTold(kind, form)) }
   // What a stored visit gets from there is no change of the doctor's.
   const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
   const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
-  const { table, type } = visitSource(kind.name)
+  const { table, type } = getVisitRecordKind(kind.name)
 
-  function joinContent(edit: Edit, stored: FormRecord, visit?: TableRow<VisitTable>): FormRecord {
+  function joinContent(edit: RecordEdit, stored: FormRecord, visit?: TableRow<VisitTable>): FormRecord {
     if (!visit) return now
     // Of a deleted visit nothing comes back but what the server calls the rows that this one has, too.
-    if (isDeleted(visit)) return { ...now, ...joinLists(listsOf(kind), { now, shown: stored }, stored) }
-    if (id !== undefined) return joinEdit(edit, stored)
-    return addToVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
+    if (isDeleted(visit)) return { ...now, ...mergeLists(getListKeys(kind), { now, shown: stored }, stored) }
+    if (id !== undefined) return mergeEdit(edit, stored)
+    return mergeFormIntoVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
   }
 
-  function join(edit: Edit, stored: FormRecord = {}, row?: TableRow<VisitTable>): FormRecord {
+  function join(edit: RecordEdit, stored: FormRecord = {}, row?: TableRow<VisitTable>): FormRecord {
     const { removeMedicineRecordIds } = stored
     const visit = { ...joinContent(edit, stored, row), ...serverValues(kind, now, stored, shown) }
     const record = kind.drugs
-      ? noteRemovedDrugs(kind.drugs.list, { ...visit, removeMedicineRecordIds }, stored)
+      ? addRemovedDrugIds(kind.drugs.list, { ...visit, removeMedicineRecordIds }, stored)
       : visit
     if (!kind.completeness.length) return record
     return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
   }
 
-  const { before, ...saved } = await storeRecord<VisitTable>({
+  const { before, ...saved } = await saveRecord<VisitTable>({
     table,
     edit: { id, read: edit.read, shown, now },
     gone: '保存失败:这条随访已不存在，可能已被删除',
-    toRecord: (visit) => takeFirstMark(formOf(kind, visit) ?? {}).record,
+    toRecord: (visit) => extractFirstVisitMark(visitToForm(kind, visit) ?? {}).record,
     async place(tx, visit) {
       if (visit) {
         await refuseTakenDay(kind, visit, now, followupDate)
         return visit
       }
       const ofDay = await visitOnSameDay(kind, now, followupDate)
-      if (ofDay === undefined) return deletedVisitOfDay(tx, { table, type }, now.certNumId, followupDate)
+      if (ofDay === undefined) return findDeletedVisitOfDay(tx, { table, type }, now.certNumId, followupDate)
       return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
     },
     join,
     columns: (record, visit) => ({
-      ...columnsOf({ table, type }, record),
-      ...(isDeleted(visit) && RESTORED),
+      ...toVisitColumns({ table, type }, record),
+      ...(isDeleted(visit) && RESTORED_COLUMNS),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),
   })
   // Whom the visit is about may have been said only after it was begun.
-  const visits = await readVisitDates({ table, type }, text(now.certNumId))
+  const visits = await readVisitDates({ table, type }, toText(now.certNumId))
   const hasOthers = visits.some((other) => other.id !== saved.id)
-  const former = takeFirstMark((before && formOf(kind, before)) ?? {})
+  const former = extractFirstVisitMark((before && visitToForm(kind, before)) ?? {})
   const isSecond = id === undefined && before !== undefined && !isDeleted(before)
   const isTheirs = (key: string) =>
-    !isEmptyFor.required(former.record[key]) && isSame(saved.record[key], former.record[key])
+    !isEmptyFor.required(former.record[key]) && isSameValue(saved.record[key], former.record[key])
   return {
     ...saved,
     theirs: isSecond ? Object.keys(former.record).filter(isTheirs) : [],
-    formerNumber: id === undefined ? '' : text(before?.certNumId),
+    formerNumber: id === undefined ? '' : toText(before?.certNumId),
     isFirst: !hasOthers && (isFirst || former.isFirst),
     told: isSecond ? '当日已有随访记录，已更新' : undefined,
   }

@@ -12,14 +12,14 @@ import {
 import { mapRecord } from '@/forms/map-record'
 import type { FormRecord } from '@/forms/types'
 import { findArchive } from '@/records/archive'
-import { texts } from '@/records/blank'
+import { createEmptyTexts } from '@/records/blank'
 import { recordKinds } from '@/records/kinds'
 import type { VisitKind } from '../kind'
 
 type Archive = NonNullable<VisitKind['archive']>
 
 /** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
-export async function openSpecialArchive(
+export async function saveSpecialArchiveFromVisit(
   archive: Archive,
   visit: FormRecord,
   { doctorInfo }: UserInfo,
@@ -37,7 +37,7 @@ export async function openSpecialArchive(
     createPer: doctorNo,
     ...archive.opening(diagnosed || today(), { name: doctorInfo?.name ?? '', doctorNo }),
     // One that was written by hand may name whoever has opened it without the number.
-    ...(existing && texts('createPer', 'createName')),
+    ...(existing && createEmptyTexts('createPer', 'createName')),
   }
   const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
   upsertSpecialArchiveStorageEntry(storedAs, {
@@ -51,7 +51,7 @@ export async function openSpecialArchive(
 }
 
 /** The server has one that was written by hand, in whose place a new one would come. */
-export const wasSent = ({ name }: Archive, visit: FormRecord): boolean =>
+export const hasSentSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
   wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
 
 /** One that was opened for a mistyped ID number goes along with the visit that has the right one. */
@@ -68,5 +68,5 @@ export async function renumberSpecialArchive(
   deleteSpecialArchive(storedAs, former)
 }
 
-export const touchSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
+export const moveSpecialArchiveToTop = ({ name }: Archive, visit: FormRecord): boolean =>
   touchSpecialArchiveEntryToTop(recordKinds[name].storedAs, String(visit.certNumId))

@@ -2,14 +2,14 @@
 import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { waitWhile } from '@/common/waiting'
+import { withLoadingMask } from '@/common/waiting'
 import { REPLACES_SENT_ARCHIVE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
-import { chooseOtherKind, otherKinds } from '../choose-other-kind'
-import { type VisitKind, visitSource } from '../kind'
-import { openSpecialArchive, wasSent } from './special-archive'
+import { askForOtherKind, getOtherVisitKinds } from '../choose-other-kind'
+import { getVisitRecordKind, type VisitKind } from '../kind'
+import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-archive'
 
 interface OpenPage {
   /** Answers whether it is certain whose visit this is. */
@@ -27,7 +27,7 @@ export function useNextSteps(
   { settled, said, leave }: OpenPage,
 ) {
   const app = useAppStore()
-  const { page, type } = visitSource(kind.name)
+  const { page, type } = getVisitRecordKind(kind.name)
   const { archive } = kind
   const certNumId = () => String(form.record.certNumId ?? '')
 
@@ -38,8 +38,12 @@ export function useNextSteps(
       if (!certNumId()) return $toast('请先确认个人信息')
       try {
         // Another resident could be named meanwhile, and get into this one's archive.
-        await waitWhile('正在生成专档…', () => openSpecialArchive(archive, form.record, app.userInfo))
-        $toast(wasSent(archive, form.record) ? `已生成专档\n${REPLACES_SENT_ARCHIVE}` : '已生成专档')
+        await withLoadingMask('正在生成专档…', () =>
+          saveSpecialArchiveFromVisit(archive, form.record, app.userInfo),
+        )
+        $toast(
+          hasSentSpecialArchive(archive, form.record) ? `已生成专档\n${REPLACES_SENT_ARCHIVE}` : '已生成专档',
+        )
       } catch (error) {
         console.error('生成专档失败', errorText(error))
         $toast('生成专档失败')
@@ -49,7 +53,7 @@ export function useNextSteps(
   /** Hands the form to the page of another kind, which makes a visit of its own from it. */
   async function switchFormData(): Promise<void> {
     if (!(await settled())) return
-    const chosen = await chooseOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
+    const chosen = await askForOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
     if (!chosen) return
     const goOn = () => {
       const record = kind.handsOver?.(said()) ?? said()
@@ -72,6 +76,7 @@ export function useNextSteps(
   return {
     createArchive,
     newVisit,
-    switchFormData: kind.turnsIntoNothing && otherKinds(kind.name).length ? switchFormData : undefined,
+    switchFormData:
+      kind.turnsIntoNothing && getOtherVisitKinds(kind.name).length ? switchFormData : undefined,
   }
 }

@@ -2,9 +2,9 @@
 import { $toast } from '@/common/toast'
 import { usePage } from '@/navigation/page'
 import { $goLevel2 } from '@/navigation/shortcuts'
-import type { PageGuard } from '@/navigation/unsaved-changes'
-import { type VisitKind, visitSource } from '../kind'
-import { dropDraft, dropUnchangedDrafts, keepDraft, unsavedDrafts } from './draft'
+import type { UnsavedChangesGuard } from '@/navigation/unsaved-changes'
+import { getVisitRecordKind, type VisitKind } from '../kind'
+import { deleteDraft, deleteUnchangedDrafts, readUnsavedDrafts, storeDraft } from './draft'
 import type { OpenedVisit } from './open-visit'
 import type { useVisitHistory } from './use-visit-history'
 
@@ -26,7 +26,7 @@ export function useTabs(
   /** For the same resident, unless another one is given. */
   async function goBeside(address: string, resident = history.written()): Promise<void> {
     const visit = open()
-    if (visit) keepDraft(visitSource(name), { open: visit, ...history.draft() })
+    if (visit) storeDraft(getVisitRecordKind(name), { open: visit, ...history.draft() })
     captureSnapshot()
     isOnItsWay = true
     const { residentName, certNumId } = resident
@@ -36,26 +36,26 @@ export function useTabs(
     isOnItsWay = false
   }
 
-  const beside: PageGuard = {
-    subject: () => unsavedDrafts()[0]?.title,
-    hasUnsavedChanges: () => !isOnItsWay && unsavedDrafts().length > 0,
+  const beside: UnsavedChangesGuard = {
+    subject: () => readUnsavedDrafts()[0]?.title,
+    hasUnsavedChanges: () => !isOnItsWay && readUnsavedDrafts().length > 0,
     /** Only its own page can save it. */
     async save() {
-      const [draft] = unsavedDrafts()
+      const [draft] = readUnsavedDrafts()
       if (!draft) return true
       await goBeside(draft.kind.page, draft)
       $toast(`${draft.title}还没有保存，请在这里保存`)
       return false
     },
     dropChanges() {
-      const [draft] = unsavedDrafts()
-      if (draft) dropDraft(draft.kind, draft.certNumId)
+      const [draft] = readUnsavedDrafts()
+      if (draft) deleteDraft(draft.kind, draft.certNumId)
     },
   }
 
   return {
     goBeside,
     beside,
-    unload: () => !isOnItsWay && dropUnchangedDrafts(),
+    unload: () => !isOnItsWay && deleteUnchangedDrafts(),
   }
 }

@@ -2,23 +2,23 @@
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import type { Carried } from '@/forms/natures'
+import type { CarriedOverValues } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { type VisitKind, visitSource } from '../kind'
-import { formOf, type HistoryItem, readVisitDates, visitWithId } from '../stored-visits'
+import { getVisitRecordKind, type VisitKind } from '../kind'
+import { findVisitById, type HistoryItem, readVisitDates, visitToForm } from '../stored-visits'
 
 export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
-  const source = visitSource(kind.name)
+  const source = getVisitRecordKind(kind.name)
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
-  let setAside: Carried | undefined
+  let setAside: CarriedOverValues | undefined
   /** Who looks up the right day has a slip to take back. */
   let replaced: Form['replaced'] = new Map()
   /** Counts what the doctor wants to see, so that an answer to something older is dropped. */
   let wanted = 0
 
   const certNumId = () => String(form.record.certNumId ?? '')
-  const asItStands = (): Carried => ({ record: { ...form.record }, origins: { ...form.origins } })
+  const asItStands = (): CarriedOverValues => ({ record: { ...form.record }, origins: { ...form.origins } })
 
   async function read(): Promise<void> {
     const resident = certNumId()
@@ -45,9 +45,9 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     const asked = ++wanted
     if (id === undefined || id === openId.value) return returnToOpenVisit()
     const resident = certNumId()
-    const visit = await visitWithId(source, id).catch(() => undefined)
+    const visit = await findVisitById(source, id).catch(() => undefined)
     if (asked !== wanted || resident !== certNumId()) return
-    const record = visit && formOf(kind, visit)
+    const record = visit && visitToForm(kind, visit)
     if (!record) return $toast('数据解析失败')
     if (!setAside) replaced = new Map(form.replaced)
     setAside ??= asItStands()

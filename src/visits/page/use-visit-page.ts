@@ -1,33 +1,33 @@
 /** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
 import { computed, onScopeDispose } from 'vue'
-import { readDay } from '@/common/dates'
+import { parseDay } from '@/common/dates'
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isOn } from '@/config/settings'
-import { type Rules, required } from '@/forms/checks'
-import { followValue } from '@/forms/follow-value'
-import { forgetBegun } from '@/forms/interrupted'
-import { conclude } from '@/forms/natures'
+import { isSettingOn } from '@/config/settings'
+import { required, type ValidationRules } from '@/forms/checks'
+import { autoUpdateValue } from '@/forms/follow-value'
+import { deleteInterruptedFormsOf } from '@/forms/interrupted'
+import { updateDerivedValues } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import { useForm } from '@/forms/use-form'
-import type { Person } from '@/forms/use-resident-change'
+import type { ResidentIdentity } from '@/forms/use-resident-change'
 import { type FormEdit, useResidentRecord } from '@/forms/use-resident-record'
-import { isInFront, usePage } from '@/navigation/page'
+import { isTopPage, usePage } from '@/navigation/page'
 import { navigationState } from '@/navigation/shared-state'
 import { $goBack } from '@/navigation/shortcuts'
 import { type PageQuery, platform } from '@/platform'
-import { Refusal } from '@/records/refusal'
+import { UserFacingError } from '@/records/refusal'
 import { useAppStore } from '@/store/app'
-import { hasTakenPlace } from '../form/codes'
-import { proposeNextDate, renewNextDate } from '../form/dates'
-import { ABOUT_THE_PERSON, takeNewResident } from '../form/resident-fields'
-import { dayOfForm } from '../history-import/items'
-import { type VisitKind, visitSource } from '../kind'
-import { afterSave } from './after-save'
-import { dropDraft, findDraft } from './draft'
-import { asBegunFor } from './moved-visit'
-import { firstVisit, type Surroundings } from './new-visit'
-import { beginningFor, type OpenedVisit, olderFindings, openVisit } from './open-visit'
+import { wasResidentMet } from '../form/codes'
+import { proposeNextDate, updateNextDate } from '../form/dates'
+import { fillInNewResident, PERSON_KEYS } from '../form/resident-fields'
+import { getFormDay } from '../history-import/items'
+import { getVisitRecordKind, type VisitKind } from '../kind'
+import { runStepsAfterSave } from './after-save'
+import { deleteDraft, findDraft } from './draft'
+import { replaceCarriedOverValues } from './moved-visit'
+import { createBlankVisit, type VisitContext } from './new-visit'
+import { findInitialValuesFor, findOlderFindings, type OpenedVisit, openVisit } from './open-visit'
 import { type SavedVisit, saveVisit } from './save-visit'
 import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
@@ -35,16 +35,16 @@ import { useVisitHistory } from './use-visit-history'
 
 const ASKED_WITHOUT_VISIT = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
 
-function rulesOf(kind: VisitKind, form: Form): Rules {
+function rulesOf(kind: VisitKind, form: Form): ValidationRules {
   const rules = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
   // An outcome that the form doesn't show decides nothing.
-  const isMissed = !hasTakenPlace(form.record) && form.shownKeys().includes('visitEffect')
+  const isMissed = !wasResidentMet(form.record) && form.shownKeys().includes('visitEffect')
   return Object.fromEntries(rules.filter(([key]) => !isMissed || ASKED_WITHOUT_VISIT.includes(key)))
 }
 
 export function useVisitPage(kind: VisitKind) {
   const app = useAppStore()
-  const source = visitSource(kind.name)
+  const source = getVisitRecordKind(kind.name)
   const form = useForm({
     table: kind.form,
     record: kind.blank,
@@ -68,7 +68,7 @@ export function useVisitPage(kind: VisitKind) {
     captureSnapshot: () => visit.captureSnapshot(),
   })
 
-  const surroundings = (): Surroundings => ({
+  const surroundings = (): VisitContext => ({
     settings: app.setOptions,
     signBookData: app.signBookData,
     userInfo: app.userInfo,
@@ -82,7 +82,7 @@ export function useVisitPage(kind: VisitKind) {
       // An empty form would pass for the visit.
       if (query.type === 'edit') throw error
       console.error('打开随访失败', errorText(error))
-      $toast(error instanceof Refusal ? error.message : translateError(error))
+      $toast(error instanceof UserFacingError ? error.message : translateError(error))
       // Whatever the form held before belongs to somebody else.
       const { residentName = '', certNumId = '' } = query
       return { record: { ...kind.blank, residentName, certNumId }, isFirst: false }
@@ -96,12 +96,12 @@ export function useVisitPage(kind: VisitKind) {
   }
 
   /** The former resident's weight, habits and drugs are nobody else's. Into a new visit they came by an import alone. */
-  async function moved(former: Person): Promise<void> {
+  async function moved(former: ResidentIdentity): Promise<void> {
     const { certNumId } = form.record
-    const visit = { id: openId.value, day: dayOfForm(form) }
+    const visit = { id: openId.value, day: getFormDay(form) }
     const beginning = async (resident: unknown) => {
       if (visit.id === undefined) return undefined
-      return beginningFor(kind, resident, surroundings(), visit).catch((error) => {
+      return findInitialValuesFor(kind, resident, surroundings(), visit).catch((error) => {
         console.warn('读取上次随访失败', errorText(error))
         return undefined
       })
@@ -109,21 +109,21 @@ export function useVisitPage(kind: VisitKind) {
     const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
     const isImported = Object.values(form.origins).some(({ day }) => day)
     if ((!his && !isImported) || form.record.certNumId !== certNumId) return
-    const first = firstVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
-    const { record, origins } = asBegunFor(kind, form, his ?? first, hers ?? first)
+    const first = createBlankVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
+    const { record, origins } = replaceCarriedOverValues(kind, form, his ?? first, hers ?? first)
     form.fill(record, origins)
-    conclude(form, Object.keys(record))
+    updateDerivedValues(form, Object.keys(record))
   }
 
   async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
     isFirst = found.isFirst
     if (isConverted) {
-      conclude(form, Object.keys(form.record))
+      updateDerivedValues(form, Object.keys(form.record))
       kind.afterConversion?.(form)
     }
     // A stored visit keeps its next date; that of a new one can depend on its class.
-    const isPlanned = id === undefined && kind.classedBy && isOn(form.settings().isAutoAddVisit)
-    const renew = kind.classedBy ? renewNextDate : proposeNextDate
+    const isPlanned = id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
+    const renew = kind.classedBy ? updateNextDate : proposeNextDate
     if (isConverted || isPlanned) renew(form, undefined)
     await history.read()
   }
@@ -132,8 +132,9 @@ export function useVisitPage(kind: VisitKind) {
     saved = await saveVisit(kind, form, edit, isFirst)
     const { certNumId, followupDate } = saved.record
     const isSameDay = (begun: FormRecord, day?: string) =>
-      (readDay(begun.followupDate) || day) === readDay(followupDate)
-    if (edit.id === undefined && !kind.unscheduled) forgetBegun(source.page, certNumId, isSameDay)
+      (parseDay(begun.followupDate) || day) === parseDay(followupDate)
+    if (edit.id === undefined && !kind.unscheduled)
+      deleteInterruptedFormsOf(source.page, certNumId, isSameDay)
     return saved
   }
 
@@ -143,9 +144,9 @@ export function useVisitPage(kind: VisitKind) {
     open: begin,
     opened: plan,
     // A device that goes off meanwhile has cost nothing.
-    ready: () => isFromDraft && dropDraft(source, form.record.certNumId),
+    ready: () => isFromDraft && deleteDraft(source, form.record.certNumId),
     beginFor: (person) => read({ type: 'beginAgain', ...person }),
-    whose: { about: ABOUT_THE_PERSON, needsNumber: true, knownOf: kind.knownOf, moved },
+    whose: { about: PERSON_KEYS, needsNumber: true, knownOf: kind.knownOf, moved },
     async settle() {
       // Who leaves while looking back wants to keep what was being written.
       await history.view()
@@ -159,11 +160,11 @@ export function useVisitPage(kind: VisitKind) {
       if (saved?.theirs.length) {
         // What the visit of that day had already is as new as that, but for old findings.
         for (const key of saved.theirs) delete form.origins[key]
-        const day = readDay(saved.record.followupDate)
-        Object.assign(form.origins, await olderFindings(kind, form.record, day))
+        const day = parseDay(saved.record.followupDate)
+        Object.assign(form.origins, await findOlderFindings(kind, form.record, day))
       }
-      dropDraft(source, form.record.certNumId)
-      if (saved) await afterSave(kind, form, saved, app.userInfo)
+      deleteDraft(source, form.record.certNumId)
+      if (saved) await runStepsAfterSave(kind, form, saved, app.userInfo)
       await history.read()
       return undefined
     },
@@ -181,17 +182,17 @@ export function useVisitPage(kind: VisitKind) {
   const page = usePage()
   onScopeDispose(
     platform.events.on('infoTofamilySign', ({ certNumId }) => {
-      if (isInFront(page)) void takeNewResident(form, certNumId)
+      if (isTopPage(page)) void fillInNewResident(form, certNumId)
     }),
   )
 
   const planningClass = () =>
-    kind.classedBy && isOn(form.settings().isAutoAddVisit)
+    kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
       ? form.record.followupClass || undefined
       : undefined
-  followValue(form, 'nextFlupDate', {
+  autoUpdateValue(form, 'nextFlupDate', {
     from: planningClass,
-    propose: () => renewNextDate(form, undefined),
+    propose: () => updateNextDate(form, undefined),
     within: () => form.record.followupDate,
   })
 

@@ -2,14 +2,14 @@
 import dayjs from 'dayjs'
 import { fetchBodyCheck } from '@/api/endpoints'
 import { isSameIdNumber } from '@/common/id-card'
-import { recordsOf, text } from '@/common/values'
+import { toRecords, toText } from '@/common/values'
 import { getLoginInfo } from '@/config/cache'
 import { type Archive, type HistoryEntry, hasDisease } from '@/records/archive'
-import { fromServer } from '@/records/server-names'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { withLocalKeys } from '@/records/server-names'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 
 /** What was measured, and the resident's archive as the server holds it. */
-export interface Checkup extends StoredRecord {
+export interface PulledCheckup extends StoredRecord {
   certNumId: string
   followupDate?: string
   basicInfoVO: Archive
@@ -25,7 +25,7 @@ export interface CheckupQuery {
 const LONGEST_RANGE_DAYS = 5
 
 /** What the doctor still has to put right; the empty text when nothing is missing. */
-export function checkQuery({ from, to, ip }: CheckupQuery): string {
+export function validateCheckupQuery({ from, to, ip }: CheckupQuery): string {
   if (!from || !to) return '请选择日期'
   if (!ip) return '请选择IP'
   const { account, passwordMd5 } = getLoginInfo()
@@ -34,7 +34,7 @@ export function checkQuery({ from, to, ip }: CheckupQuery): string {
 }
 
 export interface FetchedCheckups {
-  checkups: Checkup[]
+  checkups: PulledCheckup[]
   /** Names of those that can't be given to anybody. */
   skipped: string[]
 }
@@ -44,16 +44,16 @@ export async function fetchCheckups({ from, to, ip }: CheckupQuery): Promise<Fet
   const reply = await fetchBodyCheck({ phyExamDateGe: from, phyExamDateLe: to, ip })
   if (reply === undefined) return undefined
   const fetched: FetchedCheckups = { checkups: [], skipped: [] }
-  for (const result of recordsOf(reply)) {
-    const basicInfoVO = fromServer('profile', readRecord(result.basicInfoVO) ?? {})
-    const certNumId = text(basicInfoVO.certNumId)
+  for (const result of toRecords(reply)) {
+    const basicInfoVO = withLocalKeys('profile', parseRecord(result.basicInfoVO) ?? {})
+    const certNumId = toText(basicInfoVO.certNumId)
     // An archive that came with another person's check-up would take the place of the wrong one.
     const isOwn = certNumId && isSameIdNumber(certNumId, result.certNumId || certNumId)
     if (isOwn) fetched.checkups.push({ ...result, certNumId, basicInfoVO })
-    else fetched.skipped.push(text(basicInfoVO.residentName || result.residentName) || '未命名')
+    else fetched.skipped.push(toText(basicInfoVO.residentName || result.residentName) || '未命名')
   }
   return fetched
 }
 
-export const suffersFrom = ({ basicInfoVO }: Checkup, code: string): boolean =>
-  hasDisease(recordsOf<HistoryEntry>(basicInfoVO.basicInfoHistoryList), code)
+export const suffersFrom = ({ basicInfoVO }: PulledCheckup, code: string): boolean =>
+  hasDisease(toRecords<HistoryEntry>(basicInfoVO.basicInfoHistoryList), code)

@@ -1,57 +1,66 @@
 /** Turns check-up results into what this device keeps of the residents: their archives, and visits to be uploaded. */
 
 import { getCompeleteData } from '@/common/completeness'
-import { addMonths, dayOf, readDay } from '@/common/dates'
+import { addMonths, parseDay, storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
-import { idNumberKey, isSameIdNumber } from '@/common/id-card'
+import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
-import { isBlank, recordsOf, text } from '@/common/values'
-import { removeMetVisits } from '@/database/awaited-visits'
+import { isBlank, toRecords, toText } from '@/common/values'
+import { deleteFulfilledDueVisits } from '@/database/awaited-visits'
 import { IN_LIST } from '@/database/batches'
 import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
 import { logDataOp } from '@/database/journal'
 import type { Tx } from '@/database/operations'
-import { ofResidents } from '@/database/residents'
+import { buildResidentsCondition } from '@/database/residents'
 import type { TableRow } from '@/database/schema'
 import { notDeletedCondition } from '@/database/soft-delete'
-import { isAwaited } from '@/database/unsent'
+import { buildDueVisitCondition } from '@/database/unsent'
 import { runInTransaction } from '@/database/write-queue'
-import { archiveCompleteness } from '@/records/archive'
-import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
-import { isSame } from '@/records/versions'
+import { archiveCompletenessKeys } from '@/records/archive'
+import { getServerId, parseRecord, type StoredRecord } from '@/records/stored'
+import { isSameValue } from '@/records/versions'
 import { useAppStore } from '@/store/app'
 import { toProfile } from '@/sync/download/to-rows'
-import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import { addVisit } from '@/visits/deleted-visits'
-import { AT_THE_CLINIC, BY_PHONE, hasTakenPlace, isClassByValues, whyMissed } from '@/visits/form/codes'
-import { withoutHistory } from '@/visits/page/new-visit'
-import { fromArchive } from '@/visits/page/save-visit'
-import { joinVisit } from '@/visits/page/second-visit'
-import { columnsOf } from '@/visits/stored-visits'
-import { type Checkup, suffersFrom } from './checkups'
+import {
+  AT_THE_CLINIC,
+  BY_PHONE,
+  getMissedVisitKeys,
+  isClassDerived,
+  wasResidentMet,
+} from '@/visits/form/codes'
+import { omitHistory } from '@/visits/page/new-visit'
+import { readArchiveValues } from '@/visits/page/save-visit'
+import { mergeVisit } from '@/visits/page/second-visit'
+import { toVisitColumns } from '@/visits/stored-visits'
+import { type PulledCheckup, suffersFrom } from './checkups'
 import { type GeneratedKind, generatedKinds } from './visit-from-checkup'
 
 const MONTHS_TO_NEXT_VISIT = 3
 
-const idNumbers = (checkups: readonly Checkup[]) => checkups.map(({ certNumId }) => certNumId)
+const idNumbers = (checkups: readonly PulledCheckup[]) => checkups.map(({ certNumId }) => certNumId)
 
 type KnownArchive = Pick<TableRow<'profile'>, 'id' | 'itemId' | 'certNumId'>
 
 /** Whose ID number was corrected here is known by the server's identifier. */
-const isOf = ({ certNumId, basicInfoVO }: Checkup, archive: { certNumId?: unknown; itemId?: unknown }) =>
+const isOf = (
+  { certNumId, basicInfoVO }: PulledCheckup,
+  archive: { certNumId?: unknown; itemId?: unknown },
+) =>
   isSameIdNumber(archive.certNumId, certNumId) ||
-  (!isBlank(archive.itemId) && String(archive.itemId) === String(readServerId(basicInfoVO)))
+  (!isBlank(archive.itemId) && String(archive.itemId) === String(getServerId(basicInfoVO)))
 
 /**
  * The archives as the server has them, with what was changed here. They go up together with the visits. Answers the
  * check-ups of those whose they are, under the number that the archive has by now.
  */
 async function takeArchives(
-  checkups: readonly Checkup[],
+  checkups: readonly PulledCheckup[],
   known: readonly KnownArchive[],
-): Promise<Checkup[]> {
-  const merged = await mergeAskedRecords(
+): Promise<PulledCheckup[]> {
+  const merged = await mergeRequestedRecords(
     businessTables.profile,
     checkups.map((checkup) => ({
       record: toProfile(checkup.basicInfoVO),
@@ -60,12 +69,12 @@ async function takeArchives(
   )
   // Nobody can say what an unreadable archive holds, so it stays as it is.
   const archives = merged.flatMap(({ id, data }) => {
-    const archive = readRecord(data)
+    const archive = parseRecord(data)
     return archive ? { id, archive } : []
   })
   await runInTransaction(async (tx) => {
     for (const { id, archive } of archives) {
-      const compeleteRate = getCompeleteData(archive, archiveCompleteness)
+      const compeleteRate = getCompeleteData(archive, archiveCompletenessKeys)
       const record = JSON.stringify({ ...archive, compeleteRate })
       await tx.editRow('profile', id, {
         uploadStatus: '未上传',
@@ -78,7 +87,7 @@ async function takeArchives(
   if (archives.length < merged.length) $toast('有个人档案已损坏，无法更新')
   return checkups.flatMap((checkup) => {
     const own = archives.find(({ archive }) => isOf(checkup, { ...archive, itemId: archive.id }))
-    return own ? { ...checkup, certNumId: text(own.archive.certNumId) } : []
+    return own ? { ...checkup, certNumId: toText(own.archive.certNumId) } : []
   })
 }
 
@@ -86,8 +95,8 @@ async function takeArchives(
 const measured = (value: unknown) => (Number(value ?? 0) === 0 ? '' : value)
 
 /** What was measured, what is taken, and nothing in place of what wasn't measured. */
-function valuesOf({ measurements, drugs }: GeneratedKind, checkup: Checkup): StoredRecord {
-  const taken = recordsOf(checkup.checkListMainDrugUseList)
+function valuesOf({ measurements, drugs }: GeneratedKind, checkup: PulledCheckup): StoredRecord {
+  const taken = toRecords(checkup.checkListMainDrugUseList)
   return {
     ...Object.fromEntries(Object.entries(measurements).map(([key, name]) => [key, measured(checkup[name])])),
     specPopClass: checkup.basicInfoVO.specPopClass ?? '',
@@ -103,11 +112,11 @@ const TOGETHER = [
 ]
 
 /** What the check-up can tell a visit of another day, also when the laboratory has completed it since the last time. */
-function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: Checkup): StoredRecord {
+function gapsIn(stored: StoredRecord, kind: GeneratedKind, checkup: PulledCheckup): StoredRecord {
   const { measurements } = kind
   const found = valuesOf(kind, checkup)
   const isFree = (key: string) =>
-    isEmptyFor.required(measured(stored[key])) || isSame(stored[key], found[key])
+    isEmptyFor.required(measured(stored[key])) || isSameValue(stored[key], found[key])
   const isGap = (key: string) => {
     const names = TOGETHER.find((parts) => parts.includes(measurements[key] ?? '')) ?? []
     const keys = Object.keys(measurements).filter((one) => names.includes(measurements[one] ?? ''))
@@ -124,7 +133,7 @@ interface KnownVisit extends TableRow<'followUp'> {
 }
 
 interface DayOfCheckup {
-  checkup: Checkup
+  checkup: PulledCheckup
   followupDate: string
   /** All that the resident has of this kind, the latest first. */
   visits: readonly KnownVisit[]
@@ -135,12 +144,12 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
   const { signBookData, userInfo } = useAppStore()
   const { residentName } = checkup.basicInfoVO
   const { name = '', doctorNo = '' } = userInfo.doctorInfo ?? {}
-  const earlier = visits.filter((visit) => dayOf(visit.followupDate) < followupDate)
+  const earlier = visits.filter((visit) => storedTimeToDay(visit.followupDate) < followupDate)
   // Whoever was missed has told nothing.
-  const last = earlier.find(({ data }) => hasTakenPlace(readRecord(data) ?? {})) ?? earlier[0]
-  const record = readRecord(last?.data)
+  const last = earlier.find(({ data }) => wasResidentMet(parseRecord(data) ?? {})) ?? earlier[0]
+  const record = parseRecord(last?.data)
   const start = record
-    ? withoutHistory({ record, day: dayOf(last?.followupDate) }, followupDate)
+    ? omitHistory({ record, day: storedTimeToDay(last?.followupDate) }, followupDate)
     : {
         ...kind.blank,
         certNumId: checkup.certNumId,
@@ -155,66 +164,70 @@ function newVisit(kind: GeneratedKind, { checkup, followupDate, visits }: DayOfC
     ...(isUndated && { checkDate: followupDate }),
     ...Object.fromEntries(kind.own.map((key) => [key, ''])),
     visitUnit: signBookData.hosNameCode ?? '',
-    [kind.drugs]: recordsOf(start[kind.drugs]).map(withoutIdentity),
+    [kind.drugs]: toRecords(start[kind.drugs]).map(withoutIdentity),
     ...valuesOf(kind, checkup),
   }
 }
 
 async function generateVisit(tx: Tx, kind: GeneratedKind, day: DayOfCheckup): Promise<void> {
   const { checkup, followupDate, visits } = day
-  const sameDay = visits.find((visit) => dayOf(visit.followupDate) === followupDate)
-  const stored = sameDay && readRecord(sameDay.data)
+  const sameDay = visits.find((visit) => storedTimeToDay(visit.followupDate) === followupDate)
+  const stored = sameDay && parseRecord(sameDay.data)
   // Beside what was entered that day, a check-up of another one fills gaps alone.
-  const isOld = readDay(checkup.followupDate) !== followupDate && !!stored && hasTakenPlace(stored)
+  const isOld = parseDay(checkup.followupDate) !== followupDate && !!stored && wasResidentMet(stored)
   const found = isOld ? gapsIn(stored, kind, checkup) : valuesOf(kind, checkup)
   // What the doctor has entered that day stays where the check-up says nothing.
-  const record: StoredRecord = stored ? joinVisit(stored, found, [kind.drugs]) : newVisit(kind, day)
+  const record: StoredRecord = stored ? mergeVisit(stored, found, [kind.drugs]) : newVisit(kind, day)
   // Who was examined has been met.
-  const missed = whyMissed(record)
+  const missed = getMissedVisitKeys(record)
   for (const key of missed) record[key] = ''
   if (String(record.followupMeth) === BY_PHONE && !isOld) record.followupMeth = AT_THE_CLINIC
-  const isNew = (key: string) => !isBlank(found[key]) && text(found[key]) !== text(stored?.[key])
+  const isNew = (key: string) => !isBlank(found[key]) && toText(found[key]) !== toText(stored?.[key])
   // The doctor may have chosen the class of that day.
-  const isChosen = stored && !isClassByValues(stored)
+  const isChosen = stored && !isClassDerived(stored)
   if (kind.classedBy.some(isNew) && !isChosen)
     record.followupClass = kind.classOf(record, useAppStore().setOptions) ?? record.followupClass
   record.followupDate = followupDate
   // What was agreed on that day holds. Whoever was missed has agreed on nothing.
-  const agreed = missed.length ? '' : text(stored?.nextFlupDate)
+  const agreed = missed.length ? '' : toText(stored?.nextFlupDate)
   record.nextFlupDate = agreed || addMonths(followupDate, MONTHS_TO_NEXT_VISIT)
   record.divisionId ||= checkup.basicInfoVO.divisionId ?? ''
-  Object.assign(record, await fromArchive(record, !sameDay))
+  Object.assign(record, await readArchiveValues(record, !sameDay))
   record.compeleteRate = getCompeleteData(record, kind.completeness)
   if (!sameDay) await addVisit(tx, kind, record)
   else {
     // The journal knows what was there.
     logDataOp('followUp', 'update', sameDay)
-    const columns = columnsOf({ table: 'followUp', type: kind.type }, record)
+    const columns = toVisitColumns({ table: 'followUp', type: kind.type }, record)
     await tx.editRow('followUp', sameDay.id, { ...columns, data: JSON.stringify(record) })
   }
 }
 
 /** All visits of a kind are written or none. Answers from which check-ups. */
-const generateVisits = (kind: GeneratedKind, checkups: readonly Checkup[], day: string): Promise<Checkup[]> =>
+const generateVisits = (
+  kind: GeneratedKind,
+  checkups: readonly PulledCheckup[],
+  day: string,
+): Promise<PulledCheckup[]> =>
   runInTransaction(async (tx) => {
     const known = await tx.sqlModel<KnownVisit>(
       `SELECT * FROM followUp
-       WHERE ${ofResidents()} AND type = ? AND NOT ${isAwaited(businessTables.followUp)} AND ${notDeletedCondition()}
+       WHERE ${buildResidentsCondition()} AND type = ? AND NOT ${buildDueVisitCondition(businessTables.followUp)} AND ${notDeletedCondition()}
        ORDER BY followupDate DESC, id DESC`,
       [idNumbers(checkups), kind.type],
     )
-    const written: Checkup[] = []
+    const written: PulledCheckup[] = []
     for (const checkup of checkups) {
-      const followupDate = day || readDay(checkup.followupDate)
+      const followupDate = day || parseDay(checkup.followupDate)
       // Nobody knows when that was.
       if (!followupDate) continue
       const visits = known.filter(
-        ({ certNumId }) => idNumberKey(certNumId) === idNumberKey(checkup.certNumId),
+        ({ certNumId }) => normalizeIdNumber(certNumId) === normalizeIdNumber(checkup.certNumId),
       )
       await generateVisit(tx, kind, { checkup, followupDate, visits })
       written.push(checkup)
     }
-    await removeMetVisits(tx)
+    await deleteFulfilledDueVisits(tx)
     return written
   })
 
@@ -228,17 +241,19 @@ export interface Generated {
 
 /** Tells of each step when it is done; one that fails has told the doctor, and is not called done. */
 export async function generateFromCheckups(
-  chosen: readonly Checkup[],
+  chosen: readonly PulledCheckup[],
   /** The empty text takes the day of each check-up. */
   day: string,
   tell: (generated: Generated) => void,
 ): Promise<void> {
   // One archive and one visit a resident, from the check-up that was chosen last.
-  let checkups = [...new Map(chosen.map((checkup) => [idNumberKey(checkup.certNumId), checkup])).values()]
+  let checkups = [
+    ...new Map(chosen.map((checkup) => [normalizeIdNumber(checkup.certNumId), checkup])).values(),
+  ]
   let known: KnownArchive[]
   try {
-    const condition = `(${ofResidents('?1')} OR itemId ${IN_LIST}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
-    const serverIds = checkups.map(({ basicInfoVO }) => readServerId(basicInfoVO))
+    const condition = `(${buildResidentsCondition('?1')} OR itemId ${IN_LIST}) AND ${notDeletedCondition()} ORDER BY lastTime DESC`
+    const serverIds = checkups.map(({ basicInfoVO }) => getServerId(basicInfoVO))
     known = await findModel('profile', condition, [idNumbers(checkups), serverIds])
   } catch (error) {
     console.error('查询个人档案失败', error)
@@ -246,12 +261,12 @@ export async function generateFromCheckups(
   }
 
   const run = async (
-    write: () => Promise<readonly Checkup[]>,
+    write: () => Promise<readonly PulledCheckup[]>,
     done: Omit<Generated, 'certNumIds'>,
     failure: string,
   ) => {
     try {
-      const certNumIds = (await write()).map(({ basicInfoVO }) => text(basicInfoVO.certNumId))
+      const certNumIds = (await write()).map(({ basicInfoVO }) => toText(basicInfoVO.certNumId))
       if (certNumIds.length) tell({ ...done, certNumIds })
     } catch (error) {
       console.error(failure, error)

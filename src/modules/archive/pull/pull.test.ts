@@ -6,9 +6,9 @@ import { prepareDatabase } from '@/database/ready'
 import { platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
 import { useAppStore } from '@/store/app'
-import { type Checkup, fetchCheckups } from './checkups'
+import { fetchCheckups, type PulledCheckup } from './checkups'
 import { generateFromCheckups } from './generate'
-import { readParts, savePart } from './resident-parts'
+import { parseResidentParts, saveResidentPart } from './resident-parts'
 
 const certNumId = '33010619610914002X'
 const itemId = '1734567890123456789'
@@ -46,7 +46,7 @@ function failOnce(table: string) {
 
 const visit = { id: itemId, certNumId, followupDate: '2026-05-01', hyptensSymptoms: '1' }
 const partOf = (type: number, name: string, form: object) =>
-  readParts([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
+  parseResidentParts([{ code: 200, msg: '查询成功', body: { type, [name]: form } }, null])[0]!
 const hypertension = () => partOf(2, 'hyptensFollowUpVO', visit)
 const archive = () => partOf(1, 'basicInfoVO', { id: itemId, certNumId, residentName: '王秀英' })
 
@@ -77,16 +77,16 @@ it.each([
   async ({ part, table, known, question }) => {
     await addModel(table, { ...known, id: 5, uploadStatus: '已上传', data: '{"photo":"data:a"}' })
     feedback.answers.push(false)
-    expect(await savePart(part())).toBe(false)
+    expect(await saveResidentPart(part())).toBe(false)
     expect(feedback.questions.map(({ content }) => content)).toEqual([question])
 
     failOnce(table)
     feedback.answers.push(true)
-    expect(await savePart(part())).toBe(false)
+    expect(await saveResidentPart(part())).toBe(false)
     expect(await rowsOf(table)).toMatchObject([{ id: 5 }])
 
     feedback.answers.push(true)
-    expect(await savePart(part())).toBe(true)
+    expect(await saveResidentPart(part())).toBe(true)
     expect(await rowsOf(table)).toMatchObject([
       { id: 5, uploadStatus: '已上传', data: { id: itemId, photo: 'data:a' } },
     ])
@@ -100,13 +100,13 @@ it('takes over what the server has beside what was changed here, and leaves arch
     { id: 6, certNumId: '1', itemId: '', uploadStatus: '未上传', data: '{}' },
   ])
   feedback.answers.push(true)
-  await savePart(partOf(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
+  await saveResidentPart(partOf(1, 'basicInfoVO', { id: '', certNumId, phoneNum: '138', nation: '01' }))
   expect(feedback.toasts).toEqual(['档案插入成功，本机未上传的修改已保留'])
   expect(await rowsOf('profile')).toMatchObject([{ id: 5, data: { ...edited, nation: '01' } }, { id: 6 }])
 })
 
 it('files a visit under the list that it came in, and tells what can be stored', async () => {
-  const parts = readParts([
+  const parts = parseResidentParts([
     { code: 200, body: { type: 3, diabatesFollowUpVO: { ...visit, followupDate: '2024-5-3' } } },
     { code: 404, msg: '没有个人档案', body: { type: 1 } },
     { code: 200 },
@@ -115,12 +115,12 @@ it('files a visit under the list that it came in, and tells what can be stored',
     { name: '档案', isThere: false, msg: '没有个人档案' },
     { name: '糖尿病', isThere: true },
   ])
-  expect(await savePart(parts[1]!)).toBe(true)
+  expect(await saveResidentPart(parts[1]!)).toBe(true)
   expect(feedback.toasts).toEqual(['糖尿病插入成功'])
   expect(await rowsOf('followUp')).toMatchObject([{ type: 2, followupDate: new Date(2024, 4, 3).getTime() }])
 })
 
-const checkup = (changes: object = {}): Checkup => ({
+const checkup = (changes: object = {}): PulledCheckup => ({
   certNumId,
   followupDate: '2026-05-01',
   height: '160',
@@ -136,7 +136,7 @@ const checkup = (changes: object = {}): Checkup => ({
   ...changes,
 })
 
-async function generate(checkups: Checkup[], chosenDay = ''): Promise<string[]> {
+async function generate(checkups: PulledCheckup[], chosenDay = ''): Promise<string[]> {
   const told: string[] = []
   await generateFromCheckups(checkups, chosenDay, ({ step }) => told.push(step))
   return told

@@ -1,20 +1,20 @@
 /** What the server has of one resident, in parts, and how a part joins what is stored here. */
 import dayjs from 'dayjs'
-import { readTime } from '@/common/dates'
+import { parseTime } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
-import { isBlank, isRecord, recordsOf } from '@/common/values'
+import { isBlank, isRecord, toRecords } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
 import { findModel } from '@/database/connection'
-import { ofResident } from '@/database/residents'
+import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import { recordKinds } from '@/records/kinds'
-import { fromServer } from '@/records/server-names'
-import { readRecord, readServerId, type StoredRecord } from '@/records/stored'
-import { withArchives } from '@/sync/download/archives'
+import { withLocalKeys } from '@/records/server-names'
+import { getServerId, parseRecord, type StoredRecord } from '@/records/stored'
+import { createArchiveCompleter } from '@/sync/download/archives'
 import { toFollowUp, toProfile } from '@/sync/download/to-rows'
-import { mergeAskedRecords } from '@/sync/merge/merge-rows'
+import { mergeRequestedRecords } from '@/sync/merge/merge-rows'
 import type { ServerRow, SyncedTable } from '@/sync/merge/types'
 
 const PARTS = {
@@ -35,15 +35,21 @@ export interface ResidentPart {
 }
 
 /** In the order in which they are shown. A later part of one type counts. */
-export function readParts(reply: unknown): ResidentPart[] {
-  const parts = recordsOf(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
+export function parseResidentParts(reply: unknown): ResidentPart[] {
+  const parts = toRecords(reply).flatMap(({ code, msg, body }): ResidentPart[] => {
     const type = isRecord(body) ? Number(body.type) : 0
     if (!isRecord(body) || !(type in PARTS)) return []
     const { name, form, kind } = PARTS[type as PartType]
-    const record = readRecord(body[form])
+    const record = parseRecord(body[form])
     const isThere = String(code) === '200' && record !== undefined
     return [
-      { type: type as PartType, name, form: fromServer(kind, record ?? {}), isThere, msg: String(msg ?? '') },
+      {
+        type: type as PartType,
+        name,
+        form: withLocalKeys(kind, record ?? {}),
+        isThere,
+        msg: String(msg ?? ''),
+      },
     ]
   })
   const byType = new Map(parts.map((part) => [part.type, part]))
@@ -72,7 +78,7 @@ async function take({ entry, record, where, values, question, done, failed }: In
   }
   if (rows.length && !(await platform.feedback.ask({ title: '提示', content: question }))) return false
   try {
-    const [merged] = await mergeAskedRecords(entry, [{ record, rows }])
+    const [merged] = await mergeRequestedRecords(entry, [{ record, rows }])
     $toast(merged?.isUnsent ? `${done}，本机未上传的修改已保留` : done)
     return true
   } catch (error) {
@@ -86,8 +92,8 @@ const takeArchive = (form: StoredRecord): Promise<boolean> =>
   take({
     entry: businessTables.profile,
     record: toProfile(form),
-    where: `${ofResident()} OR itemId = ?`,
-    values: [form.certNumId, readServerId(form)],
+    where: `${buildResidentCondition()} OR itemId = ?`,
+    values: [form.certNumId, getServerId(form)],
     question: '已有个档，是否覆盖',
     done: '档案插入成功',
     failed: '档案插入失败了',
@@ -104,23 +110,23 @@ async function takeVisit(
     return false
   }
   const { certNumId, nextFlupDate } = form
-  const followupDate = readTime(form.followupDate, 'local')
+  const followupDate = parseTime(form.followupDate, 'local')
   if (followupDate === undefined) {
     console.warn('随访日期无法识别', form.followupDate)
     $toast('随访日期无效，无法保存')
     return false
   }
-  const completed = await withArchives([form])
+  const completed = await createArchiveCompleter([form])
   const day = dayjs(followupDate)
   return take({
     entry: businessTables.followUp,
     record: {
       ...completed(toFollowUp(kind))(form),
       followupDate,
-      nextFlupDate: isBlank(nextFlupDate) ? '' : (readTime(nextFlupDate, 'local') ?? null),
+      nextFlupDate: isBlank(nextFlupDate) ? '' : (parseTime(nextFlupDate, 'local') ?? null),
     },
-    where: `type = ? AND (${ofResident('?2')} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
-    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), readServerId(form)],
+    where: `type = ? AND (${buildResidentCondition('?2')} AND followupDate BETWEEN ? AND ? OR itemId = ?)`,
+    values: [type, certNumId, day.startOf('day').valueOf(), day.endOf('day').valueOf(), getServerId(form)],
     question: `已有 ${form.followupDate} 的随访，是否覆盖`,
     done: `${name}插入成功`,
     failed: `${name}档案插入失败了`,
@@ -128,7 +134,7 @@ async function takeVisit(
 }
 
 /** Answers whether the part is stored now. The doctor has been told, and asked before anything was replaced. */
-export function savePart({ type, name, form }: ResidentPart): Promise<boolean> {
+export function saveResidentPart({ type, name, form }: ResidentPart): Promise<boolean> {
   const { kind } = PARTS[type]
   return kind === 'profile' ? takeArchive(form) : takeVisit(name, kind, form)
 }

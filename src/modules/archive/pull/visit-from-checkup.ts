@@ -1,12 +1,12 @@
 /** What a check-up tells a visit for a chronic disease. */
 import type { SetOptions } from '@/config/types'
-import { texts } from '@/records/blank'
-import { blankDiabetesVisit, diabetesCompleteness } from '@/records/diabetes'
-import { blankHypertensionVisit, hypertensionCompleteness } from '@/records/hypertension'
+import { createEmptyTexts } from '@/records/blank'
+import { blankDiabetesVisit, diabetesCompletenessKeys } from '@/records/diabetes'
+import { blankHypertensionVisit, hypertensionCompletenessKeys } from '@/records/hypertension'
 import { recordKinds } from '@/records/kinds'
 import type { StoredRecord } from '@/records/stored'
-import { classByGlucose, classByPressure } from '@/visits/form/classes'
-import { REFERRAL } from '@/visits/form/codes'
+import { classifyByGlucose, classifyByPressure } from '@/visits/form/classes'
+import { REFERRAL_KEYS } from '@/visits/form/codes'
 
 export interface GeneratedKind {
   type: 1 | 2
@@ -35,7 +35,7 @@ const IDENTITY = ['id', 'visitId', 'examNum', 'inputter', 'inputterId', 'photo']
 const without = (blank: StoredRecord, ...keys: string[]): StoredRecord =>
   Object.fromEntries(Object.entries(blank).filter(([key]) => !keys.includes(key)))
 
-const added = texts('id', 'removeMedicineRecordIds', 'photo', 'exam_num', 'visit_id', 'visitUnit')
+const added = createEmptyTexts('id', 'removeMedicineRecordIds', 'photo', 'exam_num', 'visit_id', 'visitUnit')
 
 export const generatedKinds: readonly GeneratedKind[] = [
   {
@@ -64,7 +64,7 @@ export const generatedKinds: readonly GeneratedKind[] = [
       ),
       ...added,
     },
-    completeness: hypertensionCompleteness,
+    completeness: hypertensionCompletenessKeys,
     measurements: {
       height: 'height',
       weight: 'weight',
@@ -75,10 +75,10 @@ export const generatedKinds: readonly GeneratedKind[] = [
     },
     drugs: 'hyptensFollowUpCurdrugstatList',
     classedBy: ['systolicPress', 'diastolicPress'],
-    classOf: (visit, settings) => classByPressure(visit, settings),
+    classOf: (visit, settings) => classifyByPressure(visit, settings),
     own: [
       ...IDENTITY,
-      ...REFERRAL,
+      ...REFERRAL_KEYS,
       'residentSigna',
       'systolicPress',
       'diastolicPress',
@@ -120,9 +120,17 @@ export const generatedKinds: readonly GeneratedKind[] = [
         'targtStapleFood',
       ),
       ...added,
-      ...texts('ydstype', 'ydsfre', 'ydstype2', 'ydsfre2', 'ydstype3', 'ydsfre3', 'treatmentOther'),
+      ...createEmptyTexts(
+        'ydstype',
+        'ydsfre',
+        'ydstype2',
+        'ydsfre2',
+        'ydstype3',
+        'ydsfre3',
+        'treatmentOther',
+      ),
     },
-    completeness: diabetesCompleteness,
+    completeness: diabetesCompletenessKeys,
     measurements: {
       height: 'height',
       currentWeight: 'weight',
@@ -135,8 +143,16 @@ export const generatedKinds: readonly GeneratedKind[] = [
     },
     drugs: 'diabatesFollowUpCurdrugstatList',
     classedBy: ['fasBdGluMg'],
-    classOf: classByGlucose,
-    own: [...IDENTITY, ...REFERRAL, 'residentSignaImg', 'fasBdGluMg', 'posBdGluMg', 'other', 'otherCheck'],
+    classOf: classifyByGlucose,
+    own: [
+      ...IDENTITY,
+      ...REFERRAL_KEYS,
+      'residentSignaImg',
+      'fasBdGluMg',
+      'posBdGluMg',
+      'other',
+      'otherCheck',
+    ],
     step: '3.新建/更新糖尿病',
     done: '糖尿病已生成',
   },

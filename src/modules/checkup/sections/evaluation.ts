@@ -1,23 +1,23 @@
-import { text } from '@/common/values'
-import { options } from '@/dictionary/options/option'
-import type { Rule } from '@/forms/types'
-import { each, emptyWhile, withWayBack } from '@/forms/way-back'
-import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
+import { toText } from '@/common/values'
+import { createOptions } from '@/dictionary/options/option'
+import type { FieldHandler } from '@/forms/types'
+import { clearFieldsWhile, combineHandlers, withUndo } from '@/forms/way-back'
+import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
 const section = 'healthEvaluation'
 
-const assessments = options('1 体内无异常', '2 有异常')
+const assessments = createOptions('1 体内无异常', '2 有异常')
 const VERDICT = `${section}.hlthAssmt`
-export const FINDINGS = `${section}.cerebrovascularDiseaseDesc`
+export const FINDINGS_KEY = `${section}.cerebrovascularDiseaseDesc`
 
-const isWritten = (lines: unknown) => [lines].flat().some((line) => text(line).trim())
+const isWritten = (lines: unknown) => [lines].flat().some((line) => toText(line).trim())
 
-const judgeFirst = withWayBack([VERDICT], [FINDINGS], (form, lines, before) => {
-  if (isWritten(lines) && !isWritten(before?.[FINDINGS])) form.fill({ [VERDICT]: '2' })
+const judgeFirst = withUndo([VERDICT], [FINDINGS_KEY], (form, lines, before) => {
+  if (isWritten(lines) && !isWritten(before?.[FINDINGS_KEY])) form.fill({ [VERDICT]: '2' })
 })
 
 /** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
-const judge: Rule = (form, lines, before) => {
+const judge: FieldHandler = (form, lines, before) => {
   judgeFirst(form, lines, before)
   if (!isWritten(lines)) form.replaced.delete(judgeFirst)
 }
@@ -31,7 +31,7 @@ const targets = [
 
 const has = (code: string) => ({ key: `${section}.riskControl`, has: code }) as const
 
-export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
+export const evaluation: readonly CheckupCard[] = createTabCards('/healthevaluation', [
   {
     title: '健康评价',
     right: '/healthassessment',
@@ -47,7 +47,7 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         kind: 'slot',
         label: '异常',
         name: 'abnormalities',
-        key: FINDINGS,
+        key: FINDINGS_KEY,
         namesItself: true,
         wide: true,
         on: { input: judge },
@@ -81,7 +81,9 @@ export const evaluation: readonly CheckupCard[] = cardsOf('/healthevaluation', [
         options: 'weixianList',
         asList: true,
         wide: true,
-        on: { change: each(targets.map(({ code, key }) => emptyWhile({ not: has(code) }, key))) },
+        on: {
+          change: combineHandlers(targets.map(({ code, key }) => clearFieldsWhile({ not: has(code) }, key))),
+        },
       },
       ...targets.map(
         ({ code, key, label, placeholder }): CheckupField => ({

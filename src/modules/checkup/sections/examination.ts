@@ -1,7 +1,7 @@
 import type { OptionListName } from '@/dictionary'
-import type { ChoiceField } from '@/forms/types'
-import { type CheckupCard, type CheckupField, type CheckupKey, cardsOf } from '../cards'
-import { closeRows, TEETH_KEY } from './teeth'
+import type { SingleChoiceField } from '@/forms/types'
+import { type CheckupCard, type CheckupField, type CheckupKey, createTabCards } from '../cards'
+import { clearClosedToothRows, TEETH_KEY } from './teeth'
 
 const organ = 'peData.peOrgan'
 const lungs = 'peData.peLungs'
@@ -18,7 +18,7 @@ const finding = (
   key: CheckupKey,
   options: OptionListName,
   description?: CheckupKey,
-): ChoiceField<CheckupKey> => ({
+): SingleChoiceField<CheckupKey> => ({
   kind: 'choice',
   label,
   key,
@@ -39,14 +39,21 @@ const gynaecological = (label: string, key: CheckupKey, description: CheckupKey)
   remark: { key: description, room: { not: nothing(key) }, enable: { not: { key, is: NO_FINDING } } },
 })
 
-export const examination: readonly CheckupCard[] = cardsOf('/physicalinformation', [
+export const examination: readonly CheckupCard[] = createTabCards('/physicalinformation', [
   {
     title: '脏器功能',
     nature: 'measured',
     right: '/viscera',
     fields: [
       finding('口唇', `${organ}.organFuncOralLip`, 'mouthJunLie'),
-      { kind: 'slot', label: '齿列', name: 'teeth', key: TEETH_KEY, wide: true, on: { change: closeRows } },
+      {
+        kind: 'slot',
+        label: '齿列',
+        name: 'teeth',
+        key: TEETH_KEY,
+        wide: true,
+        on: { change: clearClosedToothRows },
+      },
       finding('咽部', `${organ}.organFuncOralPharynx`, 'yanbuList'),
       {
         kind: 'pair',

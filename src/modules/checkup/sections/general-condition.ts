@@ -1,56 +1,72 @@
 import { pressureField } from '@/forms/measured/blood-pressure'
-import { renewBodyMass } from '@/forms/measured/body-mass'
-import { fillFrom } from '@/forms/natures'
+import { createBodyMassIndexHandler } from '@/forms/measured/body-mass'
+import { fillDerivedValues } from '@/forms/natures'
 import type { Form } from '@/forms/types'
-import { type CheckupCard, cardsOf } from '../cards'
+import { type CheckupCard, createTabCards } from '../cards'
 
-export const vital = 'comData.comCheck'
-export const pressure = 'comData.comBloodPressure'
+export const VITAL_SIGNS_KEY = 'comData.comCheck'
+export const BLOOD_PRESSURE_KEY = 'comData.comBloodPressure'
 const assessment = 'comData.comAssessment'
 
 const arms = {
-  right: { name: '右侧', keys: [`${pressure}.bloodPressureRight1`, `${pressure}.bloodPressureRight2`] },
-  left: { name: '左侧', keys: [`${pressure}.bloodPressureLeft1`, `${pressure}.bloodPressureLeft2`] },
+  right: {
+    name: '右侧',
+    keys: [`${BLOOD_PRESSURE_KEY}.bloodPressureRight1`, `${BLOOD_PRESSURE_KEY}.bloodPressureRight2`],
+  },
+  left: {
+    name: '左侧',
+    keys: [`${BLOOD_PRESSURE_KEY}.bloodPressureLeft1`, `${BLOOD_PRESSURE_KEY}.bloodPressureLeft2`],
+  },
 } as const
 
 type Arm = keyof typeof arms
 
-export const keysOfArm = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
+export const getArmKeys = (arm: unknown) => (arms[arm as Arm] ?? arms.left).keys
 
-const renewIndex = renewBodyMass({ [`${vital}.weight`]: `${vital}.bodyMassIndex` }, `${vital}.height`)
+const renewIndex = createBodyMassIndexHandler(
+  { [`${VITAL_SIGNS_KEY}.weight`]: `${VITAL_SIGNS_KEY}.bodyMassIndex` },
+  `${VITAL_SIGNS_KEY}.height`,
+)
 
 /** What a waist usually is with this index. Nobody has measured it, so the doctor decides whether it will do. */
 const usualWaist = (form: Form): number =>
-  Math.floor(3.3 * Number(form.record[`${vital}.bodyMassIndex`])) || 0
+  Math.floor(3.3 * Number(form.record[`${VITAL_SIGNS_KEY}.bodyMassIndex`])) || 0
 
 /** In the right arm the pressure is a little higher. */
 function takeOver(form: Form, from: Arm, to: Arm): void {
   const difference = Number(form.settings().bloodPressureSyncValue ?? 5) * (to === 'left' ? -1 : 1)
-  const values = keysOfArm(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
+  const values = getArmKeys(from).map((key) => Number.parseInt(String(form.record[key]), 10) + difference)
   if (values.every(Number.isFinite)) {
-    const pressures = keysOfArm(to).map((key, position) => [key, String(values[position])])
-    fillFrom(form, keysOfArm(from), Object.fromEntries(pressures))
+    const pressures = getArmKeys(to).map((key, position) => [key, String(values[position])])
+    fillDerivedValues(form, getArmKeys(from), Object.fromEntries(pressures))
   }
 }
 
 const fieldOf = (arm: Arm, other: Arm) =>
-  pressureField(keysOfArm(arm), {
+  pressureField(getArmKeys(arm), {
     label: `${arms[arm].name}血压`,
     link: { label: `填到${arms[other].name}`, run: (form) => takeOver(form, arm, other) },
   })
 
-export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
+export const generalCondition: readonly CheckupCard[] = createTabCards('/gensit', [
   {
     title: '检测',
     nature: 'measured',
     right: '/detection',
     fields: [
-      { kind: 'number', label: '体温', key: `${vital}.temperature`, unit: '℃', marked: true, short: true },
-      { kind: 'number', label: '脉率', key: `${vital}.pulseRate`, unit: '次/分钟', short: true },
+      {
+        kind: 'number',
+        label: '体温',
+        key: `${VITAL_SIGNS_KEY}.temperature`,
+        unit: '℃',
+        marked: true,
+        short: true,
+      },
+      { kind: 'number', label: '脉率', key: `${VITAL_SIGNS_KEY}.pulseRate`, unit: '次/分钟', short: true },
       {
         kind: 'number',
         label: '呼吸频率',
-        key: `${vital}.respiratoryRate`,
+        key: `${VITAL_SIGNS_KEY}.respiratoryRate`,
         unit: '次/分钟',
         marked: true,
         short: true,
@@ -58,7 +74,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
       {
         kind: 'number',
         label: '身高',
-        key: `${vital}.height`,
+        key: `${VITAL_SIGNS_KEY}.height`,
         nature: 'lasting',
         unit: 'CM',
         marked: true,
@@ -68,7 +84,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
       {
         kind: 'number',
         label: '体重',
-        key: `${vital}.weight`,
+        key: `${VITAL_SIGNS_KEY}.weight`,
         unit: 'Kg',
         marked: true,
         short: true,
@@ -77,7 +93,7 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
       {
         kind: 'number',
         label: '体质指数(BMI)',
-        key: `${vital}.bodyMassIndex`,
+        key: `${VITAL_SIGNS_KEY}.bodyMassIndex`,
         unit: 'kg/m^2',
         marked: true,
         short: true,
@@ -85,15 +101,17 @@ export const generalCondition: readonly CheckupCard[] = cardsOf('/gensit', [
       {
         kind: 'number',
         label: '腰围',
-        key: `${vital}.waistline`,
+        key: `${VITAL_SIGNS_KEY}.waistline`,
         unit: 'CM',
         marked: true,
         note: (form) => (usualWaist(form) ? `按体质指数估计约 ${usualWaist(form)} CM` : ''),
         link: {
           label: '采用估计值',
-          show: { not: { key: `${vital}.bodyMassIndex`, is: '' } },
+          show: { not: { key: `${VITAL_SIGNS_KEY}.bodyMassIndex`, is: '' } },
           run: (form) =>
-            fillFrom(form, [`${vital}.bodyMassIndex`], { [`${vital}.waistline`]: String(usualWaist(form)) }),
+            fillDerivedValues(form, [`${VITAL_SIGNS_KEY}.bodyMassIndex`], {
+              [`${VITAL_SIGNS_KEY}.waistline`]: String(usualWaist(form)),
+            }),
         },
       },
     ],

@@ -1,6 +1,6 @@
 import type { OptionListName } from '@/dictionary'
-import { emptyWhile } from '@/forms/way-back'
-import { type CheckupCard, type CheckupField, cardsOf } from '../cards'
+import { clearFieldsWhile } from '@/forms/way-back'
+import { type CheckupCard, type CheckupField, createTabCards } from '../cards'
 
 const NEVER = '1'
 const NO_EXERCISE = '4'
@@ -38,7 +38,7 @@ const hazard = (label: string, key: Hazard, measures: OptionListName): CheckupFi
   },
 ]
 
-export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
+export const lifestyle: readonly CheckupCard[] = createTabCards('/lifestyle', [
   {
     title: '体育锻炼',
     nature: 'usual',
@@ -51,7 +51,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'exerciseRate',
         wide: true,
         on: {
-          change: emptyWhile(
+          change: clearFieldsWhile(
             neverExercises,
             `${exercise}.phyExerTime`,
             `${exercise}.phyExerStickTime`,
@@ -105,7 +105,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'smokeStatus',
         wide: true,
         on: {
-          change: emptyWhile(
+          change: clearFieldsWhile(
             neverSmokes,
             `${smoke}.smokingInfoDaily`,
             `${smoke}.smokingInfoStart`,
@@ -153,7 +153,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'drinkStatus',
         wide: true,
         on: {
-          change: emptyWhile(
+          change: clearFieldsWhile(
             neverDrinks,
             `${drink}.drkInfoStartDrk`,
             `${drink}.drkInfoVol`,
@@ -197,7 +197,7 @@ export const lifestyle: readonly CheckupCard[] = cardsOf('/lifestyle', [
         options: 'isNotDrink',
         clearable: true,
         show: drinks,
-        on: { change: emptyWhile(stillDrinks, `${drink}.drkInfoAbsAge`) },
+        on: { change: clearFieldsWhile(stillDrinks, `${drink}.drkInfoAbsAge`) },
       },
       {
         kind: 'number',

@@ -1,6 +1,6 @@
 import type { OptionListName } from '@/dictionary'
-import { emptyWhile } from '@/forms/way-back'
-import { type CheckupCard, cardsOf } from '../cards'
+import { clearFieldsWhile } from '@/forms/way-back'
+import { type CheckupCard, createTabCards } from '../cards'
 import type { Checkup } from '../record'
 
 type Key = keyof Checkup['healthy'] & string
@@ -30,7 +30,7 @@ const groups: readonly Group[] = [
   { title: '其他系统疾病', right: '/othersdisease', key: 'otherSystemicDiseases', options: 'otherDiseasesone', other: '2' },
 ]
 
-export const problems: readonly CheckupCard[] = cardsOf(
+export const problems: readonly CheckupCard[] = createTabCards(
   '/healthproblem',
   groups.map(({ title, right, key, options, none, other }) => {
     const remark = `healthy.${key}Code` as const
@@ -41,7 +41,7 @@ export const problems: readonly CheckupCard[] = cardsOf(
       options,
       wide: true,
       remark: { key: remark, enable: hasOther },
-      on: { change: emptyWhile({ not: hasOther }, remark) },
+      on: { change: clearFieldsWhile({ not: hasOther }, remark) },
     } as const satisfies Partial<CheckupCard['fields'][number]>
     return {
       title,

@@ -1,6 +1,6 @@
 /** How well somebody manages alone: a level for each of five activities, and one for their scores together. */
 import { partten } from '@/dictionary'
-import { answered, bandOf, type Questionnaire, totalOf } from '@/forms/questions/questionnaire'
+import { findBand, getAnswerValues, type Questionnaire, sumScores } from '@/forms/questions/questionnaire'
 import type { FormRecord } from '@/forms/types'
 
 const LEVELS = [
@@ -14,7 +14,7 @@ const ACTIVITIES = ['eating', 'wash', 'dress', 'toilet', 'activity'] as const
 const COLUMNS = ['可自理', '轻度依赖', '中度依赖', '不能自理']
 const section = 'oldElderData'
 
-export const selfCare = (): Questionnaire => ({
+export const createSelfCareQuestionnaire = (): Questionnaire => ({
   title: `该表为自评表，根据下表中5个方面进行评估，将各方面判断评分汇总后，${LEVELS.map(({ text }) => text).join('、')}。`,
   questions: partten.oldMenZwGolf.map(([activity, ...levels], index) => ({
     key: `${section}.${ACTIVITIES[index]}Result`,
@@ -31,27 +31,34 @@ export const selfCare = (): Questionnaire => ({
   bands: LEVELS,
 })
 
-export const levelName = (code: unknown): string =>
+export const getLevelName = (code: unknown): string =>
   LEVELS.find((level) => level.code === String(code))?.text ?? '未评估'
 
 /** What an assessment begins with: the answers of the last one, before that the first level of each activity. */
-export const knownAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>
+export const getInitialAnswers = ({ questions }: Questionnaire, record: FormRecord): FormRecord =>
   Object.assign(
     {},
     ...questions.map((question) => {
       const known = record[`${section}.id`] && record[question.key]
       const [first] = question.options
-      return answered(question, question.options.find(({ value }) => value === known)?.value ?? first!.value!)
+      return getAnswerValues(
+        question,
+        question.options.find(({ value }) => value === known)?.value ?? first!.value!,
+      )
     }),
   )
 
 /** What the record holds of an assessment with these answers. */
-export function assessed({ questions }: Questionnaire, record: FormRecord, answers: FormRecord): FormRecord {
-  const total = totalOf(questions, answers)
+export function getAssessmentValues(
+  { questions }: Questionnaire,
+  record: FormRecord,
+  answers: FormRecord,
+): FormRecord {
+  const total = sumScores(questions, answers)
   return {
     ...answers,
     [`${section}.totolScore`]: total,
-    [`${section}.totalResult`]: bandOf(LEVELS, total)!.code,
+    [`${section}.totalResult`]: findBand(LEVELS, total)!.code,
     [`${section}.id`]: record[`${section}.id`] || String(Date.now()),
   }
 }

@@ -1,8 +1,8 @@
 /** Which teeth are missing, decayed or false, by quadrant. */
 import type { FlatKey } from '@/common/flatten'
-import { codesOf } from '@/forms/conditions'
+import { toCodes } from '@/forms/conditions'
 import type { FormRecord } from '@/forms/types'
-import { each, emptyWhile } from '@/forms/way-back'
+import { clearFieldsWhile, combineHandlers } from '@/forms/way-back'
 import type { Checkup } from '../record'
 
 const organ = 'peData.peOrgan'
@@ -34,19 +34,19 @@ export const toothRows = [
   row('4', '义齿(假牙)', 'False'),
 ]
 
-export const chooseTeeth = (chosen: readonly string[]): string[] =>
+export const normalizeToothSelection = (chosen: readonly string[]): string[] =>
   chosen.includes(NORMAL) ? [NORMAL] : [...chosen]
 
 /** What was written about teeth goes when their row is closed. */
-export const closeRows = each(
+export const clearClosedToothRows = combineHandlers(
   toothRows.map(({ code, quadrants }) =>
-    emptyWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
+    clearFieldsWhile({ not: { key: TEETH_KEY, has: code } }, ...quadrants.map(({ key }) => key)),
   ),
 )
 
 /** Normal teeth and the findings exclude each other. Where a stored record has both, "normal" can be taken back. */
-export function canChoose(code: string, record: FormRecord): boolean {
-  const chosen = codesOf(record[TEETH_KEY])
+export function canSelectTooth(code: string, record: FormRecord): boolean {
+  const chosen = toCodes(record[TEETH_KEY])
   const isNormal = chosen.includes(NORMAL)
   return code === NORMAL ? isNormal || !chosen.length : !isNormal
 }

@@ -1,6 +1,6 @@
 import { copyOptions, type OptionItem } from '@/dictionary'
-import type { Card, FormRecord, FormTable } from '@/forms/types'
-import { type CheckupCard, cardsOf } from '../cards'
+import type { Card, FormDefinition, FormRecord } from '@/forms/types'
+import { type CheckupCard, createTabCards } from '../cards'
 import { blankDrug, blankVaccination } from '../record'
 
 export interface TreatmentBlock {
@@ -20,7 +20,7 @@ const timeUnits = (): OptionItem[] =>
   ['年', '季', '月', '周', '日'].map((text, index) => ({ value: String(index + 1), text }))
 
 /** The drug library has the unit in words, or as a code already. */
-export const codeOfTimeUnit = (unit: unknown): string =>
+export const toTimeUnitCode = (unit: unknown): string =>
   timeUnits().find(({ value, text }) => [value, text].includes(String(unit)))?.value ?? ''
 
 const nameIn = (options: readonly OptionItem[], code: unknown) =>
@@ -104,9 +104,11 @@ export const treatmentBlocks: readonly TreatmentBlock[] = [
   },
 ]
 
-export const tableOf = ({ fields }: TreatmentBlock): FormTable => ({ cards: [{ title: '', fields }] })
+export const createBlockForm = ({ fields }: TreatmentBlock): FormDefinition => ({
+  cards: [{ title: '', fields }],
+})
 
-export const treatment: readonly CheckupCard[] = cardsOf(
+export const treatment: readonly CheckupCard[] = createTabCards(
   '/treatment',
   treatmentBlocks.map(({ title, right, name, listKey }) => ({
     title,

@@ -1,8 +1,8 @@
 import { expect, it, vi } from 'vitest'
-import { bandOf, totalOf, wholeTotalOf } from '@/forms/questions/questionnaire'
-import { catQuestionnaire } from './cat'
+import { findBand, sumScores, sumScoresIfComplete } from '@/forms/questions/questionnaire'
+import { createCatQuestionnaire } from './cat'
 
-const usual = catQuestionnaire({})
+const usual = createCatQuestionnaire({})
 
 it.each([
   [0, '轻微影响'],
@@ -12,14 +12,14 @@ it.each([
   [31, '极严重影响'],
   [41, undefined],
 ])('tells what a total of %i means', (total, description) => {
-  expect(bandOf(usual.bands, total)?.text).toBe(description)
+  expect(findBand(usual.bands, total)?.text).toBe(description)
 })
 
 it('adds answers as records hold them', () => {
   const record = { cat1: '1', cat2: 2, cat3: '', cat4: null, cat6: 0, cat7: '3' }
-  expect(totalOf(usual.questions, record)).toBe(6)
-  expect(wholeTotalOf(usual.questions, record)).toBeUndefined()
-  expect(wholeTotalOf(usual.questions, { ...record, cat3: 0, cat4: '0', cat5: 5, cat8: 0 })).toBe(11)
+  expect(sumScores(usual.questions, record)).toBe(6)
+  expect(sumScoresIfComplete(usual.questions, record)).toBeUndefined()
+  expect(sumScoresIfComplete(usual.questions, { ...record, cat3: 0, cat4: '0', cat5: 5, cat8: 0 })).toBe(11)
 })
 
 const question = (score: unknown) => ({
@@ -37,5 +37,5 @@ it.each<[string, unknown, number]>([
 ])('asks the usual questions when the server sends nothing usable: %s', (_, sent, asked) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const settings = { catAssessmentQuestionnaire: sent as object }
-  expect(catQuestionnaire(settings).questions).toHaveLength(asked)
+  expect(createCatQuestionnaire(settings).questions).toHaveLength(asked)
 })

@@ -1,6 +1,6 @@
 /** The CAT, by which residents tell how COPD affects them. The server can send a wording of its own. */
-import { isRecord, recordsOf } from '@/common/values'
-import { sentQuestionnaire } from '@/config/questionnaires'
+import { isRecord, toRecords } from '@/common/values'
+import { getServerQuestionnaire } from '@/config/questionnaires'
 import type { SetOptions } from '@/config/types'
 import type { Question, Questionnaire } from '@/forms/questions/questionnaire'
 
@@ -113,8 +113,8 @@ function toBand({ range, description: text, severity, color }: SentLevel) {
   return { from, to, text, severity, color }
 }
 
-export function catQuestionnaire(settings: SetOptions): Questionnaire {
-  const sent = sentQuestionnaire(settings, 'catAssessmentQuestionnaire')
+export function createCatQuestionnaire(settings: SetOptions): Questionnaire {
+  const sent = getServerQuestionnaire(settings, 'catAssessmentQuestionnaire')
   if (!sent) return USUAL
   if (!isUsable(sent)) {
     console.warn('缓存的CAT评估问卷配置格式不正确，使用默认配置')
@@ -127,6 +127,6 @@ export function catQuestionnaire(settings: SetOptions): Questionnaire {
     questions: questions.map(({ leftDescription, rightDescription, scoreOptions }, index) =>
       question(index + 1, leftDescription, rightDescription, scoreOptions),
     ),
-    bands: recordsOf<SentLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
+    bands: toRecords<SentLevel>(isRecord(scoreRange) && scoreRange.levels).map(toBand),
   }
 }

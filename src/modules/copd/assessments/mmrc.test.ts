@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
-import { bandOf } from '@/forms/questions/questionnaire'
-import { mmrcScale } from './mmrc'
+import { findBand } from '@/forms/questions/questionnaire'
+import { createMmrcScale } from './mmrc'
 
 const grade = { score: 2, description: '走得慢' }
 
@@ -15,7 +15,7 @@ it.each<[string, object, grades: number, meaning: string | undefined]>([
   ['the usual ones without any', { question: { options: [null] } }, 5, '平地行走受限'],
 ])('offers grades: %s', (_, sent, grades, meaning) => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  const scale = mmrcScale({ mMRCDyspneaScale: sent })
+  const scale = createMmrcScale({ mMRCDyspneaScale: sent })
   expect(scale.questions[0]!.options).toHaveLength(grades)
-  expect(bandOf(scale.bands, 2)?.text).toBe(meaning)
+  expect(findBand(scale.bands, 2)?.text).toBe(meaning)
 })

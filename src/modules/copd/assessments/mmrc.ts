@@ -1,5 +1,5 @@
 /** The mMRC scale of breathlessness. The server can send a wording of its own. */
-import { isRecord, recordsOf, text } from '@/common/values'
+import { isRecord, toRecords, toText } from '@/common/values'
 import type { SetOptions } from '@/config/types'
 import type { Questionnaire } from '@/forms/questions/questionnaire'
 
@@ -55,14 +55,14 @@ const USUAL = scale(
   GRADES.map(([, severity, description], score) => ({ score, severity, description })),
 )
 
-export function mmrcScale({ mMRCDyspneaScale: sent }: SetOptions): Questionnaire {
+export function createMmrcScale({ mMRCDyspneaScale: sent }: SetOptions): Questionnaire {
   if (!isRecord(sent)) return USUAL
   const { question, pageTitle, footerTitle, scoreInterpretation } = sent
-  const grades = recordsOf<Grade>(isRecord(question) && question.options)
+  const grades = toRecords<Grade>(isRecord(question) && question.options)
   if (!grades.length) {
     console.warn('mMRC config missing question, using default')
     return USUAL
   }
-  const levels = recordsOf<Interpretation>(isRecord(scoreInterpretation) && scoreInterpretation.levels)
-  return scale(text(pageTitle), text(footerTitle), grades, levels)
+  const levels = toRecords<Interpretation>(isRecord(scoreInterpretation) && scoreInterpretation.levels)
+  return scale(toText(pageTitle), toText(footerTitle), grades, levels)
 }

@@ -3,7 +3,7 @@
  * it is: doctors advise from it without a network.
  */
 import type { KvoReply } from '@/api/dietary-platform'
-import { onceEach, recordsOf, text } from '@/common/values'
+import { toRecords, toText, uniqueBy } from '@/common/values'
 import { inBatches } from '@/database/batches'
 import { runInTransaction } from '@/database/write-queue'
 import {
@@ -24,7 +24,7 @@ function accepted<Data>({ status, msg, data }: KvoReply<Data>): Data {
 async function fetchCategories(): Promise<PlatformCategory[]> {
   const categories = accepted(await getTcmCategoryList())
   if (!Array.isArray(categories)) throw new Error('分类数据格式错误')
-  return recordsOf(categories)
+  return toRecords(categories)
 }
 
 const rootOf = (categories: readonly PlatformCategory[]) =>
@@ -34,18 +34,18 @@ const toCategory = (category: PlatformCategory, diseaseType: string, diseaseName
   id: category.id,
   cate_name: category.cate_name,
   pid: category.pid,
-  pic: text(category.pic),
-  big_pic: text(category.big_pic),
+  pic: toText(category.pic),
+  big_pic: toText(category.big_pic),
   sort: Number(category.sort) || 0,
   is_show: category.is_show ?? null,
-  add_time: text(category.add_time),
+  add_time: toText(category.add_time),
   diseaseType,
   diseaseName,
 })
 
 /** Without a number nothing can be ordered. */
 const numbered = <Row extends { id: number }>(rows: readonly Row[]): Row[] =>
-  onceEach(
+  uniqueBy(
     rows.filter(({ id }) => Number.isSafeInteger(id)),
     ({ id }) => id,
   )
@@ -75,16 +75,16 @@ export async function syncTcmCategories(): Promise<number> {
 
 const toProduct = (product: PlatformProduct) => ({
   id: product.id,
-  store_name: text(product.store_name),
-  cate_id: Number.parseInt(text(product.cate_id), 10) || null,
-  price: Number.parseFloat(text(product.price)) || 0,
+  store_name: toText(product.store_name),
+  cate_id: Number.parseInt(toText(product.cate_id), 10) || null,
+  price: Number.parseFloat(toText(product.price)) || 0,
   stock: Number(product.stock) || 0,
-  image: text(product.image),
-  description: text(product.description),
-  cate_name: text(product.cate_name),
+  image: toText(product.image),
+  description: toText(product.description),
+  cate_name: toText(product.cate_name),
   is_show: product.is_show ?? null,
   add_time: product.add_time ?? null,
-  unique_code: text(product.unique),
+  unique_code: toText(product.unique),
 })
 
 export type Progress = (current: number, total: number, phase: 'init' | 'fetching' | 'inserting') => void
@@ -95,7 +95,7 @@ export async function syncTcmProducts(progress: Progress = () => {}): Promise<nu
   const root = rootOf(await fetchCategories())
   if (!root) throw new Error('未找到根分类')
   const data = accepted(await getTcmProductList({ cate_id: root.id }))
-  const list = recordsOf<PlatformProduct>(data?.list)
+  const list = toRecords<PlatformProduct>(data?.list)
   const rows = numbered(list.map(toProduct))
   if (!rows.length) throw new Error('平台没有返回商品，继续使用原有目录')
   progress(list.length, Number(data?.count) || list.length, 'fetching')

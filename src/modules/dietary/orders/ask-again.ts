@@ -1,12 +1,12 @@
 import { platform } from '@/platform'
-import { attemptOf, type DietaryRow } from '../record'
+import { type DietaryRow, parseOrderAttempt } from '../record'
 
 /** Records of which an order may have been placed that nobody could confirm. */
-export const inDoubt = (rows: readonly DietaryRow[]): DietaryRow[] =>
-  rows.filter(({ order_attempt }) => attemptOf(order_attempt))
+export const filterDoubtfulOrders = (rows: readonly DietaryRow[]): DietaryRow[] =>
+  rows.filter(({ order_attempt }) => parseOrderAttempt(order_attempt))
 
 /** Only the doctor can find out, and so only the doctor's word orders again. `hasOthers`: they aren't ordered alone. */
-export const askAgain = (
+export const askToOrderAgain = (
   rows: readonly DietaryRow[],
   hasOthers = false,
 ): Promise<'again' | 'skip' | 'cancel'> =>

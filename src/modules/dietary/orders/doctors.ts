@@ -1,5 +1,5 @@
 /** The village doctors of the platform, for whom orders are placed, and the one that this device is bound to. */
-import { onceEach, recordsOf, text } from '@/common/values'
+import { toRecords, toText, uniqueBy } from '@/common/values'
 import { findModel, sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
@@ -23,19 +23,19 @@ export const bindDoctor = (doctorId: string): Promise<void> =>
 /** Whoever was bound stays so as long as the platform lists them. */
 async function keep(listed: readonly PlatformDoctor[]): Promise<void> {
   const now = Date.now()
-  const numberOf = ({ doctor_id }: PlatformDoctor) => text(doctor_id)
-  const doctors = onceEach(recordsOf<PlatformDoctor>(listed).filter(numberOf), numberOf)
+  const numberOf = ({ doctor_id }: PlatformDoctor) => toText(doctor_id)
+  const doctors = uniqueBy(toRecords<PlatformDoctor>(listed).filter(numberOf), numberOf)
   await runInTransaction(async (tx) => {
     const bound = await tx.findModel<VillageDoctor>(TABLE, 'is_bound = 1')
     await tx.delModel(TABLE)
     const rows = doctors.map((doctor, i) => ({
       id: i + 1,
       doctor_id: numberOf(doctor),
-      uid: text(doctor.uid),
+      uid: toText(doctor.uid),
       name: doctor.real_name || doctor.nickname || '未命名',
-      phone: text(doctor.phone),
-      work_time: text(doctor.work_time),
-      status: text(doctor.doctor_status_text || doctor.status),
+      phone: toText(doctor.phone),
+      work_time: toText(doctor.work_time),
+      status: toText(doctor.doctor_status_text || doctor.status),
       is_bound: bound.some(({ doctor_id }) => doctor_id === numberOf(doctor)) ? 1 : 0,
       create_time: now,
       update_time: now,
@@ -53,19 +53,19 @@ export async function refreshVillageDoctors(): Promise<boolean> {
 }
 
 /** Orders name their doctor by a number. One that isn't exact would bill nobody, or somebody else. */
-export function platformNumber(id: unknown): number | undefined {
-  const number = Number(text(id) || Number.NaN)
+export function toPlatformNumber(id: unknown): number | undefined {
+  const number = Number(toText(id) || Number.NaN)
   return Number.isSafeInteger(number) ? number : undefined
 }
 
 /**
  * The number under which the platform knows the doctor of a follow-up: the bound one, else the one who has recorded it.
  */
-export async function payingDoctor(doctorNo: unknown): Promise<number | undefined> {
+export async function findPayingDoctor(doctorNo: unknown): Promise<number | undefined> {
   const [bound] = await boundDoctors()
-  if (bound) return platformNumber(bound.doctor_id)
-  const number = text(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
+  if (bound) return toPlatformNumber(bound.doctor_id)
+  const number = toText(doctorNo || useAppStore().userInfo.doctorInfo?.doctorNo)
   if (!number) return undefined
   const [known] = await findModel<VillageDoctor>(TABLE, 'uid = ? OR doctor_id = ?', [number, number])
-  return platformNumber(known?.doctor_id ?? number)
+  return toPlatformNumber(known?.doctor_id ?? number)
 }

@@ -5,11 +5,18 @@ import { $toast } from '@/common/toast'
 import { IN_LIST } from '@/database/batches'
 import { findModel } from '@/database/connection'
 import { platform } from '@/platform'
-import { type DietaryRow, hasOrders, mayBeOrdered, type OrderType, parseOrderIds, TABLE } from '../record'
-import { askAgain, inDoubt } from './ask-again'
-import { boundDoctors, platformNumber } from './doctors'
-import { cartOf } from './payload'
-import { placeOrders, tellPlaced } from './place'
+import {
+  DIETARY_TABLE,
+  type DietaryRow,
+  hasOrders,
+  mayHaveOrders,
+  type OrderType,
+  parseOrderIds,
+} from '../record'
+import { askToOrderAgain, filterDoubtfulOrders } from './ask-again'
+import { boundDoctors, toPlatformNumber } from './doctors'
+import { getCartItems } from './payload'
+import { describePlacedOrder, placeOrders } from './place'
 
 const SKIPPED = '没有需要处理的记录 (可能已跳过已推送记录)'
 const WORDS = {
@@ -62,8 +69,8 @@ async function choose(
 ): Promise<readonly { id: number }[] | undefined> {
   if (ticked.length) return ticked
   if (type === 'villager') return void $toast('请先选择要下单的记录')
-  const open = shown.filter((row) => !mayBeOrdered(row))
-  const doubtful = shown.filter((row) => mayBeOrdered(row) && !isOrdered(row)).length
+  const open = shown.filter((row) => !mayHaveOrders(row))
+  const doubtful = shown.filter((row) => mayHaveOrders(row) && !isOrdered(row)).length
   const left = doubtful ? `\n另有 ${doubtful} 条可能已经下过单，请向平台核对，需要重新下单时再勾选。` : ''
   if (!open.length) return void $toast(`当前页没有待下单的记录${left}`)
   const question = {
@@ -74,17 +81,17 @@ async function choose(
 }
 
 async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
-  const doctors = (await boundDoctors()).flatMap(({ doctor_id }) => platformNumber(doctor_id) ?? [])
+  const doctors = (await boundDoctors()).flatMap(({ doctor_id }) => toPlatformNumber(doctor_id) ?? [])
   if (!doctors.length) return say('请先绑定村医!')
   const ids = (await choose(type, chosen))?.map(({ id }) => id)
   if (!ids) return false
-  const found = await findModel<DietaryRow>(TABLE, `id ${IN_LIST}`, [ids])
-  const sold = found.filter((row) => cartOf(row).length)
+  const found = await findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST}`, [ids])
+  const sold = found.filter((row) => getCartItems(row).length)
   if (!sold.length) return say(WORDS[type].unsold)
   const wanted = await withoutOrdered(sold, doctors.map(String))
   if (!wanted) return false
-  const doubtful = inDoubt(wanted)
-  const answer = doubtful.length ? await askAgain(doubtful, doubtful.length < wanted.length) : 'skip'
+  const doubtful = filterDoubtfulOrders(wanted)
+  const answer = doubtful.length ? await askToOrderAgain(doubtful, doubtful.length < wanted.length) : 'skip'
   if (answer === 'cancel') return false
   const rows = answer === 'again' ? wanted : wanted.filter((row) => !doubtful.includes(row))
   if (!rows.length) return say(SKIPPED)
@@ -95,7 +102,7 @@ async function order(type: OrderType, chosen: Chosen): Promise<boolean> {
   const { placed, uncertain, declined, refusal } = outcome
   const unsold = found.length - sold.length
   const lines = [
-    refusal ?? (placed ? tellPlaced(WORDS[type].done, outcome) : ''),
+    refusal ?? (placed ? describePlacedOrder(WORDS[type].done, outcome) : ''),
     uncertain ? `${uncertain}条没有收到平台的回答，订单可能已经生成，请向平台核对` : '',
     declined ? `平台没有为${declined}条记录生成订单` : '',
     unsold ? `${unsold}条没有有效商品，未下单` : '',

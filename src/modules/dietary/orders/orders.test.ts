@@ -6,13 +6,13 @@ import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { NotSentError, platform } from '@/platform'
 import { installTestPlatform, type TestFeedback } from '@/platform/testing'
-import { CLIENT } from '../../../../sample/data/settings'
+import { DIETARY_CLIENT } from '../../../../sample/data/settings'
 import { DietaryPlatform } from '../../../../sample/dietary-platform'
-import { Records } from '../../../../sample/records'
-import { attemptOf, type DietaryRow, parseOrderIds, TABLE } from '../record'
-import { saveFollowUp } from '../save'
+import { SampleRecords } from '../../../../sample/records'
+import { DIETARY_TABLE, type DietaryRow, parseOrderAttempt, parseOrderIds } from '../record'
+import { saveDietaryFollowUp } from '../save'
 import { orderFromList } from './order-from-list'
-import { markOf } from './payload'
+import { buildOrderMark } from './payload'
 import { placeOrders } from './place'
 
 /** After these nobody has to ask whether something was ordered. */
@@ -21,7 +21,7 @@ const DISTURBANCES = [...HARMLESS, 'none', 'expired', 'lost', 'accepted', 'broke
 type Disturbance = (typeof DISTURBANCES)[number]
 
 let feedback: TestFeedback
-let records: Records
+let records: SampleRecords
 /** What happens to the next orders, in turn. */
 let disturbances: Disturbance[]
 
@@ -39,10 +39,10 @@ beforeEach(async () => {
     expect(covers).toBe(0)
     return true
   }
-  records = new Records('usual')
+  records = new SampleRecords('usual')
   disturbances = []
   const shop = new DietaryPlatform(() => records)
-  platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...CLIENT } })
+  platform.storage.set('setOptions', { korvelSystemConfig: { url: 'http://shop', ...DIETARY_CLIENT } })
   platform.http.request = async ({ url, method = 'GET', body, headers = {} }) => {
     const path = url.replace('http://shop/outapi/', '')
     const isOrder = path.includes('batch_create')
@@ -76,7 +76,7 @@ beforeEach(async () => {
 
 const cart = JSON.stringify([{ id: 501, count: 2 }])
 const newRow = (id: number) =>
-  addModel(TABLE, {
+  addModel(DIETARY_TABLE, {
     id,
     residentName: `居民${id}`,
     certNumId: `C${id}`,
@@ -84,7 +84,7 @@ const newRow = (id: number) =>
     tcmData: cart,
     updateTime: id,
   })
-const rowWith = async (id: number) => (await findModel<DietaryRow>(TABLE, 'id = ?', [id]))[0]!
+const rowWith = async (id: number) => (await findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id]))[0]!
 const ordered = () => records.find('order').map(({ order_id }) => String(order_id))
 
 it('never orders twice without being told to, and never forgets what was taken', async () => {
@@ -104,7 +104,7 @@ it('never orders twice without being told to, and never forgets what was taken',
     const chosen = ids.filter(() => chance(2))
     const before = ordered().length
     const waiting = await Promise.all(ids.map(rowWith))
-    const open = waiting.filter((row) => chosen.includes(row.id) && !attemptOf(row.order_attempt))
+    const open = waiting.filter((row) => chosen.includes(row.id) && !parseOrderAttempt(row.order_attempt))
     const again = chance(5) ? [] : chosen
     const order = { type: chance(2) ? 'doctor' : 'villager', ids: chosen, doctors: [31], again } as const
     // An impatient doctor taps twice.
@@ -125,7 +125,7 @@ it('never orders twice without being told to, and never forgets what was taken',
       const isNoted = ordersOf(row).includes(String(order_id))
       const isReplaced = ordersOf(row).length > ordersOf(waiting[position]!).length
       if (isNoted || isReplaced) settled.add(String(order_id))
-      else expect(attemptOf(row.order_attempt)).toBeDefined()
+      else expect(parseOrderAttempt(row.order_attempt)).toBeDefined()
     }
   }
 })
@@ -136,12 +136,12 @@ it.each([
 ] as const)('orders $what', async ({ isTicked, answers }) => {
   await addModel('tcm_village_doctor', { id: 1, doctor_id: '31', is_bound: 1 })
   for (const id of [1, 2, 3, 4]) await newRow(id)
-  await editModel(TABLE, 'id = 2', { order_ids: '{"31":["a"]}' })
-  await editModel(TABLE, 'id = 3', { order_ids: '{"32":["b"]}' })
-  await editModel(TABLE, 'id = 4', { order_attempt: '{"at":1,"type":"doctor"}' })
+  await editModel(DIETARY_TABLE, 'id = 2', { order_ids: '{"31":["a"]}' })
+  await editModel(DIETARY_TABLE, 'id = 3', { order_ids: '{"32":["b"]}' })
+  await editModel(DIETARY_TABLE, 'id = 4', { order_attempt: '{"at":1,"type":"doctor"}' })
   feedback.answers.push(...answers)
   const ask = vi.spyOn(feedback, 'ask')
-  const shown = await findModel<DietaryRow>(TABLE)
+  const shown = await findModel<DietaryRow>(DIETARY_TABLE)
   expect(await orderFromList('doctor', { ticked: isTicked ? shown : [], shown })).toBe(true)
   expect(records.find('order')).toMatchObject([{ mark: expect.stringContaining('居民1') }])
   expect(feedback.answers).toEqual([])
@@ -167,7 +167,7 @@ it('tells the number of an order that the device cannot store, and keeps it in d
   expect(ask).toHaveBeenCalledWith(
     expect.objectContaining({ content: expect.stringContaining(ordered()[0]!) }),
   )
-  expect(attemptOf((await rowWith(1)).order_attempt)).toBeDefined()
+  expect(parseOrderAttempt((await rowWith(1)).order_attempt)).toBeDefined()
 })
 
 it('leaves an order that may exist with the resident for whom it was placed', async () => {
@@ -175,14 +175,19 @@ it('leaves an order that may exist with the resident for whom it was placed', as
   disturbances = ['lost']
   await placeOrders({ type: 'doctor', ids: [1], doctors: [31] })
   const save = (certNumId: string) =>
-    saveFollowUp({ id: 1, read: {}, shown: {}, now: { residentName: '居民2', certNumId, tcmData: [] } })
+    saveDietaryFollowUp({
+      id: 1,
+      read: {},
+      shown: {},
+      now: { residentName: '居民2', certNumId, tcmData: [] },
+    })
   await expect(save('C2')).rejects.toThrow('居民1的订单')
   await expect(save('c1')).resolves.toMatchObject({ id: 1 })
 })
 
 it('encrypts a villager with the token that goes out, also when the first one had run out', async () => {
   await newRow(1)
-  await editModel(TABLE, {
+  await editModel(DIETARY_TABLE, {
     tcmData: JSON.stringify([
       { id: 501, count: 2 },
       { name: '无名茶', count: 1 },
@@ -209,5 +214,5 @@ it.each([
   ['1234567', '', '代 李秀英(***4567) 下单'],
   ['', '少糖', '少糖 代 李秀英 下单'],
 ])('says for whom it is: phone "%s", remark "%s"', (phone, remark, mark) =>
-  expect(markOf({ residentName: '李秀英', phone, data: JSON.stringify({ remark }) })).toBe(mark),
+  expect(buildOrderMark({ residentName: '李秀英', phone, data: JSON.stringify({ remark }) })).toBe(mark),
 )

@@ -2,10 +2,10 @@
  * Places orders, which cost money. What is about to be ordered is written down before it leaves the device, and stays so
  * until the platform has said what became of it: the platform can't be asked for an order whose number was lost.
  */
-import { UncertainError } from '@/api/dietary-platform'
+import { UnansweredError } from '@/api/dietary-platform'
 import { errorText, translateError } from '@/common/errors'
-import { isRecord, text } from '@/common/values'
-import { waitWhile } from '@/common/waiting'
+import { isRecord, toText } from '@/common/values'
+import { withLoadingMask } from '@/common/waiting'
 import { IN_LIST } from '@/database/batches'
 import type { Tx } from '@/database/operations'
 import { notDeletedCondition } from '@/database/soft-delete'
@@ -14,21 +14,21 @@ import { platform } from '@/platform'
 import {
   batchCreateOrderByDoctor,
   batchCreateOrderByVillager,
+  getPlatformType,
   getVillageDoctorList,
   type OrderResult,
-  platformTypeOf,
 } from '../platform'
 import {
-  attemptOf,
+  DIETARY_TABLE,
   type DietaryRow,
   type OrderMap,
   type OrderState,
   type OrderType,
-  orderStates,
+  parseOrderAttempt,
   parseOrderIds,
-  TABLE,
+  parseOrderStates,
 } from '../record'
-import { cartOf, doctorBatch, unsoldIn, villagerBatch } from './payload'
+import { createDoctorBatch, createVillagerBatch, getCartItems, getUnsoldItems } from './payload'
 
 export interface Order {
   type: OrderType
@@ -55,7 +55,7 @@ export interface OrderOutcome {
 }
 
 /** An order that leaves something out is no plain success. */
-export const tellPlaced = (success: string, { unsold = [] }: OrderOutcome): string =>
+export const describePlacedOrder = (success: string, { unsold = [] }: OrderOutcome): string =>
   unsold.length ? `${success}\n平台不单独出售“${unsold.join('、')}”，没有下单` : success
 
 const NONE: OrderOutcome = { placed: 0, uncertain: 0, declined: 0 }
@@ -64,22 +64,28 @@ const NOTHING_TO_ORDER = '所选记录无有效商品'
 /** Writes down what is to be ordered. Leaves out what another order, begun a moment ago, may have placed. */
 const claim = ({ ids, type, again = [] }: Order, at: number): Promise<DietaryRow[]> =>
   runInTransaction(async (tx) => {
-    const rows = await tx.findModel<DietaryRow>(TABLE, `id ${IN_LIST} AND ${notDeletedCondition()}`, [ids])
+    const rows = await tx.findModel<DietaryRow>(DIETARY_TABLE, `id ${IN_LIST} AND ${notDeletedCondition()}`, [
+      ids,
+    ])
     const claimed = ids
       .flatMap((id) => rows.find((row) => row.id === id) ?? [])
-      .filter((row) => cartOf(row).length && (!attemptOf(row.order_attempt) || again.includes(row.id)))
-    for (const { id } of claimed) await tx.editRow(TABLE, id, { order_attempt: JSON.stringify({ at, type }) })
+      .filter(
+        (row) =>
+          getCartItems(row).length && (!parseOrderAttempt(row.order_attempt) || again.includes(row.id)),
+      )
+    for (const { id } of claimed)
+      await tx.editRow(DIETARY_TABLE, id, { order_attempt: JSON.stringify({ at, type }) })
     return claimed
   })
 
-const isMine = (stored: unknown, at: number) => attemptOf(stored)?.at === at
+const isMine = (stored: unknown, at: number) => parseOrderAttempt(stored)?.at === at
 
 /** Nothing was ordered. What an earlier attempt may have ordered is as doubtful as before. */
 async function release(rows: readonly DietaryRow[], at: number): Promise<void> {
   await runInTransaction(async (tx) => {
     for (const { id, order_attempt } of rows) {
-      const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [id])
-      if (isMine(row?.order_attempt, at)) await tx.editRow(TABLE, id, { order_attempt })
+      const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id])
+      if (isMine(row?.order_attempt, at)) await tx.editRow(DIETARY_TABLE, id, { order_attempt })
     }
   })
 }
@@ -87,7 +93,7 @@ async function release(rows: readonly DietaryRow[], at: number): Promise<void> {
 /** By the doctor's number on the platform. */
 const ordersIn = (result: OrderResult | undefined): [doctor: string, order: string][] =>
   Object.entries(isRecord(result?.order_ids) ? result.order_ids : {})
-    .map(([doctor, order]): [string, string] => [doctor, text(order)])
+    .map(([doctor, order]): [string, string] => [doctor, toText(order)])
     .filter(([, order]) => order)
 
 /** Some platforms write an empty map as an empty list. */
@@ -99,19 +105,19 @@ const numbersIn = (results: readonly OrderResult[]): string[] =>
 
 function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
   const orders: OrderMap = parseOrderIds(row.order_ids)
-  const states = orderStates(row.order_details)
+  const states = parseOrderStates(row.order_details)
   const infos = result.order_infos ?? result.details ?? {}
   for (const [doctor, order] of ordersIn(result)) {
     orders[doctor] = [...new Set([...(orders[doctor] ?? []), order])]
     const info = infos[doctor] ?? infos[order] ?? {}
     const state: OrderState = {
-      status_name: text(info.status_name || info.status) || '待付款',
+      status_name: toText(info.status_name || info.status) || '待付款',
       pay_price: info.pay_price || info.total_price || 0,
       total_price: info.total_price || 0,
       status: info.status ?? 0,
       update_time: Date.now(),
       order_type: type,
-      platform_type: platformTypeOf(type),
+      platform_type: getPlatformType(type),
     }
     states[order] = state
   }
@@ -119,9 +125,9 @@ function withOrders(row: DietaryRow, result: OrderResult, type: OrderType) {
 }
 
 async function writeDown(tx: Tx, id: number, result: OrderResult, order: Order, at: number): Promise<void> {
-  const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [id])
+  const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [id])
   if (!row) throw new Error(`dietary follow-up ${id} is gone`)
-  await tx.editRow(TABLE, id, {
+  await tx.editRow(DIETARY_TABLE, id, {
     ...withOrders(row, result, order.type),
     ...(isMine(row.order_attempt, at) && { order_attempt: null }),
     ...(order.isFromForm && { uploadStatus: '已生成订单' }),
@@ -154,9 +160,9 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
   const { type, doctors } = order
   try {
     const reply = await (type === 'villager'
-      ? batchCreateOrderByVillager((token) => rows.map((row) => villagerBatch(row, doctors, token)))
+      ? batchCreateOrderByVillager((token) => rows.map((row) => createVillagerBatch(row, doctors, token)))
       : batchCreateOrderByDoctor(
-          rows.map((row) => doctorBatch(row, doctors)),
+          rows.map((row) => createDoctorBatch(row, doctors)),
           order.isFromForm === true,
         ))
     if (reply.status !== 200) {
@@ -187,13 +193,18 @@ async function run(order: Order, unkept: Unkept[]): Promise<OrderOutcome> {
         .catch((error) => {
           console.error('订单写入失败', errorText(error))
           const numbers = numbersIn([result])
-          unkept.push({ title: '订单已生成，但没有保存到本机', whose: text(row.residentName), numbers })
+          unkept.push({ title: '订单已生成，但没有保存到本机', whose: toText(row.residentName), numbers })
         })
     }
-    return { placed, declined, uncertain: rows.length - placed - declined, unsold: rows.flatMap(unsoldIn) }
+    return {
+      placed,
+      declined,
+      uncertain: rows.length - placed - declined,
+      unsold: rows.flatMap(getUnsoldItems),
+    }
   } catch (error) {
     console.error('下单失败', errorText(error))
-    if (error instanceof UncertainError) return { ...NONE, uncertain: rows.length }
+    if (error instanceof UnansweredError) return { ...NONE, uncertain: rows.length }
     await release(rows, at)
     return { ...NONE, refusal: translateError(error) }
   }
@@ -207,7 +218,7 @@ export async function placeOrders(order: Order): Promise<OrderOutcome | undefine
   isOrdering = true
   const unkept: Unkept[] = []
   try {
-    return await waitWhile('下单中...', () => run(order, unkept))
+    return await withLoadingMask('下单中...', () => run(order, unkept))
   } finally {
     isOrdering = false
     // Nobody could answer while the screen was covered.

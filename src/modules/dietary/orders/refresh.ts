@@ -1,16 +1,16 @@
 /** The states of orders, which the platform tells only when it is asked. */
 import { shallowRef } from 'vue'
 import { errorText } from '@/common/errors'
-import { isBlank, text } from '@/common/values'
+import { isBlank, toText } from '@/common/values'
 import { runInTransaction } from '@/database/write-queue'
 import { platform } from '@/platform'
-import { getVillageOrderDetails, type PlatformOrder, platformTypeOf } from '../platform'
-import { type DietaryRow, type OrderState, orderStates, parseOrderIds, TABLE } from '../record'
+import { getPlatformType, getVillageOrderDetails, type PlatformOrder } from '../platform'
+import { DIETARY_TABLE, type DietaryRow, type OrderState, parseOrderIds, parseOrderStates } from '../record'
 
 const PAUSE_MS = 300
 
 /** How far the orders of a page are. */
-export const refreshing = shallowRef<{ done: number; total: number }>()
+export const orderRefreshProgress = shallowRef<{ done: number; total: number }>()
 
 type Shown = Pick<DietaryRow, 'id' | 'order_ids' | 'order_details'>
 
@@ -19,36 +19,38 @@ export async function onOrderUpdated(
   rows: readonly Shown[],
   order: PlatformOrder | undefined,
 ): Promise<void> {
-  const number = text(order?.order_id)
+  const number = toText(order?.order_id)
   const shown = rows.find(({ order_ids }) => Object.values(parseOrderIds(order_ids)).flat().includes(number))
   if (!order || !number || !shown) return
   await runInTransaction(async (tx) => {
-    const [row] = await tx.findModel<DietaryRow>(TABLE, 'id = ?', [shown.id])
+    const [row] = await tx.findModel<DietaryRow>(DIETARY_TABLE, 'id = ?', [shown.id])
     if (!row) return
-    const states = orderStates(row.order_details)
+    const states = parseOrderStates(row.order_details)
     const { status_name, pay_price, total_price, status, paid } = order
     const told = Object.entries({ status_name, pay_price, total_price, status, paid })
     // What the platform leaves out is as it was known before.
     const known = Object.fromEntries(told.filter(([, value]) => !isBlank(value)))
     states[number] = { ...states[number], ...known, update_time: Date.now() } as OrderState
-    await tx.editRow(TABLE, row.id, { order_details: JSON.stringify(states) })
+    await tx.editRow(DIETARY_TABLE, row.id, { order_details: JSON.stringify(states) })
   })
 }
 
 /** One after the other, all but the one that the doctor has just opened. */
 export async function autoUpdatePageOrders(rows: readonly Shown[], except?: string): Promise<void> {
-  if (refreshing.value) return
+  if (orderRefreshProgress.value) return
   const orders = new Map(
     rows.flatMap(({ order_ids, order_details }) =>
       Object.values(parseOrderIds(order_ids))
         .flat()
-        .map((number) => [number, platformTypeOf(orderStates(order_details)[number]?.order_type)] as const),
+        .map(
+          (number) => [number, getPlatformType(parseOrderStates(order_details)[number]?.order_type)] as const,
+        ),
     ),
   )
   if (except) orders.delete(except)
   if (!orders.size) return
   let done = 0
-  refreshing.value = { done, total: orders.size }
+  orderRefreshProgress.value = { done, total: orders.size }
   for (const [number, type] of orders) {
     try {
       const { status, data } = await getVillageOrderDetails(number, type)
@@ -56,9 +58,9 @@ export async function autoUpdatePageOrders(rows: readonly Shown[], except?: stri
     } catch (error) {
       console.warn(`订单 ${number} 更新失败`, errorText(error))
     }
-    refreshing.value = { done: ++done, total: orders.size }
+    orderRefreshProgress.value = { done: ++done, total: orders.size }
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
   }
-  refreshing.value = undefined
+  orderRefreshProgress.value = undefined
   platform.events.emit('refresh', { refresh: true })
 }

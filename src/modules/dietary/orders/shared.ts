@@ -1,7 +1,7 @@
 /** What the list gives to the cells with its orders. */
 import type { InjectionKey } from 'vue'
-import type { FollowUpRow } from '../list-rows'
+import type { DietaryListRow } from '../list-rows'
 
-export const openOrderKey: InjectionKey<(number: string, row: FollowUpRow) => void> = Symbol('open order')
+export const openOrderKey: InjectionKey<(number: string, row: DietaryListRow) => void> = Symbol('open order')
 /** By the doctor's number on the platform. */
 export const doctorNameKey: InjectionKey<(id: string) => string> = Symbol('doctor name')

@@ -1,11 +1,11 @@
 /** What can be recommended: the platform's products, with what their descriptions say. */
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
 import type { TableRow } from '@/database/schema'
-import { plainText, valueAfter } from '@/visits/form/dietary/catalogue'
+import { findValueAfterLabel, plainText } from '@/visits/form/dietary/catalogue'
 
 /** Of a package. */
-export interface Part {
+export interface PackagePart {
   name: string
   /** None for a part that no product is named after. */
   id?: number | string
@@ -29,10 +29,10 @@ export interface Product {
   /** Everything by which it can be found, in small letters. */
   words: string
   /** Of a package that a doctor has put together here. */
-  composition?: readonly Part[]
+  composition?: readonly PackagePart[]
 }
 
-export const ALL = '全部'
+export const ALL_TYPES = '全部'
 const NO_TYPE = '未分类'
 
 type Row = Pick<
@@ -42,19 +42,19 @@ type Row = Pick<
   Pick<TableRow<'tcm_category'>, 'diseaseType' | 'diseaseName'>
 
 function toProduct({ id, store_name, description, image, unique_code, cate_name, ...disease }: Row): Product {
-  const html = text(description)
+  const html = toText(description)
   const diseaseType = disease.diseaseType || NO_TYPE
-  const diseaseName = (html && valueAfter('疾病名称', html)) || text(disease.diseaseName)
+  const diseaseName = (html && findValueAfterLabel('疾病名称', html)) || toText(disease.diseaseName)
   const named = [diseaseType, disease.diseaseName, diseaseName, store_name]
   const words = [...named, plainText(html, ' '), id].join(' ').toLowerCase()
   return {
     id: id ?? '',
-    unique_code: text(unique_code),
-    cate_name: text(cate_name),
+    unique_code: toText(unique_code),
+    cate_name: toText(cate_name),
     diseaseType,
     diseaseName,
-    content: text(store_name),
-    image: text(image),
+    content: toText(store_name),
+    image: toText(image),
     description: html,
     words,
   }
@@ -69,14 +69,14 @@ export async function readCatalogue(): Promise<Product[]> {
 }
 
 /** What its description says, for the one that the doctor looks at. A stored one has its memo alone. */
-export function aboutProduct({ description, memo }: { description?: string; memo?: string }) {
-  const html = text(description)
-  const value = (label: string) => (html ? valueAfter(label, html) : '')
+export function parseProductDescription({ description, memo }: { description?: string; memo?: string }) {
+  const html = toText(description)
+  const value = (label: string) => (html ? findValueAfterLabel(label, html) : '')
   return {
     symptom: value('症状'),
     dose: value('剂量'),
     times: value('次数'),
-    memo: text(memo) || value('备注') || (value('疾病名称') ? '' : plainText(html, ' ')),
+    memo: toText(memo) || value('备注') || (value('疾病名称') ? '' : plainText(html, ' ')),
   }
 }
 
@@ -85,7 +85,7 @@ export function categoryTree(products: readonly Product[]): { type: string; name
   const types = new Map<string, Set<string>>()
   for (const { diseaseType, diseaseName } of products) {
     const names = types.get(diseaseType) ?? new Set()
-    if (diseaseName && diseaseName !== ALL) names.add(diseaseName)
+    if (diseaseName && diseaseName !== ALL_TYPES) names.add(diseaseName)
     types.set(diseaseType, names)
   }
   return [...types]
@@ -99,7 +99,7 @@ export interface Wanted {
   name: string
 }
 
-export const findProducts = (products: readonly Product[], { keyword, type, name }: Wanted): Product[] => {
+export const filterProducts = (products: readonly Product[], { keyword, type, name }: Wanted): Product[] => {
   const word = keyword.trim().toLowerCase()
   return products.filter(
     (product) =>

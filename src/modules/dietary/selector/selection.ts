@@ -1,50 +1,53 @@
 /** The chosen products with their amounts, and how they are stored. */
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import type { CareItem } from '../record'
-import { aboutProduct, type Part } from './catalogue'
+import { type PackagePart, parseProductDescription } from './catalogue'
 
-export interface Chosen extends CareItem {
+export interface SelectedProduct extends CareItem {
   cate_name?: string
   image?: string
   description?: string
-  composition?: readonly Part[]
+  composition?: readonly PackagePart[]
 }
 
 type Named = Pick<CareItem, 'id' | 'content' | 'name'>
 
 /** What has no number is told by its name. */
-const keyOf = ({ id, content, name }: Named) => text(id) || `name ${content || name}`
+const keyOf = ({ id, content, name }: Named) => toText(id) || `name ${content || name}`
 
 export const isSameItem = (one: Named, other: Named): boolean => keyOf(one) === keyOf(other)
 
-export const countOf = (chosen: readonly Chosen[], item: Named): number =>
+export const countOf = (chosen: readonly SelectedProduct[], item: Named): number =>
   chosen.find((one) => isSameItem(one, item))?.count ?? 0
 
-export const addOne = (chosen: readonly Chosen[], item: Omit<Chosen, 'count'>): Chosen[] =>
+export const addProduct = (
+  chosen: readonly SelectedProduct[],
+  item: Omit<SelectedProduct, 'count'>,
+): SelectedProduct[] =>
   countOf(chosen, item)
     ? chosen.map((one) => (isSameItem(one, item) ? { ...one, count: one.count + 1 } : one))
     : [...chosen, { ...item, count: 1 }]
 
 /** The last one goes by the bin alone. */
-export const takeOne = (chosen: readonly Chosen[], item: Named): Chosen[] =>
+export const decrementProduct = (chosen: readonly SelectedProduct[], item: Named): SelectedProduct[] =>
   chosen.map((one) => (isSameItem(one, item) && one.count > 1 ? { ...one, count: one.count - 1 } : one))
 
-export const without = (chosen: readonly Chosen[], item: Named): Chosen[] =>
+export const removeProduct = (chosen: readonly SelectedProduct[], item: Named): SelectedProduct[] =>
   chosen.filter((one) => !isSameItem(one, item))
 
-function toCareItem(item: Partial<Chosen>, count: number): CareItem {
+function toCareItem(item: Partial<SelectedProduct>, count: number): CareItem {
   const { id, name, content, diseaseType, diseaseName, unit, price } = item
   const { unique_code, unique, dose, times, amount, frequency } = item
   return {
     id,
-    name: text(name || content),
-    content: text(content || name),
+    name: toText(name || content),
+    content: toText(content || name),
     count,
-    unique_code: text(unique_code || unique),
-    diseaseType: text(diseaseType),
-    diseaseName: text(diseaseName),
+    unique_code: toText(unique_code || unique),
+    diseaseType: toText(diseaseType),
+    diseaseName: toText(diseaseName),
     unit: unit || 'g',
-    memo: aboutProduct(item).memo,
+    memo: parseProductDescription(item).memo,
     price,
     // What earlier versions noted of a food stays, though nobody is asked for it any more.
     dose,
@@ -55,7 +58,7 @@ function toCareItem(item: Partial<Chosen>, count: number): CareItem {
 }
 
 /** As the record keeps it: of a doctor's own package its parts, and of what was chosen in two ways the sum. */
-export function toStored(chosen: readonly Chosen[]): CareItem[] {
+export function toStoredProducts(chosen: readonly SelectedProduct[]): CareItem[] {
   const items = chosen.flatMap((item) =>
     item.composition
       ? item.composition.map((part) => toCareItem(part, part.count * item.count))

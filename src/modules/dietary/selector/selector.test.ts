@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { findProducts, type Product, aboutProduct as read } from './catalogue'
-import { countPart, isPackage, newPackage, partsOf, toPart } from './packages'
-import { addOne, takeOne, toStored } from './selection'
+import { filterProducts, type Product, parseProductDescription as read } from './catalogue'
+import { changePartCount, createPackage, getPackageParts, isPackage, toPart } from './packages'
+import { addProduct, decrementProduct, toStoredProducts } from './selection'
 
 const product = (id: number, content: string, description = ''): Product => ({
   id,
@@ -22,34 +22,36 @@ const [tea, rice, both] = [
 const products = [tea!, rice!, both!]
 
 it('reads a package by its name, changes it, and stores its parts together with what was chosen alone', () => {
-  const parts = partsOf(both!, products)
+  const parts = getPackageParts(both!, products)
   expect(parts.map(({ id, count }) => [id, count])).toEqual([
     [1, 2],
     [2, 1],
     [undefined, 1],
   ])
-  const without = countPart(countPart(parts, '薏米粉 A', 1), '无名', -1)
+  const without = changePartCount(changePartCount(parts, '薏米粉 A', 1), '无名', -1)
   // It can be brought back.
   expect(without.map(({ count }) => count)).toEqual([2, 2, 0])
-  const own = newPackage(without, both!)
+  const own = createPackage(without, both!)
   expect(own.content).toBe('决明子茶x2+薏米粉 Ax2')
-  const chosen = addOne(addOne(addOne([], tea!), own), own)
-  expect(toStored(chosen).map(({ id, count }) => [id, count])).toEqual([
+  const chosen = addProduct(addProduct(addProduct([], tea!), own), own)
+  expect(toStoredProducts(chosen).map(({ id, count }) => [id, count])).toEqual([
     [1, 5],
     [2, 4],
   ])
-  expect(takeOne(takeOne(chosen, own), own)[1]?.count).toBe(1)
+  expect(decrementProduct(decrementProduct(chosen, own), own)[1]?.count).toBe(1)
 })
 
 it('lets two of one product be a package of the doctor’s own', () =>
-  expect(isPackage(newPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
+  expect(isPackage(createPackage([{ ...toPart(tea!), count: 2 }], {}))).toBe(true))
 
 it('keeps parts without a number apart by their names', () => {
   const parts = [
     { name: '甲', count: 1 },
     { name: '乙', count: 2 },
   ]
-  expect(toStored([{ ...newPackage(parts, {}), count: 2 }]).map(({ name, count }) => [name, count])).toEqual([
+  expect(
+    toStoredProducts([{ ...createPackage(parts, {}), count: 2 }]).map(({ name, count }) => [name, count]),
+  ).toEqual([
     ['甲', 2],
     ['乙', 4],
   ])
@@ -66,4 +68,4 @@ it.each([
 ])('understands a description like %s', (html, told) => expect(read(product(1, 'x', html))).toEqual(told))
 
 it('finds products by any of their words, whatever the case', () =>
-  expect(findProducts(products, { keyword: ' 粉 a', type: '高血压', name: '' })).toEqual([rice, both]))
+  expect(filterProducts(products, { keyword: ' 粉 a', type: '高血压', name: '' })).toEqual([rice, both]))

@@ -1,4 +1,4 @@
-import { isBlank, text } from '@/common/values'
+import { isBlank, toText } from '@/common/values'
 import type { EcgReading } from '@/devices/types'
 import type { Form, FormRecord } from '@/forms/types'
 import type { ExamForm } from '../exam-form'
@@ -16,7 +16,7 @@ const ALL_NORMAL =
 const ABNORMALITY = /[不非欠]正常|(?<!(未见|未发现|没有|无)(明显|明确)?)异常/
 
 /** What a diagnosis comes to; the empty text when only the doctor can say. A suspicion decides nothing. */
-export function classify(diagnosis: string): string {
+export function classifyDiagnosis(diagnosis: string): string {
   if (!diagnosis.trim()) return NONE
   const said = diagnosis.split(/[^\p{L}?？]+/u).filter((part) => part && !ASIDE.test(part))
   const certain = said.filter((part) => !/[疑?？]/.test(part))
@@ -33,7 +33,7 @@ export function classify(diagnosis: string): string {
  */
 function follow(form: Form, diagnosis: unknown): void {
   const { said } = form.state
-  const now = classify(text(diagnosis))
+  const now = classifyDiagnosis(toText(diagnosis))
   const isDecided = now === NORMAL || now === ABNORMAL
   if (now !== said && (isDecided || form.record.electrocardiogramResult === said))
     form.fill({ electrocardiogramResult: now })
@@ -41,7 +41,7 @@ function follow(form: Form, diagnosis: unknown): void {
 }
 
 function noteWhatIsSaid(form: Form): void {
-  form.state.said = classify(text(form.record.electrocardiogramDec))
+  form.state.said = classifyDiagnosis(toText(form.record.electrocardiogramDec))
 }
 
 const readFromTrace = {
@@ -87,7 +87,7 @@ export const ecgForm: ExamForm = {
 }
 
 /** In place of a stored trace it takes away what was read from that one, but nothing that was written since. */
-export function takeTrace(form: Form, pictPath: string): void {
+export function setTrace(form: Form, pictPath: string): void {
   const isReplaced = 'pictPath' in form.origins && !isBlank(form.record.pictPath)
   const isKnown = (key: string) => isReplaced && key in form.origins
   const outdated = Object.entries(readFromTrace).filter(([key]) => isKnown(key))
@@ -98,7 +98,7 @@ export function takeTrace(form: Form, pictPath: string): void {
 }
 
 /** The measures of a trace, a line each for what the device has found. */
-export function analysisOf(reading: EcgReading): string {
+export function describeEcgReading(reading: EcgReading): string {
   const line = (name: string, values: readonly (number | undefined)[], unit: string) =>
     values.some(Boolean) ? [`${name}: ${values.map((value) => value || '').join('/')}${unit}`] : []
   const { HeartRate, PWidth, PR_Interval, QRS_Duration, QT_Interval, QTc_Interval } = reading
@@ -112,9 +112,9 @@ export function analysisOf(reading: EcgReading): string {
   ].join('\n')
 }
 
-export const fromDevice = (reading: EcgReading): FormRecord => ({
-  autoDescr: analysisOf(reading),
+export const ecgReadingToRecord = (reading: EcgReading): FormRecord => ({
+  autoDescr: describeEcgReading(reading),
   electrocardiogramDec: reading.result ?? '',
-  electrocardiogramResult: classify(reading.result ?? ''),
+  electrocardiogramResult: classifyDiagnosis(reading.result ?? ''),
   pictPath: reading.picture ?? '',
 })

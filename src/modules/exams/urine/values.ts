@@ -31,5 +31,5 @@ export const urineValues: readonly UrineValue[] = [
 ]
 
 /** A new strip takes the place of the last one: what it doesn't show is empty. */
-export const fromAnalyser = (reading: UrineReading): Record<string, string> =>
+export const urineReadingToRecord = (reading: UrineReading): Record<string, string> =>
   Object.fromEntries(urineValues.flatMap(({ key, device }) => (device ? [[key, reading[device] ?? '']] : [])))

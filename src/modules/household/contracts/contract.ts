@@ -1,20 +1,20 @@
 /** A household's contracts with its family doctors: a new one, its lines for the members, and what it demands. */
-import { readDay, today } from '@/common/dates'
+import { parseDay, today } from '@/common/dates'
 import { isSameIdNumber } from '@/common/id-card'
-import { nameKey } from '@/common/text'
-import { recordsOf, text } from '@/common/values'
-import { isLaterNumber, likeLast } from '@/contracts/next-contract'
+import { normalizeName } from '@/common/text'
+import { toRecords, toText } from '@/common/values'
+import { copyLastContract, isNewerPhoneNumber } from '@/contracts/next-contract'
 import {
-  chosenNames,
-  classNames,
+  getPopulationClassNames,
+  getSelectedServiceNames,
+  getServiceNames,
   mergeFamilySigningMemberPopClassWithProfile,
   sanitizeFamilySigningSelectedServiceNumbers,
-  serviceNames,
 } from '@/contracts/service-items'
-import { teamOptions } from '@/contracts/teams'
-import { addYears, endBy, endField, termOptions } from '@/contracts/terms'
-import { type Rules, required } from '@/forms/checks'
-import type { FormTable, Rule } from '@/forms/types'
+import { getTeamOptions } from '@/contracts/teams'
+import { addYears, contractEndField, createEndDateHandler, getTermOptions } from '@/contracts/terms'
+import { required, type ValidationRules } from '@/forms/checks'
+import type { FieldHandler, FormDefinition } from '@/forms/types'
 import { contractFormData, contractItemData } from '@/records/contracts'
 import {
   type ContractLine,
@@ -22,12 +22,12 @@ import {
   type FamilyMember,
   findLatestFamilyContractForm,
   type Household,
-  ownersOf,
+  mapLinesToMembers,
 } from '@/records/household'
-import { counterpartOf } from '@/records/join'
+import { findCounterpart } from '@/records/join'
 import { withCurrentNames } from '@/records/people'
-import { withoutTerminated } from '@/records/signing-states'
-import { joinEdit } from '@/records/store-record'
+import { omitTerminatedContracts } from '@/records/signing-states'
+import { mergeEdit } from '@/records/store-record'
 import type { StoredRecord } from '@/records/stored'
 import type { MemberArchives } from '../members/archives'
 
@@ -39,7 +39,7 @@ function linesFor(
   lines: readonly ContractLine[],
   archives: MemberArchives,
 ): ContractLine[] {
-  const owners = [...ownersOf(lines, familyMemberList)]
+  const owners = [...mapLinesToMembers(lines, familyMemberList)]
   const renewed = new Map<ContractLine, ContractLine>()
   const added: ContractLine[] = []
   for (const member of familyMemberList) {
@@ -50,10 +50,10 @@ function linesFor(
     )
     const line = {
       ...(known ?? { ...contractItemData, signFlag: member.signFlag ?? '' }),
-      residentName: text(member.residentName),
-      infoNum: text(member.infoNum),
+      residentName: toText(member.residentName),
+      infoNum: toText(member.infoNum),
       popClass,
-      popClassName: classNames(popClass).join(','),
+      popClassName: getPopulationClassNames(popClass).join(','),
     } as ContractLine
     if (known) renewed.set(known, line)
     else added.push(line)
@@ -62,7 +62,7 @@ function linesFor(
 }
 
 export const endsInLaterYear = (end: unknown): boolean => {
-  const year = readDay(end).slice(0, 4)
+  const year = parseDay(end).slice(0, 4)
   return year > today().slice(0, 4)
 }
 
@@ -87,7 +87,7 @@ function renewalOf(
   const nameNow = (residentName: unknown) => withCurrentNames({ residentName, certNumId }).residentName
   const [contractor, partybName] = [last.contractor, last.partybName].map(nameNow)
   const called = (name: unknown) =>
-    peopleOf(household).filter(({ residentName }) => nameKey(residentName) === nameKey(name))
+    peopleOf(household).filter(({ residentName }) => normalizeName(residentName) === normalizeName(name))
   const namesakes = called(contractor)
   // Contracts of earlier versions have the numbers of the representative before beside the name of this one.
   const signer = namesakes.find((one) => isSameIdNumber(one.certNumId, certNumId)) ?? namesakes[0]
@@ -95,18 +95,18 @@ function renewalOf(
   const before = household.contractFormList.filter((contract) => contract !== last)
   const { familyPhone } = household
   const isHouseholdLater = [household.handeTime, head?.lastTime].some((time) =>
-    isLaterNumber(familyPhone, time, last, before),
+    isNewerPhoneNumber(familyPhone, time, last, before),
   )
   return {
-    ...likeLast(last),
+    ...copyLastContract(last),
     ...(isHouseholdLater && { familyPhone }),
-    ...(own && isLaterNumber(own.phoneNum, own.lastTime, last, before) && { phoneNum: own.phoneNum }),
+    ...(own && isNewerPhoneNumber(own.phoneNum, own.lastTime, last, before) && { phoneNum: own.phoneNum }),
     contractor: signer ? contractor : '',
-    certNumId: text(signer?.certNumId),
-    infoNum: text(signer?.infoNum),
+    certNumId: toText(signer?.certNumId),
+    infoNum: toText(signer?.infoNum),
     partybName: called(partybName).length ? partybName : '',
-    divisionId: text(household.divisionId),
-    homeAddress: text(household.detailAddr || last.homeAddress),
+    divisionId: toText(household.divisionId),
+    homeAddress: toText(household.detailAddr || last.homeAddress),
     signingFamQuatity: 0,
   }
 }
@@ -114,45 +114,48 @@ function renewalOf(
 /** Services that no package has any more are promised to nobody anew, and others under their present name. */
 function withKnownServices(line: ContractLine): ContractLine {
   const { serverPackageItems } = line
-  if (!serverPackageItems || !serviceNames().size) return line
+  if (!serverPackageItems || !getServiceNames().size) return line
   return {
     ...line,
     serverPackageItems: sanitizeFamilySigningSelectedServiceNumbers(serverPackageItems).join(','),
-    serverPackageItemNames: chosenNames(serverPackageItems).join('\n'),
+    serverPackageItemNames: getSelectedServiceNames(serverPackageItems).join('\n'),
   }
 }
 
 /** Like the last one, from the day on which that ends; nothing while the last one still runs past this year. */
-export function newContract(household: Household, archives: MemberArchives): FamilyContract | undefined {
+export function createNextContract(
+  household: Household,
+  archives: MemberArchives,
+): FamilyContract | undefined {
   const { contractFormList } = household
   const latest = findLatestFamilyContractForm(contractFormList)
-  const kept = findLatestFamilyContractForm(withoutTerminated(contractFormList))
+  const kept = findLatestFamilyContractForm(omitTerminatedContracts(contractFormList))
   if (endsInLaterYear(kept?.validTermYear)) return undefined
   // What was terminated may have been signed anew for the same day.
-  const last = kept && readDay(kept.signaTime) === readDay(latest?.signaTime) ? kept : latest
+  const last = kept && parseDay(kept.signaTime) === parseDay(latest?.signaTime) ? kept : latest
   const head = archives.archiveOf({ certNumId: household.headCertNum })
   const { no: _no, ...start }: StoredRecord = last
     ? renewalOf(last, household, archives, head)
     : {
         ...contractFormData,
-        contractor: text(household.headResidentName),
-        partybName: text(household.headResidentName),
-        familyPhone: text(household.familyPhone),
-        phoneNum: text(head?.phoneNum),
+        contractor: toText(household.headResidentName),
+        partybName: toText(household.headResidentName),
+        familyPhone: toText(household.familyPhone),
+        phoneNum: toText(head?.phoneNum),
       }
   // A copy must not pass for the contract that it was made from, nor may its lines.
-  const lines = recordsOf<ContractLine>(start.contractItemList)
-  const owners = ownersOf(lines, peopleOf(household))
+  const lines = toRecords<ContractLine>(start.contractItemList)
+  const owners = mapLinesToMembers(lines, peopleOf(household))
   const newLines = lines.map((line) => {
     const copy = { ...withKnownServices(line), id: 0, contractorId: 0 }
     // Whoever has died or moved out would go on being signed, unseen among the others.
     return owners.has(line) ? copy : { ...copy, signFlag: 'n' }
   })
-  const signaTime = midnight([today(), readDay(kept?.validTermYear)].sort().at(-1)!)
+  const signaTime = midnight([today(), parseDay(kept?.validTermYear)].sort().at(-1)!)
   return {
     ...start,
     id: 0,
-    houseNum: text(start.houseNum) || text(household.houseNum),
+    houseNum: toText(start.houseNum) || toText(household.houseNum),
     contractItemList: linesFor(household, newLines, archives),
     validTerm: '1',
     signaTime,
@@ -161,29 +164,29 @@ export function newContract(household: Household, archives: MemberArchives): Fam
 }
 
 /** A synchronisation may have changed the list and the contract itself since the doctor has opened it. */
-export function withCorrection(
+export function replaceContract(
   contracts: readonly FamilyContract[],
   corrected: FamilyContract,
   former: FamilyContract,
 ): FamilyContract[] {
-  const known = counterpartOf(former, contracts)
+  const known = findCounterpart(former, contracts)
   if (!known) return [corrected, ...contracts]
-  const joined = joinEdit({ read: former, shown: former, now: corrected }, known) as FamilyContract
+  const joined = mergeEdit({ read: former, shown: former, now: corrected }, known) as FamilyContract
   return contracts.map((one) => (one === known ? joined : one))
 }
 
-const renewEnd = endBy((form) => {
+const renewEnd = createEndDateHandler((form) => {
   const { signaTime, validTerm } = form.record
   if (signaTime && validTerm) form.fill({ validTermYear: midnight(addYears(signaTime, validTerm)) })
 })
 
 /** The date box gives a day; contracts hold its beginning. */
-const chooseStart: Rule = (form, value, before) => {
-  form.fill({ signaTime: midnight(readDay(value)) })
-  renewEnd(form, value, { signaTime: midnight(readDay(before?.signaTime)) })
+const chooseStart: FieldHandler = (form, value, before) => {
+  form.fill({ signaTime: midnight(parseDay(value)) })
+  renewEnd(form, value, { signaTime: midnight(parseDay(before?.signaTime)) })
 }
 
-export const contractForm = (selectTeam: Rule): FormTable => ({
+export const createFamilyContractForm = (selectTeam: FieldHandler): FormDefinition => ({
   cards: [
     {
       title: '签约基础信息',
@@ -195,7 +198,7 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
           kind: 'select',
           label: '签约团队',
           key: 'signingTeamNo',
-          options: teamOptions,
+          options: getTeamOptions,
           searchable: true,
           marked: true,
           on: { change: selectTeam },
@@ -218,17 +221,17 @@ export const contractForm = (selectTeam: Rule): FormTable => ({
           kind: 'choice',
           label: '签约年限',
           key: 'validTerm',
-          options: termOptions,
+          options: getTermOptions,
           marked: true,
           on: { change: renewEnd },
         },
-        endField,
+        contractEndField,
       ],
     },
   ],
 })
 
-export const contractRules: Rules = {
+export const familyContractRules: ValidationRules = {
   contractor: required('签约代表不能为空'),
   signingTeamNo: required('签约团队不能为空'),
   contractDocId: required('签约医生不能为空'),
@@ -240,7 +243,7 @@ export const contractRules: Rules = {
 }
 
 /** What is wrong with the members' lines. */
-export function faultOfLines(lines: readonly ContractLine[]): string {
+export function validateContractLines(lines: readonly ContractLine[]): string {
   const signing = lines.filter(({ signFlag }) => signFlag === 'y')
   if (!signing.length) return '请至少选择一名家庭成员进行签约'
   const without = signing.find(({ serverPackageItems }) => !serverPackageItems)
@@ -249,6 +252,6 @@ export function faultOfLines(lines: readonly ContractLine[]): string {
 
 /** "2024-03-01 至 2025-03-01". */
 export function formatFamilyContractSigningPeriod(start: unknown, end: unknown): string {
-  const days = [start, end].map(readDay)
+  const days = [start, end].map(parseDay)
   return days.some(Boolean) ? days.join(' 至 ') : ''
 }

@@ -5,12 +5,12 @@ import {
   type ContractLine,
   type FamilyContract,
   type FamilyMember,
-  HEAD_OF_HOUSEHOLD,
+  HEAD_OF_HOUSEHOLD_CODE,
   type Household,
   isSamePerson,
-  ownersOf,
+  mapLinesToMembers,
 } from '@/records/household'
-import { counterpartOf } from '@/records/join'
+import { findCounterpart } from '@/records/join'
 
 /**
  * Who has left, whom the household still had, and the contracts as they were until then. Lines of namesakes may be told
@@ -32,20 +32,20 @@ function lineIn(
   // Whoever was listed twice is still there.
   const isStillThere = others.some(({ certNumId }) => isSameIdNumber(certNumId, member.certNumId))
   const members = others.toSpliced(isStillThere ? others.length : position, 0, member)
-  return [...ownersOf(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
+  return [...mapLinesToMembers(contractItemList, members)].find(([, owner]) => owner === member)?.[0]
 }
 
 /** Without the lines of the member who has left. */
-export const withoutMember = (removal: Removal): FamilyContract[] =>
+export const removeMemberLines = (removal: Removal): FamilyContract[] =>
   removal.contracts.map((contract) => {
     const own = lineIn(contract, removal)
     return { ...contract, contractItemList: contract.contractItemList.filter((line) => line !== own) }
   })
 
 /** Before another contract is signed, for which one that was deleted could be taken later. */
-export const withoutDeleted = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
+export const omitDeletedContracts = (removal: Removal, contracts: readonly FamilyContract[]): Removal => ({
   ...removal,
-  contracts: removal.contracts.filter((former) => counterpartOf(former, contracts)),
+  contracts: removal.contracts.filter((former) => findCounterpart(former, contracts)),
 })
 
 /** A namesake is somebody else, unless nobody knew a number. */
@@ -67,16 +67,16 @@ function findBack(members: readonly FamilyMember[], { member, others }: Removal)
  * The household with all that it had of a member who is there again, but with nothing in contracts that were signed since.
  * Nothing when the member isn't back.
  */
-export function withMemberAgain(household: People, removal: Removal): People | undefined {
+export function restoreMember(household: People, removal: Removal): People | undefined {
   const { headCertNum, familyMemberList, contractFormList } = household
   const now = findBack(familyMemberList, removal)
   if (!now) return undefined
   const given = Object.fromEntries(Object.entries(now).filter(([, value]) => !isBlank(value)))
-  if (isSameIdNumber(now.certNumId, headCertNum)) given.relationship = HEAD_OF_HOUSEHOLD
+  if (isSameIdNumber(now.certNumId, headCertNum)) given.relationship = HEAD_OF_HOUSEHOLD_CODE
   const lines = removal.contracts.map((former) => {
     const line = lineIn(former, removal)
     const position = line ? former.contractItemList.indexOf(line) : 0
-    return { known: counterpartOf(former, contractFormList), position, line }
+    return { known: findCounterpart(former, contractFormList), position, line }
   })
   return {
     familyMemberList: familyMemberList

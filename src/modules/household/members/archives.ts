@@ -1,10 +1,10 @@
 /** What the device knows of the people of a household from their archives. */
-import { idNumberKey } from '@/common/id-card'
+import { normalizeIdNumber } from '@/common/id-card'
 import { IN_LIST } from '@/database/batches'
 import { sqlModel } from '@/database/connection'
-import { ofResidents } from '@/database/residents'
+import { buildResidentsCondition } from '@/database/residents'
 import type { FamilyMember } from '@/records/household'
-import { readRecord, type StoredRecord } from '@/records/stored'
+import { parseRecord, type StoredRecord } from '@/records/stored'
 
 export type ArchiveState = 'active' | 'deleted' | 'missing'
 
@@ -29,7 +29,7 @@ export interface MemberArchives {
 export const noArchives: MemberArchives = { stateOf: () => 'active', archiveOf: () => undefined }
 
 /** The classes of the population that a member belongs to. Whoever has an archive is what that says. */
-export function classesOf(member: FamilyMember, { archiveOf }: MemberArchives): string {
+export function getMemberClasses(member: FamilyMember, { archiveOf }: MemberArchives): string {
   const { specPopClass, populationClass, popClass } = archiveOf(member) ?? member
   return trimmed(specPopClass || populationClass || popClass)
 }
@@ -43,14 +43,14 @@ export async function loadFamilyMemberProfileStatus(
     numbers.length || infoNums.length
       ? await sqlModel<ArchiveRow>(
           `SELECT infoNum, certNumId, specPopClass, is_deleted, lastTime, data FROM profile
-           WHERE ${ofResidents()} OR infoNum ${IN_LIST} ORDER BY id`,
+           WHERE ${buildResidentsCondition()} OR infoNum ${IN_LIST} ORDER BY id`,
           [numbers, infoNums],
         )
       : []
   const of = ({ certNumId, infoNum }: FamilyMember) => {
-    const number = idNumberKey(certNumId)
+    const number = normalizeIdNumber(certNumId)
     return {
-      byNumber: number ? rows.filter((row) => idNumberKey(row.certNumId) === number) : [],
+      byNumber: number ? rows.filter((row) => normalizeIdNumber(row.certNumId) === number) : [],
       byInfoNum: trimmed(infoNum) ? rows.filter((row) => trimmed(row.infoNum) === trimmed(infoNum)) : [],
     }
   }
@@ -64,7 +64,7 @@ export async function loadFamilyMemberProfileStatus(
       const { byInfoNum, byNumber } = of(member)
       const own = byNumber.length ? byNumber : byInfoNum
       const row = own.findLast((one) => !isDeleted(one)) ?? own.at(-1)
-      const archive = row && (readRecord(row.data) ?? {})
+      const archive = row && (parseRecord(row.data) ?? {})
       const specPopClass = archive?.specPopClass || row?.specPopClass || ''
       return archive && { ...archive, lastTime: row.lastTime, specPopClass }
     },

@@ -1,50 +1,53 @@
 /** Which follow-ups the people of a household need, and who is due for one in this quarter. */
 import { isSameIdNumber } from '@/common/id-card'
-import { text } from '@/common/values'
+import { toText } from '@/common/values'
 import { sqlModel } from '@/database/connection'
-import { ofResidents } from '@/database/residents'
+import { buildResidentsCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import type { FamilyMember } from '@/records/household'
 import { recordKinds } from '@/records/kinds'
 import { useAppStore } from '@/store/app'
 import { hasMenuPermission } from '@/store/menu'
-import { hasTakenPlace, NO_LONGER_LOOKED_AFTER } from '@/visits/form/codes'
-import { type VisitName, visitNames, visitSource } from '@/visits/kind'
+import { CARE_ENDED_CODE, wasResidentMet } from '@/visits/form/codes'
+import { getVisitRecordKind, type VisitKindName, visitKindNames } from '@/visits/kind'
 import { getQuarterBounds } from '@/visits/list/filters'
 
 /** The routine visits, to which a resident's other records lead. */
-export const routineVisits = visitNames.filter((visit) => 'way' in recordKinds[visit])
+export const routineVisits = visitKindNames.filter((visit) => 'way' in recordKinds[visit])
 
-export const visitLabel = (visit: VisitName): string => recordKinds[visit].short
+export const getVisitLabel = (visit: VisitKindName): string => recordKinds[visit].short
 
 /** By the classes of the population; whoever has none of the diseases is visited in general. */
-export function crowdsOf(popClass: unknown): VisitName[] {
-  const codes = text(popClass)
+export function getVisitKindsByClass(popClass: unknown): VisitKindName[] {
+  const codes = toText(popClass)
     .split(',')
     .map((code) => code.trim())
   const found = routineVisits.filter((visit) => {
-    const { disease } = visitSource(visit)
+    const { disease } = getVisitRecordKind(visit)
     return disease && codes.includes(disease.popClass)
   })
   return found.length ? found : ['general']
 }
 
 /** The lung disease is followed by doctors whom the server allows it. */
-export function mayVisit(visit: VisitName): boolean {
-  const { allowedWith } = visitSource(visit)
+export function isVisitAllowed(visit: VisitKindName): boolean {
+  const { allowedWith } = getVisitRecordKind(visit)
   return !allowedWith || hasMenuPermission(allowedWith, useAppStore().menuPermission)
 }
 
-export function visitsOf(popClass: unknown): VisitName[] {
-  const visits = crowdsOf(popClass).filter(mayVisit)
+export function getAllowedVisitKinds(popClass: unknown): VisitKindName[] {
+  const visits = getVisitKindsByClass(popClass).filter(isVisitAllowed)
   return visits.length ? visits : ['general']
 }
 
 /** Why nobody is due for a visit in this quarter; nothing of somebody who is, also when they were missed. */
-export type VisitStatus = (member: FamilyMember, visit: VisitName) => '已随访' | '已终止管理' | undefined
+export type GetVisitStatus = (
+  member: FamilyMember,
+  visit: VisitKindName,
+) => '已随访' | '已终止管理' | undefined
 
 /** An empty ID number names nobody. */
-export async function readVisitStatus(members: readonly FamilyMember[]): Promise<VisitStatus> {
+export async function loadVisitStatus(members: readonly FamilyMember[]): Promise<GetVisitStatus> {
   const numbers = members.flatMap(({ certNumId }) => certNumId || [])
   // An empty text, which visits without a day have, is later than any day.
   const isDated = (row: string) => `${row}.followupDate != ''`
@@ -54,7 +57,7 @@ export async function readVisitStatus(members: readonly FamilyMember[]): Promise
       `SELECT certNumId, ${typeOf('made')} AS type, followupDate >= ?2 AS isRecent,
          iif(json_valid(data), data ->> '$.visitEffect', '') AS visitEffect
        FROM ${table} AS made
-       WHERE ${ofResidents()} AND ${notDeletedCondition()} AND ${isDated('made')} AND followupDate >= min(?2, (
+       WHERE ${buildResidentsCondition()} AND ${notDeletedCondition()} AND ${isDated('made')} AND followupDate >= min(?2, (
          SELECT max(followupDate) FROM ${table} AS latest
          WHERE latest.certNumId = made.certNumId AND ${typeOf('latest')} = ${typeOf('made')}
            AND ${isDated('latest')} AND ${notDeletedCondition('latest')}
@@ -66,11 +69,11 @@ export async function readVisitStatus(members: readonly FamilyMember[]): Promise
     ? await Promise.all([read('followUp', (row) => `${row}.type`), read('commonFollowUp', () => '0')])
     : [[], []]
   return ({ certNumId }, visit) => {
-    const { table, type = 0 } = visitSource(visit)
+    const { table, type = 0 } = getVisitRecordKind(visit)
     const visits = (table === 'followUp' ? chronic : general).filter(
       (made) => made.type === type && isSameIdNumber(made.certNumId, certNumId),
     )
-    if (String(visits[0]?.visitEffect) === NO_LONGER_LOOKED_AFTER) return '已终止管理'
-    return visits.some((made) => made.isRecent && hasTakenPlace(made)) ? '已随访' : undefined
+    if (String(visits[0]?.visitEffect) === CARE_ENDED_CODE) return '已终止管理'
+    return visits.some((made) => made.isRecent && wasResidentMet(made)) ? '已随访' : undefined
   }
 }

@@ -1,8 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { addModel, connect, initTable } from '@/database/connection'
+import { addModel, initTable, openDatabase } from '@/database/connection'
 import { partten } from '@/dictionary'
 import { installTestPlatform } from '@/platform/testing'
-import { getDietaryConfig, mapUnit, readDosage } from './catalogue'
+import { getDietaryConfig, mapUnit, parseDosage } from './catalogue'
 
 const { unitList, dietaryConfig } = partten
 
@@ -13,7 +13,7 @@ const described = (fields: Record<string, string>) =>
 
 beforeEach(async () => {
   installTestPlatform()
-  await connect()
+  await openDatabase()
 })
 
 it.each([
@@ -39,7 +39,7 @@ it.each([
   ['1/2片', '', '4'],
   ['2次', '', '4'],
 ])('reads an amount from "%s" only where it is said plainly', (dosage, amount, unit) => {
-  expect(readDosage(dosage, unitList)).toEqual({ amount, unit })
+  expect(parseDosage(dosage, unitList)).toEqual({ amount, unit })
 })
 
 it('uses the built-in advice while there is no catalogue, or none for a disease', async () => {

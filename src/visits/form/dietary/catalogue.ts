@@ -28,7 +28,7 @@ export const plainText = (html: string, betweenTags = '') =>
     .trim()
 
 /** Descriptions are pages: a bold label closes its paragraph, and the next paragraph is the value. */
-export function valueAfter(label: string, html: string): string {
+export function findValueAfterLabel(label: string, html: string): string {
   const [, value = ''] =
     new RegExp(`>\\s*${label}\\s*(?:</\\w+>\\s*)+<p[^>]*>(.*?)</p>`, 'is').exec(html) ?? []
   return plainText(value)
@@ -48,7 +48,7 @@ const PLAIN_AMOUNT =
   /^(?:一次|每次)?各?\s*(\d+(?:\.\d+)?)\s*((?![次日天])\p{L}{0,2}?)\s*(?:\/次|每次)?(?:[，,；;。（(][^\d一二两三四五六七八九十半]*)?$/u
 
 /** "一次10克" is 10 and 克. What names no unit is weighed; a unit that we don't have stays open. */
-export function readDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
+export function parseDosage(dosage: string, units: Units): Pick<DietaryFood, 'amount' | 'unit'> {
   const [, amount = '', unit] = PLAIN_AMOUNT.exec(dosage) ?? []
   return { amount, unit: mapUnit(unit || '克', units) }
 }
@@ -58,9 +58,9 @@ function toFood({ id, store_name, description }: Product, units: Units): Catalog
   return {
     id,
     foodName: store_name,
-    frequency: valueAfter('次数', html) || '每日',
-    ...readDosage(valueAfter('剂量', html), units),
-    description: valueAfter('疾病名称', html) || plainText(html, ' '),
+    frequency: findValueAfterLabel('次数', html) || '每日',
+    ...parseDosage(findValueAfterLabel('剂量', html), units),
+    description: findValueAfterLabel('疾病名称', html) || plainText(html, ' '),
   }
 }
 

@@ -9,16 +9,16 @@ const withoutServerKeys = (row: object) =>
   Object.fromEntries(Object.entries(row).filter(([key]) => !SERVER_KEYS.includes(key)))
 
 /** A copy for another visit, in which the server gives the rows identifiers of their own. */
-export const newMedicationRows = (rows: unknown): unknown[] =>
+export const copyMedicationRows = (rows: unknown): unknown[] =>
   Array.isArray(rows)
     ? rows.map((row) => (row && typeof row === 'object' ? withoutServerKeys(row) : row))
     : []
 
 /** Whatever lists a record has. */
-export const withNewRows = (record: FormRecord): FormRecord =>
+export const copyListRows = (record: FormRecord): FormRecord =>
   Object.fromEntries(
     Object.entries(record).map(([key, value]) => [
       key,
-      Array.isArray(value) ? newMedicationRows(value) : value,
+      Array.isArray(value) ? copyMedicationRows(value) : value,
     ]),
   )

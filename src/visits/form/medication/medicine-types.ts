@@ -1,6 +1,6 @@
 /** Kinds of drugs by the disease that they are for, and their names. */
 import { getDictionaryMap } from '@/config/cache'
-import { type OptionItem, options } from '@/dictionary/options/option'
+import { createOptions, type OptionItem } from '@/dictionary/options/option'
 
 interface TypeNode extends OptionItem {
   sort?: unknown
@@ -8,7 +8,7 @@ interface TypeNode extends OptionItem {
 }
 
 const kind = (name: `${string} ${string}`, ...types: `${string} ${string}`[]): TypeNode[] =>
-  options(name).map((item) => ({ ...item, children: options(...types) }))
+  createOptions(name).map((item) => ({ ...item, children: createOptions(...types) }))
 
 /** Until the server's dictionary is downloaded. */
 const drugDefaultData: readonly TypeNode[] = [
