@@ -1,6 +1,6 @@
 /**
- * The platform that sells food and medicine. Its token is asked for when it is needed and kept until shortly before it
- * expires; when the platform refuses it, a request goes out once more with a new one.
+ * Requests to the platform that sells food and medicine. Its token is stored until shortly before it expires. If the
+ * platform refuses the token, the request is repeated once with a new one.
  */
 
 import { errorText } from '@/common/errors'
@@ -14,32 +14,32 @@ export interface KorvelConfig {
   appsecret: string
 }
 
-/** Address and secret belong to an installation: its settings say them. */
+/** Address and secret have no default: each installation has its own. */
 export const DEFAULT_KORVEL_CONFIG: Readonly<KorvelConfig> = { url: '', appid: 'kvappsuifang', appsecret: '' }
 
 const API_PATHS = { LOGIN: '/outapi/get_token' }
 const STORAGE_KEYS = { TOKEN: 'kvo_api_token', EXP_TIME: 'kvo_api_exp_time' }
-const MARGIN_SECONDS = 300
+const TOKEN_MARGIN_SECONDS = 300
 const TOKEN_TIMEOUT_MS = 20_000
-const REFUSES_TOKEN = [400, 410003]
+const TOKEN_REFUSED_CODES = [400, 410003]
 
 export interface KvoReply<Data = unknown> {
-  /** 200 is success. */
+  /** 200 means success. */
   status: number
   msg?: string
   data: Data
 }
 
-/** The platform may have done what it was asked all the same. */
+/** Thrown when the platform may have carried out the request, although no valid reply came. */
 export class UnansweredError extends Error {}
 
 export function getKorvelConfig(): KorvelConfig {
   const { korvelSystemConfig, kvoBaseUrl } = getSetOptions()
-  const given = isRecord(korvelSystemConfig) ? korvelSystemConfig : { url: korvelSystemConfig }
+  const storedConfig = isRecord(korvelSystemConfig) ? korvelSystemConfig : { url: korvelSystemConfig }
   const config = {
-    url: toText(given.url || kvoBaseUrl || DEFAULT_KORVEL_CONFIG.url),
-    appid: toText(given.appid || DEFAULT_KORVEL_CONFIG.appid),
-    appsecret: toText(given.appsecret || DEFAULT_KORVEL_CONFIG.appsecret),
+    url: toText(storedConfig.url || kvoBaseUrl || DEFAULT_KORVEL_CONFIG.url),
+    appid: toText(storedConfig.appid || DEFAULT_KORVEL_CONFIG.appid),
+    appsecret: toText(storedConfig.appsecret || DEFAULT_KORVEL_CONFIG.appsecret),
   }
   return { ...config, url: config.url.trim().replace(/\/+$/, '') }
 }
@@ -47,9 +47,10 @@ export function getKorvelConfig(): KorvelConfig {
 export const getKvoBaseUrl = (): string => getKorvelConfig().url
 
 export function isTokenValid(): boolean {
-  const expires = Number(platform.storage.get(STORAGE_KEYS.EXP_TIME))
+  const expirySeconds = Number(platform.storage.get(STORAGE_KEYS.EXP_TIME))
   return (
-    !!platform.storage.get(STORAGE_KEYS.TOKEN) && Math.floor(Date.now() / 1000) < expires - MARGIN_SECONDS
+    !!platform.storage.get(STORAGE_KEYS.TOKEN) &&
+    Math.floor(Date.now() / 1000) < expirySeconds - TOKEN_MARGIN_SECONDS
   )
 }
 
@@ -57,14 +58,14 @@ export function logoutKvo(): void {
   for (const key of Object.values(STORAGE_KEYS)) platform.storage.remove(key)
 }
 
-async function send(request: HttpRequest): Promise<HttpReply> {
+async function sendRequest(request: HttpRequest): Promise<HttpReply> {
   if (!URL.canParse(getKvoBaseUrl())) throw new NotSentError('请先在设置中填写正确的药食同源平台地址')
   return platform.http.request(request)
 }
 
 async function fetchToken(): Promise<string> {
   const { url, ...body } = getKorvelConfig()
-  const { status, data } = await send({
+  const { status, data } = await sendRequest({
     url: `${url}${API_PATHS.LOGIN}`,
     method: 'POST',
     body,
@@ -79,71 +80,75 @@ async function fetchToken(): Promise<string> {
   return toText(token)
 }
 
-let fetching: Promise<string> | undefined
+let pendingToken: Promise<string> | undefined
 
-/** Whoever needs a token while one is on its way gets the same. */
+/** Returns the stored token or fetches one. Parallel calls share one request. */
 export async function getKvoToken(): Promise<string> {
   if (isTokenValid()) return toText(platform.storage.get(STORAGE_KEYS.TOKEN))
-  fetching ??= fetchToken().finally(() => {
-    fetching = undefined
+  pendingToken ??= fetchToken().finally(() => {
+    pendingToken = undefined
   })
-  return fetching
+  return pendingToken
 }
 
 interface KvoRequest {
-  /** A path below the platform's address. */
+  /** Path below the platform's address. */
   url: string
   method?: 'GET' | 'PUT' | 'POST'
-  /** Parameters of a GET, else the body. What depends on the token is made for the one that goes out with it. */
+  /** Query parameters of a GET, otherwise the body. A function gets the token, to encrypt data with it. */
   data?: object | ((token: string) => object)
   header?: Record<string, string>
-  /** Milliseconds; the application's usual limit when left out. */
+  /** In milliseconds. Defaults to the application's usual timeout. */
   timeout?: number
 }
 
-function toHttp({ url, method = 'GET', data, header, timeout }: KvoRequest, token: string): HttpRequest {
-  const content = typeof data === 'function' ? data(token) : data
-  const isQuery = method === 'GET' && content
-  const query = isQuery
-    ? `?${new URLSearchParams(Object.entries(content).map(([k, v]) => [k, String(v)]))}`
+function toHttpRequest(
+  { url, method = 'GET', data, header, timeout }: KvoRequest,
+  token: string,
+): HttpRequest {
+  const payload = typeof data === 'function' ? data(token) : data
+  const hasQuery = method === 'GET' && payload
+  const query = hasQuery
+    ? `?${new URLSearchParams(Object.entries(payload).map(([k, v]) => [k, String(v)]))}`
     : ''
   return {
     url: `${getKvoBaseUrl()}${url}${query}`,
     method,
-    // The platform's own spelling.
+    // "authori-zation" is how the platform spells this header.
     headers: { 'authori-zation': `Bearer ${token}`, 'Platform-type': '2', 'Form-type': 'sfapp', ...header },
-    ...(method !== 'GET' && { body: content ?? {} }),
+    ...(method !== 'GET' && { body: payload ?? {} }),
     timeout,
   }
 }
 
-/** Answers the whole reply, whatever its status. */
+/** Returns the platform's whole reply, also if its `status` reports a failure. */
 export async function kvoRequest<Data = unknown>(
   request: KvoRequest,
   isRetry = false,
 ): Promise<KvoReply<Data>> {
-  // Until here the platform has been asked for nothing.
+  // Without a token, the request itself is never sent.
   const token = await getKvoToken().catch((error) => {
     throw new NotSentError(errorText(error), { cause: error })
   })
-  const message = toHttp(request, token)
-  let answer: HttpReply
+  const httpRequest = toHttpRequest(request, token)
+  let httpReply: HttpReply
   try {
-    answer = await send(message)
+    httpReply = await sendRequest(httpRequest)
   } catch (error) {
     if (error instanceof NotSentError) throw error
     throw new UnansweredError(errorText(error), { cause: error })
   }
-  const { status, data } = answer
-  // What stands before the platform says 4xx by itself; with any other status nobody knows how far it got.
+  const { status, data } = httpReply
+  // With a 4xx other than 408, a reverse proxy has rejected the request. After other statuses, the platform may have
+  // carried it out.
   if (status !== 200) {
-    const isRefusal = status >= 400 && status < 500 && status !== 408
-    const failure = new (isRefusal ? Error : UnansweredError)(`Request failed with status ${status}`)
+    const isRejected = status >= 400 && status < 500 && status !== 408
+    const failure = new (isRejected ? Error : UnansweredError)(`Request failed with status ${status}`)
     throw Object.assign(failure, { statusCode: status })
   }
   if (!isRecord(data) || typeof data.status !== 'number') throw new UnansweredError('平台的答复无法识别')
-  if (REFUSES_TOKEN.includes(data.status) && !isRetry) {
-    // Another request may have fetched a new one meanwhile.
+  if (TOKEN_REFUSED_CODES.includes(data.status) && !isRetry) {
+    // Keeps the token if another request has already replaced the refused one.
     if (platform.storage.get(STORAGE_KEYS.TOKEN) === token) logoutKvo()
     return kvoRequest<Data>(request, true)
   }

@@ -1,16 +1,19 @@
 /**
- * What the server can be asked. Account and password digest of the login are added here: the server expects the
- * digest as `pwd` where records are sent and as `password` where they are fetched.
+ * The server's endpoints. Calls add the account and the password digest of the login. The server expects the digest as
+ * `pwd` in uploads and as `password` in queries.
  */
 import { getLoginInfo } from '@/config/cache'
 import { type ApiReply, type RequestOptions, request } from './request'
 
-type Fields = Readonly<Record<string, unknown>>
-type Options = Pick<RequestOptions, 'silent' | 'tell' | 'accepts' | 'returnFullResponse' | 'timeout'>
+type RequestFields = Readonly<Record<string, unknown>>
+type CallOptions = Pick<RequestOptions, 'silent' | 'tell' | 'accepts' | 'returnFullResponse' | 'timeout'>
 
-export type ServerCall = <Data = unknown>(fields: Fields, options?: Options) => Promise<Data | undefined>
+export type ServerCall = <Data = unknown>(
+  fields: RequestFields,
+  options?: CallOptions,
+) => Promise<Data | undefined>
 
-const post =
+const createPostCall =
   (digestKey: 'pwd' | 'password') =>
   (url: string): ServerCall =>
   (fields, options) => {
@@ -19,44 +22,49 @@ const post =
     return request({ url, method: 'POST', data, ...options })
   }
 
-/** For kinds of records that no other program asks for. */
-export const upload = post('pwd')
-const query = post('password')
+export const createUploadCall = createPostCall('pwd')
+const createQueryCall = createPostCall('password')
 
-const get =
+const createGetCall =
   (url: string) =>
-  <Data = unknown>(parameters: Fields): Promise<Data | undefined> =>
+  <Data = unknown>(parameters: RequestFields): Promise<Data | undefined> =>
     request<Data>({ url, data: parameters })
 
-export const uploadProfile = upload('/upload/checklst/uploadBaseInfo')
-export const uploadGxyFollow = upload('/upload/follow/appUploadHyptensFollowUp')
-export const uploadTnbFollow = upload('/upload/follow/appUploadDiabatesFollowUp')
-export const uploadCommonFollowUp = upload('/upload/follow/appUploadCommonFollowUp')
-export const uploadGxyFirsVis = upload('/upload/follow/appUploadHyptensFirsVis')
-export const uploadTnbFirsVis = upload('/upload/follow/appUploadDiabatesFirsVis')
-export const uploadCopdFollowUp = upload('/upload/follow/appUploadCopdFollowUp')
-export const uploadCopdFollowUpActive = upload('/upload/follow/appUploadCopdFollowUpActive')
-export const uploadCopdProfile = upload('/upload/copd/appUploadCopdProfile')
-export const uploadCopdScreening = upload('/upload/copd/appUploadCopdQuestionnaire')
-export const uploadHealthDataOnce = upload('/upload/pc/checklst/appUploadHealthDataOnce')
-export const uploadChineseMedicineDataOnce = upload('/upload/pc/checklst/appUploadChineseMedicineDataOnce')
-export const uploadHouseholds = upload('/upload/contract/appUploadFamform')
-export const uploadAppUploadPerform = upload('/upload/contract/appUploadPerform')
+export const uploadProfile = createUploadCall('/upload/checklst/uploadBaseInfo')
+export const uploadGxyFollow = createUploadCall('/upload/follow/appUploadHyptensFollowUp')
+export const uploadTnbFollow = createUploadCall('/upload/follow/appUploadDiabatesFollowUp')
+export const uploadCommonFollowUp = createUploadCall('/upload/follow/appUploadCommonFollowUp')
+export const uploadGxyFirsVis = createUploadCall('/upload/follow/appUploadHyptensFirsVis')
+export const uploadTnbFirsVis = createUploadCall('/upload/follow/appUploadDiabatesFirsVis')
+export const uploadCopdFollowUp = createUploadCall('/upload/follow/appUploadCopdFollowUp')
+export const uploadCopdFollowUpActive = createUploadCall('/upload/follow/appUploadCopdFollowUpActive')
+export const uploadCopdProfile = createUploadCall('/upload/copd/appUploadCopdProfile')
+export const uploadCopdScreening = createUploadCall('/upload/copd/appUploadCopdQuestionnaire')
+export const uploadHealthDataOnce = createUploadCall('/upload/pc/checklst/appUploadHealthDataOnce')
+export const uploadChineseMedicineDataOnce = createUploadCall(
+  '/upload/pc/checklst/appUploadChineseMedicineDataOnce',
+)
+export const uploadHouseholds = createUploadCall('/upload/contract/appUploadFamform')
+export const uploadAppUploadPerform = createUploadCall('/upload/contract/appUploadPerform')
 
-const uploadOrders = upload('/upload/tcmset/uploadTcmSetFollowUp')
-/** Answers the whole reply: the server's message tells what became of the orders. */
-export const uploadTcmSetFollowUp = <Data = unknown>(fields: Fields): Promise<ApiReply<Data> | undefined> =>
-  uploadOrders(fields, { returnFullResponse: true })
+const uploadOrders = createUploadCall('/upload/tcmset/uploadTcmSetFollowUp')
+/** Returns the whole reply, because the server's message says what became of the orders. */
+export const uploadTcmSetFollowUp = <Data = unknown>(
+  fields: RequestFields,
+): Promise<ApiReply<Data> | undefined> => uploadOrders(fields, { returnFullResponse: true })
 
-export const fetchBodyCheck = query('/tj/fetchBodyCheck')
-export const getParamsList = query('/app/down/params/list')
-export const pullSuifangData = query('/publichealth/suifang')
+export const fetchBodyCheck = createQueryCall('/tj/fetchBodyCheck')
+export const getParamsList = createQueryCall('/app/down/params/list')
+export const pullSuifangData = createQueryCall('/publichealth/suifang')
 
-/** These take the resident's ID number alone and no credentials. */
-export const downloadLastCheck = get('/download/check')
-export const downloadLastTcm = get('/download/tcm')
+/** Sends only the resident's ID number, without credentials. */
+export const downloadLastCheck = createGetCall('/download/check')
+export const downloadLastTcm = createGetCall('/download/tcm')
 
-/** The doctors' templates for the questionnaire on constitutions. Answers the whole reply: its message is all there is. */
+/**
+ * Downloads or uploads the doctors' templates for constitution records. Returns the whole reply, because its message is
+ * shown to the doctor.
+ */
 export const requestMedicineTemplates = (method: 'GET' | 'POST', data?: readonly unknown[]) =>
   request<ApiReply>(
     {
@@ -69,7 +77,7 @@ export const requestMedicineTemplates = (method: 'GET' | 'POST', data?: readonly
     'pcWebUrl',
   )
 
-/** Urine tests and ECG records go to the client server, in a list of their own name. */
+/** Uploads urine tests or ECG records to the client server, which expects each kind in a list of its own. */
 export const uploadHealthCheckAuxData =
   (list: string): ServerCall =>
   ({ pushDatas, ...fields }, options) => {

@@ -1,35 +1,38 @@
-/** What was typed on the login page before and worked, latest first, to choose from next time. */
+/**
+ * Accounts that have logged in and server addresses that were used, latest first. The login page offers them for
+ * selection.
+ */
 import { getStorageSyncFormat } from '@/common/storage'
 import { platform } from '@/platform'
 
-export interface KnownAccount {
+export interface RecentAccount {
   account: string
   passwordMd5: string
-  /** The doctor's. */
+  /** The doctor's name. */
   name: string
 }
 
-interface KnownAddress {
+interface RecentAddress {
   posturl: string
 }
 
-function recentList<Entry extends object>(storageKey: string, identity: keyof Entry) {
-  const all = (): Entry[] => {
+function createRecentList<Entry extends object>(storageKey: string, idKey: keyof Entry) {
+  const readAll = (): Entry[] => {
     const stored = getStorageSyncFormat(storageKey)
     return Array.isArray(stored) ? stored : []
   }
-  const store = (entries: Entry[]) => {
+  const saveEntries = (entries: Entry[]) => {
     platform.storage.set(storageKey, entries)
     return entries
   }
-  const others = (entry: Entry) => all().filter((known) => known[identity] !== entry[identity])
+  const readOthers = (entry: Entry) => readAll().filter((other) => other[idKey] !== entry[idKey])
   return {
-    all,
-    /** Both answer the new list. */
-    add: (entry: Entry) => store([entry, ...others(entry)]),
-    remove: (entry: Entry) => store(others(entry)),
+    all: readAll,
+    /** Puts an entry first. Like `remove`, it returns the new list. */
+    add: (entry: Entry) => saveEntries([entry, ...readOthers(entry)]),
+    remove: (entry: Entry) => saveEntries(readOthers(entry)),
   }
 }
 
-export const recentAccounts = recentList<KnownAccount>('accountList', 'account')
-export const recentAddresses = recentList<KnownAddress>('posturlList', 'posturl')
+export const recentAccounts = createRecentList<RecentAccount>('accountList', 'account')
+export const recentAddresses = createRecentList<RecentAddress>('posturlList', 'posturl')

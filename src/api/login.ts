@@ -1,4 +1,4 @@
-/** Logs in without a network, against the user list of the last synchronisation. */
+/** Logs in offline, with the user list of the last synchronisation. */
 import dayjs from 'dayjs'
 import { getStorageSyncFormat } from '@/common/storage'
 import { $toast } from '@/common/toast'
@@ -15,32 +15,32 @@ import { useUserStore } from '@/store/user'
 import { type Credentials, getPasswordDigest, hashForUserList, withPasswordHint } from './credentials'
 import { recentAccounts } from './known-accounts'
 
-const LOGIN_DAYS = 3
-const STAY_CONNECTED = '\n请让应用开着，再保持联网几分钟：它还没有保存到本机，没有网络时打不开'
+const LOGIN_VALID_DAYS = 3
+const STAY_CONNECTED_MESSAGE = '\n请让应用开着，再保持联网几分钟：它还没有保存到本机，没有网络时打不开'
 
-/** As the server sends it; the password is a digest of the digest. */
+/** A user in the server's list, where `password` is the SHA-1 hash of the password digest. */
 interface ListedUser extends UserInfo {
   password?: string
 }
 
-/** Whoever has synchronised logs in next, also when the application was closed in between. */
-const NEXT = 'nextLogin'
+/** Holds the account to log in with after a synchronisation, also if the application is restarted before the login. */
+const NEXT_LOGIN_KEY = 'nextLogin'
 
 export const saveNextLogin = ({ account, passwordMd5 }: Credentials): void =>
-  platform.storage.set(NEXT, { account, passwordMd5 })
+  platform.storage.set(NEXT_LOGIN_KEY, { account, passwordMd5 })
 
 export const readNextLogin = (): Partial<Credentials> =>
-  (platform.storage.get(NEXT) as Credentials | undefined) ?? getLoginInfo()
+  (platform.storage.get(NEXT_LOGIN_KEY) as Credentials | undefined) ?? getLoginInfo()
 
 export const readUsers = (): ListedUser[] => toRecords(getStorageSyncFormat('userInfoList'))
 
-function keepLogin(account: string, passwordMd5: string, user: ListedUser): void {
+function saveLogin(account: string, passwordMd5: string, user: ListedUser): void {
   if (account !== getLoginInfo().account) deleteRememberedChoices()
-  platform.storage.remove(NEXT)
+  platform.storage.remove(NEXT_LOGIN_KEY)
   recentAccounts.add({ account, passwordMd5, name: user.doctorInfo?.name ?? '' })
   useUserStore().setToken({
     token: `offline:${account}`,
-    tokenExpired: dayjs().add(LOGIN_DAYS, 'day').valueOf(),
+    tokenExpired: dayjs().add(LOGIN_VALID_DAYS, 'day').valueOf(),
   })
   const app = useAppStore()
   app.setLoginInfo({ account, passwordMd5 })
@@ -55,10 +55,12 @@ export async function logIn(credentials: Credentials): Promise<void> {
   const { account } = credentials
   const digest = getPasswordDigest(credentials)
   const password = hashForUserList(digest)
-  const user = users.findLast((one) => one.account === account && one.password === password)
+  const user = users.findLast(
+    (listedUser) => listedUser.account === account && listedUser.password === password,
+  )
   if (!user) return $toast(withPasswordHint('用户名或密码错误'))
 
-  $toast(`登录成功${shouldStayConnected() ? STAY_CONNECTED : ''}`)
-  keepLogin(account, digest, user)
+  $toast(`登录成功${shouldStayConnected() ? STAY_CONNECTED_MESSAGE : ''}`)
+  saveLogin(account, digest, user)
   await platform.navigation.replace(HOME_PAGE)
 }

@@ -5,19 +5,19 @@ import { installTestPlatform } from '@/platform/testing'
 import { downloadLastCheck, pullSuifangData, uploadGxyFollow, uploadTcmSetFollowUp } from './endpoints'
 
 let device: ReturnType<typeof installTestPlatform>
-let answer: HttpReply | undefined
+let serverReply: HttpReply | undefined
 let now = Date.now()
 
 const success = { code: 200, msg: 'ok', data: [1] }
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockReturnValue()
-  // A message isn't repeated within two seconds.
+  // Lets ten seconds pass between tests, because a toast isn't repeated within two seconds.
   now += 10_000
   vi.useFakeTimers({ toFake: ['Date'], now })
   device = installTestPlatform(() => {
-    if (!answer) throw new Error('request:fail')
-    return answer
+    if (!serverReply) throw new Error('request:fail')
+    return serverReply
   })
   platform.storage.set('sysWebUrl', 'http://server')
   setCachedConfig('loginInfo', { account: 'a', passwordMd5: 'digest' })
@@ -47,8 +47,8 @@ it.each([
     ['请求失败：未授权或登录已过期，请重新登录（HTTP 401）'],
   ],
   ['no reply', undefined, undefined, ['网络请求失败，请检查网络连接后重试']],
-])('tells the doctor about %s', async (_what, reply, result, toasts) => {
-  answer = reply
+])('returns the data, or shows the doctor what went wrong: %s', async (_case, reply, result, toasts) => {
+  serverReply = reply
   expect(await uploadGxyFollow({ followUpList: [] })).toEqual(result)
   expect(device.feedback.toasts).toEqual(toasts)
 
@@ -66,15 +66,15 @@ it.each([
   ['<html>', 'refused', 404],
   ['<html>', 'busy', 403],
   [{ code: 503, msg: '系统繁忙' }, 'busy'],
-])('knows after %j whether the server may have done it', async (data, expected, status = 200) => {
-  answer = { status, data }
+])('reports the reply %j as "%s"', async (data, expected, status = 200) => {
+  serverReply = { status, data }
   const tell = vi.fn()
   await uploadGxyFollow({ followUpList: [] }, { tell })
   expect(tell).toHaveBeenCalledWith(expect.any(String), expected)
 })
 
-it('gives each request the credentials that it needs', async () => {
-  answer = { status: 200, data: success }
+it('sends each endpoint the credentials that it expects', async () => {
+  serverReply = { status: 200, data: success }
   expect(await uploadTcmSetFollowUp({ dataList: [] })).toEqual(success)
   await pullSuifangData({ certNumIds: ['1'] })
   await downloadLastCheck({ certNumId: '1' })
@@ -93,7 +93,7 @@ it('gives each request the credentials that it needs', async () => {
   ])
 })
 
-it('sends nothing without an address', async () => {
+it('sends nothing if no server address is stored', async () => {
   platform.storage.remove('sysWebUrl')
   await expect(uploadGxyFollow({})).rejects.toThrow('未配置服务器地址')
   expect(device.requests).toEqual([])

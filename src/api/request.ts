@@ -1,6 +1,6 @@
 /**
- * Calls to the server whose address was stored at the last synchronisation. A failure is told to the doctor here:
- * callers get undefined then, and only have to test the result. A server that has nothing to give answers with null.
+ * Requests to the stored server address. Failures are shown to the doctor here, and the caller gets undefined. A
+ * successful reply without data returns null.
  */
 import { errorText, translateError } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -9,39 +9,42 @@ import { type HttpReply, NotSentError, platform } from '@/platform'
 import { withPasswordHint } from './credentials'
 
 export interface ApiReply<Data = unknown> {
-  /** 200 is success. */
+  /** 200 means success. */
   code: number
-  /** Why the server refused. */
+  /** The server's message, such as the reason for a refusal. */
   msg?: string
   data: Data
 }
 
 /**
- * Why there is no result: the server said no, it was too busy or something in front of it kept the request from it, the
- * request can't have left, or nobody knows whether it did what it was asked, because nothing came back or nothing that can
- * be understood.
+ * Why a request has no result:
+ * - refused: the server has rejected it.
+ * - busy: the server is overloaded, or a reverse proxy has rejected the request.
+ * - not-sent: the request can't have reached the server.
+ * - no-answer: no reply came, but the server may have carried out the request.
+ * - unclear: the reply doesn't say whether the server has carried it out.
  */
 export type FailureReason = 'refused' | 'busy' | 'not-sent' | 'no-answer' | 'unclear'
 
-/** Whether the server may have done it all the same. */
+/** Whether the server may have carried out the request. */
 export const mayHaveArrived = (failure: FailureReason): boolean =>
   failure === 'no-answer' || failure === 'unclear'
 
 export interface RequestOptions {
-  /** Appended to the stored address. */
+  /** Path below the stored server address. */
   url: string
   method?: 'GET' | 'POST'
-  /** The body of a POST, the parameters of a GET. */
+  /** The body of a POST, or the query parameters of a GET. */
   data?: Readonly<Record<string, unknown>> | readonly unknown[]
-  /** JSON is the content type when left out. */
+  /** Content type JSON, unless another one is set. */
   header?: Record<string, string>
-  /** Milliseconds; the application's usual limit when left out. */
+  /** In milliseconds. Defaults to the application's usual timeout. */
   timeout?: number
-  /** Shows nothing, and fails when there was no reply. */
+  /** Shows no message, and throws if no reply came. */
   silent?: boolean
-  /** Takes the text of a failure, which is a toast otherwise. */
+  /** Receives the message of a failure, instead of the usual toast. */
   tell?: (text: string, failure: FailureReason) => void
-  /** Whether a reply means success; 200 does when this is left out. */
+  /** Whether the reply means success. By default, `code` has to be 200. */
   accepts?: (reply: Partial<ApiReply>) => boolean
   /** Resolves with the whole reply instead of its data. */
   returnFullResponse?: boolean
@@ -49,15 +52,15 @@ export interface RequestOptions {
 
 export type AddressKey = 'sysWebUrl' | 'pcWebUrl'
 
-const WITHOUT_ADDRESS: Record<AddressKey, string> = {
+const MISSING_ADDRESS_MESSAGES: Record<AddressKey, string> = {
   sysWebUrl: '未配置服务器地址',
-  // Not every device has one before somebody types it.
+  // Many devices have no address of the client server until the doctor types one.
   pcWebUrl: '请先在右上角菜单的“上传地址”中填写客户端的地址',
 }
 
 export function getBaseAddress(key: AddressKey): string {
   const address = platform.storage.get(key)
-  if (!address) throw new Error(WITHOUT_ADDRESS[key])
+  if (!address) throw new Error(MISSING_ADDRESS_MESSAGES[key])
   return key === 'sysWebUrl' ? `${address}/korvel-sys` : String(address)
 }
 
@@ -66,27 +69,34 @@ function toQuery(data: RequestOptions['data'] = {}): string {
   return String(query) && `?${query}`
 }
 
-/** Codes of success in another form, and those of a gateway that gave up waiting while the server may be at work. */
-const SAY_NOTHING = ['200', '0', '408', '502', '504']
+/**
+ * Reply codes that don't tell whether the request was carried out: success in an unexpected spelling, and timeouts of a
+ * gateway.
+ */
+const UNCLEAR_CODES = ['200', '0', '408', '502', '504']
 
-function whyNot({ code }: Partial<ApiReply>, status: number): FailureReason {
+function getFailureReason({ code }: Partial<ApiReply>, status: number): FailureReason {
   if (code !== undefined) {
     if (['429', '503'].includes(String(code))) return 'busy'
-    return SAY_NOTHING.includes(String(code)) ? 'unclear' : 'refused'
+    return UNCLEAR_CODES.includes(String(code)) ? 'unclear' : 'refused'
   }
-  // What stands in front of the server answers with a status alone. After a 503 nobody knows how far the server had come.
+  // Without a code, the reply comes from a reverse proxy. After a 503, the server may already have started on the
+  // request.
   if (status === 404) return 'refused'
   return status >= 400 && status < 500 && status !== 408 ? 'busy' : 'unclear'
 }
 
-function explain({ code, msg }: Partial<ApiReply>, status: number): string {
-  // With a text for a code the words speak of a success that isn't understood.
+function getFailureText({ code, msg }: Partial<ApiReply>, status: number): string {
+  // Skips the message of a reply with code "200": it reports a success, not a failure.
   if (msg && String(code) !== '200') return withPasswordHint(translateError(msg))
-  const statusCode = [Number(code), status].find((one) => one >= 400)
+  const statusCode = [Number(code), status].find((candidate) => candidate >= 400)
   return statusCode ? `请求失败：${translateError({ statusCode })}` : '请求失败'
 }
 
-/** Why there was no answer. From elsewhere, one server may have another address than the latest synchronisation used. */
+/**
+ * Says why no reply came. If the server can't be reached, its address may need correcting: it can differ from network to
+ * network.
+ */
 export function explainNoAnswer(error: unknown): string {
   const [, address] = /unreachable (\S+)/.exec(errorText(error)) ?? []
   return address
@@ -96,16 +106,16 @@ export function explainNoAnswer(error: unknown): string {
 
 export async function request<Result = unknown>(
   options: RequestOptions,
-  baseKey: AddressKey = 'sysWebUrl',
+  addressKey: AddressKey = 'sysWebUrl',
 ): Promise<Result | undefined> {
   const { url, method = 'GET', data, header, silent, returnFullResponse } = options
-  const accepts = options.accepts ?? (({ code }) => code === 200)
-  const address = `${getBaseAddress(baseKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
-  const tell = options.tell ?? (silent ? () => {} : (text: string) => $toast(text))
-  let answer: HttpReply
+  const isSuccess = options.accepts ?? (({ code }) => code === 200)
+  const fullUrl = `${getBaseAddress(addressKey)}${url}${method === 'GET' ? toQuery(data) : ''}`
+  const onFailure = options.tell ?? (silent ? () => {} : (text: string) => $toast(text))
+  let httpReply: HttpReply
   try {
-    answer = await platform.http.request({
-      url: address,
+    httpReply = await platform.http.request({
+      url: fullUrl,
       method,
       headers: header,
       body: method === 'GET' ? undefined : (data ?? {}),
@@ -114,11 +124,11 @@ export async function request<Result = unknown>(
   } catch (error) {
     if (silent) throw error
     const failure = error instanceof NotSentError ? 'not-sent' : 'no-answer'
-    return void tell(explainNoAnswer(error) || '请求失败，请检查网络环境', failure)
+    return void onFailure(explainNoAnswer(error) || '请求失败，请检查网络环境', failure)
   }
-  const { data: body, status } = answer
+  const { data: body, status } = httpReply
   const reply: Partial<ApiReply> = isRecord(body) ? body : {}
-  if (accepts(reply)) return (returnFullResponse ? reply : (reply.data ?? null)) as Result
+  if (isSuccess(reply)) return (returnFullResponse ? reply : (reply.data ?? null)) as Result
   console.error('请求失败', url, reply.msg)
-  tell(explain(reply, status), whyNot(reply, status))
+  onFailure(getFailureText(reply, status), getFailureReason(reply, status))
 }

@@ -8,6 +8,6 @@ it.each([
   ['https://platform.example', 'https://platform.example'],
   ['http://', 'http://'],
   [' ', ''],
-])('reads the typed address "%s" as "%s"', (typed, address) => {
+])('normalizes the typed address "%s" to "%s"', (typed, address) => {
   expect(normalizeServerAddress(typed)).toBe(address)
 })

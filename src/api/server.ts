@@ -1,4 +1,4 @@
-/** The server that a synchronisation talks to: the one whose address was just typed, not the stored one. */
+/** The server of a synchronisation. Its address comes from the synchronisation form, not from the storage. */
 import { translateError } from '@/common/errors'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
@@ -6,10 +6,7 @@ import { type Credentials, getPasswordDigest } from './credentials'
 
 export const NO_ADDRESS = 'http://'
 
-/**
- * The address as it is meant: people leave out the beginning, keyboards add a blank at the end, and a Chinese one writes
- * its own signs.
- */
+/** Adds a missing "http://", removes whitespace and turns full-width characters of Chinese keyboards into ASCII. */
 export function normalizeServerAddress(typed: string): string {
   const address = typed
     .normalize('NFKC')
@@ -22,13 +19,13 @@ export function normalizeServerAddress(typed: string): string {
 export interface ServerLogin extends Credentials {
   /** The server's address. */
   posturl: string
-  /** 0 asks the system server, 1 the client server. */
+  /** 0 for the system server, 1 for the client server. */
   tongbType: number
 }
 
 export interface Server {
   posturl: string
-  /** Where its address is kept for later calls. */
+  /** The storage key of this server's address. */
   addressKey: 'sysWebUrl' | 'pcWebUrl'
   account: string
   call(path: string, options?: CallOptions): Promise<ServerReply>
@@ -42,20 +39,20 @@ interface CallOptions {
 export interface ServerReply {
   ok: boolean
   data: unknown
-  /** The server’s own words. */
+  /** The server's message. */
   msg: string
   status: number
 }
 
-/** By the form's choice. */
-const servers = [
+/** Indexed by `tongbType`. */
+const SERVERS_BY_TYPE = [
   { contextRoot: 'korvel-sys', addressKey: 'sysWebUrl' },
   { contextRoot: 'korvel-pc', addressKey: 'pcWebUrl' },
 ] as const
 
 export function toServer(form: ServerLogin): Server {
   const { posturl, account, tongbType } = form
-  const { contextRoot, addressKey } = servers[tongbType === 1 ? 1 : 0]
+  const { contextRoot, addressKey } = SERVERS_BY_TYPE[tongbType === 1 ? 1 : 0]
   const credentials = { account, password: getPasswordDigest(form) }
   return {
     posturl,
@@ -75,14 +72,17 @@ export function toServer(form: ServerLogin): Server {
   }
 }
 
-/** Why the server didn't give what it was asked for. */
+/** Returns the server's message, or else describes the HTTP status. */
 export function explainRefusal({ msg, status }: ServerReply): string {
   if (msg) return translateError(msg)
-  const answered = status === 200 ? '服务器的答复无法识别' : translateError({ statusCode: status })
-  return `${answered}，请核对服务器地址`
+  const explanation = status === 200 ? '服务器的答复无法识别' : translateError({ statusCode: status })
+  return `${explanation}，请核对服务器地址`
 }
 
-/** Why there was no answer. The host tells a server that it can't reach from a network that is gone. */
+/**
+ * Says why no reply came. "unreachable" comes from the host, so the network works, and the server's address may be
+ * wrong.
+ */
 export function explainFailure(error: unknown): string {
   const text = translateError(error)
   return /unreachable/.test(String(error)) ? `${text}；网络正常时请核对服务器地址` : text

@@ -8,7 +8,7 @@ import { replaceStoredPasswords } from './stored-passwords'
 
 vi.mock('@/database/ready', () => ({ waitForSqliteReady: () => new Promise(() => {}) }))
 
-it('replaces passwords that an earlier version stored by their digests', () => {
+it('replaces stored plain passwords with their digests', () => {
   installTestPlatform()
   const login = { account: 'a', password: 'secret' }
   const digest = '5ebe2294ecd0e0f08eab7690d2a6ee69'

@@ -1,4 +1,4 @@
-/** What a villager's order says of the person travels encrypted, with a key from the token that goes out with it. */
+/** Encrypts the personal data in a villager's order. The key is part of the token that the request is sent with. */
 import { cbc } from '@noble/ciphers/aes.js'
 import { isBlank } from '@/common/values'
 
@@ -6,7 +6,7 @@ const KEY_LENGTH = 32
 const IV_LENGTH = 16
 
 const toBase64 = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes))
-const fromBase64 = (encoded: string) => Uint8Array.from(atob(encoded), (letter) => letter.charCodeAt(0))
+const fromBase64 = (encoded: string) => Uint8Array.from(atob(encoded), (character) => character.charCodeAt(0))
 
 export interface Villager {
   userInfo: { phone: string; real_name: string; card_id: string; doctor_id: number }
@@ -18,15 +18,15 @@ export interface Villager {
   }
 }
 
-export function villagerDataCrypto(token: string) {
+export function createVillagerDataCrypto(token: string) {
   const key = token.slice(-KEY_LENGTH).padStart(KEY_LENGTH, '0')
   const [keyBytes, iv] = [key, key.slice(0, IV_LENGTH)].map((part) => new TextEncoder().encode(part))
-  const cipher = () => cbc(keyBytes!, iv!)
+  const createCipher = () => cbc(keyBytes!, iv!)
 
   const encryptField = <Value>(value: Value): Value | string =>
-    isBlank(value) ? value : toBase64(cipher().encrypt(new TextEncoder().encode(String(value))))
+    isBlank(value) ? value : toBase64(createCipher().encrypt(new TextEncoder().encode(String(value))))
   const decryptField = (encrypted: string): string =>
-    isBlank(encrypted) ? encrypted : new TextDecoder().decode(cipher().decrypt(fromBase64(encrypted)))
+    isBlank(encrypted) ? encrypted : new TextDecoder().decode(createCipher().decrypt(fromBase64(encrypted)))
 
   return {
     encryptField,

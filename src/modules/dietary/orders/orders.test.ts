@@ -1,7 +1,7 @@
 /** Doctors order over bad connections: no order is doubled, and none is kept quiet. */
 import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { villagerDataCrypto } from '@/api/villager-data'
+import { createVillagerDataCrypto } from '@/api/villager-data'
 import { addModel, editModel, findModel } from '@/database/connection'
 import { prepareDatabase } from '@/database/ready'
 import { NotSentError, platform } from '@/platform'
@@ -201,7 +201,7 @@ it('encrypts a villager with the token that goes out, also when the first one ha
     unsold: ['无名茶'],
   })
   expect(records.find('order')).toMatchObject([{ real_name: '居民1', certNumId: 'C1', platformType: '2' }])
-  const { encryptField, decryptField } = villagerDataCrypto('short')
+  const { encryptField, decryptField } = createVillagerDataCrypto('short')
   expect([encryptField(''), encryptField(null), decryptField(String(encryptField('李秀英')))]).toEqual([
     '',
     null,

@@ -1,5 +1,5 @@
 /** What an order says: the products, and whom they are for. */
-import { type Villager, villagerDataCrypto } from '@/api/villager-data'
+import { createVillagerDataCrypto, type Villager } from '@/api/villager-data'
 import { isBlank, toText } from '@/common/values'
 import { useAppStore } from '@/store/app'
 import type { CartItem, DoctorBatch, VillagerBatch } from '../platform'
@@ -72,7 +72,7 @@ export const createVillagerBatch = (
   doctors: readonly number[],
   token: string,
 ): VillagerBatch => ({
-  villager_list: villagerDataCrypto(token).encryptVillagerList(
+  villager_list: createVillagerDataCrypto(token).encryptVillagerList(
     doctors.map((doctor) => villagerOf(row, doctor)),
   ),
   cart: getCartItems(row),
