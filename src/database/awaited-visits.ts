@@ -1,6 +1,6 @@
 /**
- * An archive that gets a disease says from when on the first visit for it is due. Until somebody makes that visit, its row
- * has no day, goes to no server and counts as nothing that was done. It holds nothing that anybody could want back.
+ * Due visits: rows that only say when a resident's first visit for a disease is due. They have no date and aren't
+ * uploaded. They can be deleted without loss, because no doctor has entered anything.
  */
 import { IN_LIST } from './batches'
 import { businessTables } from './business-tables'
@@ -12,19 +12,25 @@ import { buildDueVisitCondition } from './unsent'
 const { followUp } = businessTables
 
 /**
- * Former versions gave such a row the day on which it was made, which is also the one on which the visit is due. What a
- * doctor has saved lost the mark, and what a check-up has filled in is due later, and more complete.
+ * Matches due visits of earlier versions, which stored the due date as the date of the visit, too. A visit that a doctor
+ * has saved lacks `firstFollowUp`. One that was filled in from a check-up has a later due date and more values.
  */
-const isUntouched = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
+const UNTOUCHED_VISIT_CONDITION = `uploadStatus IS NOT '已上传' AND ifnull(itemId, '') = '' AND followupDate = nextFlupDate
   AND CAST(compeleteRate AS REAL) <= 10 AND iif(json_valid(data), data ->> '$.firstFollowUp', false)`
 
 export async function clearDayOfUntouchedVisits(tx: Tx): Promise<void> {
-  await tx.execSql(`UPDATE followUp SET data = json_set(data, '$.followupDate', '') WHERE ${isUntouched}`)
-  // By the journal, from which a recovery would bring the day back.
-  await tx.editModel('followUp', isUntouched, { followupDate: null, uploadStatus: '未上传', reason: '' })
+  await tx.execSql(
+    `UPDATE followUp SET data = json_set(data, '$.followupDate', '') WHERE ${UNTOUCHED_VISIT_CONDITION}`,
+  )
+  // `editModel` also writes to the journal, from which a recovery would otherwise restore the date.
+  await tx.editModel('followUp', UNTOUCHED_VISIT_CONDITION, {
+    followupDate: null,
+    uploadStatus: '未上传',
+    reason: '',
+  })
 }
 
-async function remove(tx: Tx, condition: string, values: readonly unknown[] = []): Promise<boolean> {
+async function deleteDueVisits(tx: Tx, condition: string, values: readonly unknown[] = []): Promise<boolean> {
   const rows = await tx.sqlModel<{ id: number }>(
     `SELECT id FROM followUp AS awaited WHERE ${buildDueVisitCondition(followUp)} AND ${condition}`,
     values,
@@ -33,9 +39,9 @@ async function remove(tx: Tx, condition: string, values: readonly unknown[] = []
   return rows.length > 0
 }
 
-/** Whichever visit comes first takes its place: one that was written, converted, generated or received. */
+/** Deletes the due visits of residents who have a visit of that type by now, however it was created. */
 export const deleteFulfilledDueVisits = (tx: Tx): Promise<boolean> =>
-  remove(
+  deleteDueVisits(
     tx,
     `EXISTS (
       SELECT 1 FROM followUp AS made
@@ -44,6 +50,6 @@ export const deleteFulfilledDueVisits = (tx: Tx): Promise<boolean> =>
     )`,
   )
 
-/** The resident doesn't have the disease after all. Answers whether a visit was due. */
+/** Deletes the due visit of a resident who doesn't have the disease after all. Returns whether there was one. */
 export const deleteDueVisit = (tx: Tx, type: number, certNumId: string): Promise<boolean> =>
-  remove(tx, `${buildResidentCondition()} AND type = ?2`, [certNumId, type])
+  deleteDueVisits(tx, `${buildResidentCondition()} AND type = ?2`, [certNumId, type])

@@ -1,9 +1,9 @@
-/** Work on many rows in small steps, so that no single statement keeps the database from everybody else. */
+/** Splits work on many rows into batches, so that no single statement blocks the database for long. */
 
-/** Lets one question mark stand for a whole list: `id ${IN_LIST}`. */
+/** Binds a whole list to one question mark: `id ${IN_LIST}`. */
 export const IN_LIST = 'IN (SELECT value FROM json_each(?))'
 
-/** The parts of a list, one after the other, with a pause between them. */
+/** Yields the list in batches of `size`, with a pause between them. */
 export async function* inBatches<T>(list: readonly T[], size: number, pauseMs = 0): AsyncGenerator<T[]> {
   for (let start = 0; start < list.length; start += size) {
     if (start && pauseMs) await new Promise((resolve) => setTimeout(resolve, pauseMs))
@@ -11,7 +11,7 @@ export async function* inBatches<T>(list: readonly T[], size: number, pauseMs = 
   }
 }
 
-/** Repeats a step that deals with at most `size` rows until it finds fewer; gives the number of each round. */
+/** Repeats `step` until it processes fewer than `size` rows. Yields the number of rows after each step. */
 export async function* repeatUntilDone(size: number, step: () => Promise<number>): AsyncGenerator<number> {
   let count: number
   do {

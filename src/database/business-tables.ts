@@ -1,45 +1,48 @@
 /**
- * The tables that hold the doctor's records, and how a row of each is recognised. Migration, deletion, restore,
- * recovery, repair, download and merge take an entry of this list and ask it, never for a table's name.
+ * The tables with the doctor's records, and how each of them stores and identifies its rows. Code that serves all
+ * tables, such as restore and merge, reads these properties instead of checking table names.
  */
 import type { ColumnOf, TableName } from './schema'
 
 export interface BusinessTable<Table extends TableName = BusinessTableName, Column extends string = string> {
   table: Table
-  /** What doctors call its records. */
+  /** Name of the records, shown to the doctor. */
   label: string
-  /** The row's address on this device. */
+  /** Column with the row ID. */
   key: 'id' | 'appId'
-  /** Holds "未上传", "已上传" or "上传失败". */
+  /** Column with the upload status: "未上传", "已上传" or "上传失败". */
   status: 'uploadStatus' | 'statusName'
-  /** How `itemId`, the server's identifier, is stored; tables without it have none. */
+  /** Type of the column `itemId` with the server identifier. Undefined if the table has no such column. */
   itemId?: 'number' | 'text'
-  /** Has `syncOrphanRevertedToNotUploadedAt`. */
+  /** Has the column `syncOrphanRevertedToNotUploadedAt`. */
   hasRevertMark: boolean
   hasLastTime: boolean
-  /** Has `serverData`. */
+  /** Has the column `serverData`. */
   keepsServerData: boolean
-  /** What tells a downloaded record from others, the surest set of columns first. */
+  /** Sets of columns that identify a downloaded record, the most reliable set first. */
   identity?: readonly (readonly Column[])[]
-  /** Finds a record whose row lacks the server's identifier; `day` counts by its calendar day. */
+  /** Finds the row of a record that was stored without a server identifier. `day` is compared by calendar day. */
   linkKey?: { columns: readonly Column[]; day?: Column }
-  /** Rows that agree in these are one record for whoever brings lost or deleted ones back. */
+  /** Columns that tell whether a lost or deleted record exists again. */
   duplicateKey?: readonly Column[]
-  /** The ID number of a household's head. Two households of one head are copies only when their people agree. */
+  /**
+   * Column with the ID number of a household's head. Households with the same head are duplicates only if their data is
+   * equal.
+   */
   headKey?: Column
 }
 
-type Has<Table extends TableName, Column> = Column extends ColumnOf<Table> ? true : false
+type HasColumn<Table extends TableName, Column> = Column extends ColumnOf<Table> ? true : false
 
-type Entries = {
+type BusinessTablesByName = {
   [Table in TableName]?: BusinessTable<Table, ColumnOf<Table>> & {
-    hasRevertMark: Has<Table, 'syncOrphanRevertedToNotUploadedAt'>
-    hasLastTime: Has<Table, 'lastTime'>
-    keepsServerData: Has<Table, 'serverData'>
+    hasRevertMark: HasColumn<Table, 'syncOrphanRevertedToNotUploadedAt'>
+    hasLastTime: HasColumn<Table, 'lastTime'>
+    keepsServerData: HasColumn<Table, 'serverData'>
   }
 }
 
-/** In the order in which the doctor reads what can be restored. */
+/** In the order in which the doctor sees them when restoring deleted records. */
 export const businessTables = {
   familyFile: {
     table: 'familyFile',
@@ -50,7 +53,7 @@ export const businessTables = {
     hasRevertMark: true,
     hasLastTime: false,
     keepsServerData: true,
-    // A household may get another head.
+    // The head can change, so the server identifier comes first.
     identity: [['itemId'], ['headCertNum']],
     duplicateKey: ['itemId'],
     headKey: 'headCertNum',
@@ -125,33 +128,32 @@ export const businessTables = {
     keepsServerData: false,
     linkKey: { columns: ['certNumId', 'assesTime'] },
   },
-} as const satisfies Entries
+} as const satisfies BusinessTablesByName
 
 export type BusinessTableName = keyof typeof businessTables
 
-/** Those that have all of these, from which follows what is done with a table. */
+/** Returns the tables that have all of these properties, such as `linkKey`. */
 export const tablesWith = (...properties: (keyof BusinessTable)[]): BusinessTable[] =>
   Object.values<BusinessTable>(businessTables).filter((entry) =>
     properties.every((property) => entry[property]),
   )
 
-/** Whether a column says something, in SQL. Several things may stand where there is nothing. */
+/** Returns SQL that is true if the column has a value. 'null', 0 and -1 count as empty, too. */
 export const buildNotEmptyCondition = (column: string): string =>
   `ifnull(lower(trim(${column})), '') NOT IN ('', 'null', '0', '-1')`
 
-/** Whether a row is of this kind, in SQL. A table without the column `type` holds a single one. */
+/** Without a type, matches every row: tables without the column `type` hold records of one kind. */
 export const buildTypeCondition = (type?: number): string => (type === undefined ? 'true' : `type = ${type}`)
 
-/** For `IN_LIST`: the letter at the end of an ID number may be small or capital. */
+/** The values to bind to `IN_LIST` to find an ID number whether it ends in "x" or "X". */
 export const getCaseVariants = (value: unknown): unknown[] => [
   value,
   String(value).toUpperCase(),
   String(value).toLowerCase(),
 ]
 
-/** For a table whose name is known only at run time. */
 export const findBusinessTable = (table: string): BusinessTable | undefined =>
   Object.values<BusinessTable>(businessTables).find((entry) => entry.table === table)
 
-/** The column with a row's address on this device. */
+/** Returns the name of the column with the row ID. */
 export const keyOf = (table: string): 'id' | 'appId' => findBusinessTable(table)?.key ?? 'id'

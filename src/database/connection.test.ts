@@ -27,7 +27,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('stores every kind of value the same way, bound or written out', async () => {
+it('stores values of every type alike, whether bound or written as literals', async () => {
   const values = {
     residentName: "O'Neil",
     certNumId: true,
@@ -52,14 +52,14 @@ it('stores every kind of value the same way, bound or written out', async () => 
   expect(written).toEqual(bound)
 })
 
-it("keeps a server's long identifiers digit by digit", async () => {
+it('keeps every digit of a long server identifier', async () => {
   const itemId = '1734567890123456789'
   await addModel('profile', { id: 1, itemId })
   expect(await findModel('profile', ['itemId'])).toEqual([{ itemId }])
   expect(await findModel('profile', 'itemId = ?', [itemId])).toHaveLength(1)
 })
 
-it('answers how many rows a write changed, and journals what it did', async () => {
+it('returns the number of changed rows and writes each operation to the journal', async () => {
   const rows = Array.from({ length: 5 }, (_, i) => ({ id: i + 1, residentName: `R${i + 1}` }))
   expect(await addModel('profile', rows)).toBe(5)
   expect(await editModel('profile', 'id > ?', { reason: 'late' }, [3])).toBe(2)
@@ -76,14 +76,14 @@ it('answers how many rows a write changed, and journals what it did', async () =
   expect(journaled.slice(-actions.length).map(({ action }) => action)).toEqual(actions)
 })
 
-it('says that the device is full when a list finds no room', async () => {
+it('reports a full disk when there is no room for a list', async () => {
   const [pages] = await sqlModel('PRAGMA page_count')
   await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
   const rows = [{ data: 'A' }, { data: 'B'.repeat(100_000) }]
   await expect(addModel('profile', rows)).rejects.toThrow('full')
 })
 
-it('refuses what it has no table for, and logs a write that failed', async () => {
+it('rejects unknown tables and logs failed writes', async () => {
   const log = vi.spyOn(fileLogger, 'error')
   await expect(initTable('visits')).rejects.toThrow('请定义model')
   await expect(findModel('')).rejects.toThrow('The first parameter tableName is required')
@@ -97,7 +97,7 @@ it('refuses what it has no table for, and logs a write that failed', async () =>
 
 it.each<[string, ColumnDefinitions, string]>([
   [
-    'a key that counts by itself',
+    'an auto-incremented key',
     { id: { type: 'number', primaryKey: true, autoIncrement: true }, name: 'text' },
     "'id' INTEGER PRIMARY KEY AUTOINCREMENT, 'name' varchar",
   ],
@@ -107,7 +107,7 @@ it.each<[string, ColumnDefinitions, string]>([
     "'a' varchar NOT NULL, 'b' timestamp, PRIMARY KEY (a,b)",
   ],
   [
-    'defaults, unless they are empty',
+    'default values other than 0',
     { a: { type: 'number', default: 5, unique: true }, b: { type: 'number', default: 0 } },
     "'a' numeric DEFAULT 5 UNIQUE, 'b' numeric",
   ],

@@ -1,4 +1,4 @@
-/** The local database: records, tables and indexes. Reads never wait for writes. */
+/** Access to the local database: records, tables and indexes. Reads never wait for writes. */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
 import { platform } from '@/platform'
@@ -9,12 +9,12 @@ import { type ColumnDefinitions, columnsOf } from './schema'
 import { buildCreateIndexSql, buildCreateTableSql } from './table-sql'
 import { enqueueSqliteWriteTask, runQueuedSqliteWriteStatement } from './write-queue'
 
-/** Pages may be opened before the database is. */
+/** Wait until the database is prepared, because pages may be opened earlier. */
 export const { sqlModel, findModel, pageModel } = createDatabaseOperations(async (work) => {
   await waitForPreparation()
   return work()
 })
-/** For the preparation itself. */
+/** Used by the preparation itself, which would otherwise wait for its own end. */
 export const { sqlModel: queryWithoutWaiting } = createDatabaseOperations((work) => work())
 export const { addModel, editRow, editModel, delModel } = createDatabaseOperations(enqueueSqliteWriteTask)
 
@@ -24,18 +24,18 @@ export const isExist = (table: string) =>
     [table],
   )
 
-async function tableExists(table: string, failure: string): Promise<boolean> {
+async function tableExists(table: string, failureMessage: string): Promise<boolean> {
   requireTable(table)
   try {
-    const [found] = await isExist(table)
-    return Boolean(found?.isExist)
+    const [row] = await isExist(table)
+    return Boolean(row?.isExist)
   } catch (error) {
-    fileLogger.error('SQLITE-INIT', failure, { message: errorText(error) })
+    fileLogger.error('SQLITE-INIT', failureMessage, { message: errorText(error) })
     throw error
   }
 }
 
-/** Leaves a table that exists as it is. */
+/** Does nothing if the table exists. */
 export const create = (table: string, columns: ColumnDefinitions): Promise<void> =>
   enqueueSqliteWriteTask(async () => {
     if (!(await tableExists(table, '建表失败'))) await execSql(buildCreateTableSql(table, columns))
@@ -46,7 +46,7 @@ export const dropModel = (table: string): Promise<void> =>
     if (await tableExists(table, '删表失败')) await execSql(`DROP TABLE ${quote(table)}`)
   })
 
-/** Creates a table of the schema. */
+/** Creates a table with the columns that the schema defines. */
 export async function initTable(table: string): Promise<void> {
   await create(table, columnsOf(table))
 }
@@ -57,8 +57,8 @@ export const createIndex = (table: string, name: string, columns: readonly strin
 export const dropIndex = (name: string): Promise<number> =>
   runQueuedSqliteWriteStatement(`DROP INDEX IF EXISTS ${quote(name)}`)
 
-export async function openDatabase(to = currentDatabase): Promise<void> {
-  Object.assign(currentDatabase, to)
+export async function openDatabase(database = currentDatabase): Promise<void> {
+  Object.assign(currentDatabase, database)
   await platform.sqlite.open(currentDatabase.name, currentDatabase.path)
 }
 

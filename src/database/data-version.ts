@@ -1,6 +1,6 @@
 /**
- * Counts the changes that reach the database behind the pages' back. A list that keeps its rows for a while keeps the
- * number with them, and reads again when it has changed.
+ * Counts database changes that open pages can't notice by themselves, such as a recovery. A cached list stores this
+ * number with its rows, and reloads when the number has changed.
  */
 let version = 0
 

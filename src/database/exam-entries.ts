@@ -1,20 +1,21 @@
 /**
- * Urine tests and ECG records: a list each in key-value storage, one entry an exam number. Every change takes the list as
- * it is by then, and is journaled. Pictures stand in files, because whatever is in storage is read at each start.
+ * Urine tests and ECG records. Each kind is a list in key-value storage, with one entry per exam number. Every change
+ * rereads the list and is written to the journal. Pictures are stored in files, because the whole storage is read at
+ * each start.
  */
 import { isBlank, isRecord, toText } from '@/common/values'
 import { platform } from '@/platform'
 import { logDataOp } from './journal'
 import type { DataRecord } from './journal/snapshot'
 
-/** The lists, and under which name their entries hold what was found. */
-export const EXAM_RECORDS = {
+/** Storage key of each list, and the key under which its entries hold the exam record. */
+export const EXAM_RECORD_KEYS = {
   pushDatasOther: 'newUrineCheckList',
   pushDatasEcgs: 'newElectrocardiogramList',
 } as const
-export type ExamListKey = keyof typeof EXAM_RECORDS
+export type ExamListKey = keyof typeof EXAM_RECORD_KEYS
 
-export const isExamListKey = (text: string): text is ExamListKey => Object.hasOwn(EXAM_RECORDS, text)
+export const isExamListKey = (text: string): text is ExamListKey => Object.hasOwn(EXAM_RECORD_KEYS, text)
 
 export interface ExamEntry extends DataRecord {
   barcodeNum: string
@@ -22,19 +23,20 @@ export interface ExamEntry extends DataRecord {
   reason: string
 }
 
-const IDENTITY = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'examDate']
+const IDENTITY_KEYS = ['barcodeNum', 'residentName', 'certNumId', 'sex', 'age', 'examDate']
 
-/** What was found at this examination, with the resident's name and numbers as they were written last. */
+/** Returns the exam record, completed with the resident's data from the entry. */
 export const getExamRecord = (key: ExamListKey, entry: ExamEntry): DataRecord => {
-  const record = entry[EXAM_RECORDS[key]]
-  const identity = Object.fromEntries(IDENTITY.map((name) => [name, toText(entry[name])]))
-  // A number that was taken out of the record as wrong stays out. The day may stand at the entry alone.
-  const { examDate, ...written } = isRecord(record) ? record : {}
+  const record = entry[EXAM_RECORD_KEYS[key]]
+  const identity = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(entry[name])]))
+  // Empty values of the record count, too: a wrong ID number that the doctor deleted stays deleted. Only an empty date
+  // is replaced by that of the entry.
+  const { examDate, ...recordValues } = isRecord(record) ? record : {}
   const { barcodeNum } = identity
-  return { ...identity, ...written, ...(!isBlank(examDate) && { examDate }), barcodeNum }
+  return { ...identity, ...recordValues, ...(!isBlank(examDate) && { examDate }), barcodeNum }
 }
 
-function parse(key: ExamListKey): ExamEntry[] | undefined {
+function parseStoredExams(key: ExamListKey): ExamEntry[] | undefined {
   const stored = platform.storage.get(key)
   if (isBlank(stored)) return []
   try {
@@ -46,62 +48,67 @@ function parse(key: ExamListKey): ExamEntry[] | undefined {
   }
 }
 
-export const readExams = (key: ExamListKey): ExamEntry[] => parse(key) ?? []
+export const readExams = (key: ExamListKey): ExamEntry[] => parseStoredExams(key) ?? []
 
-function write(key: ExamListKey, entries: readonly ExamEntry[]): void {
-  // Whoever supports the doctors may still get something out of a damaged list.
-  if (!parse(key)) platform.storage.set(`${key}Damaged`, platform.storage.get(key))
+function writeExams(key: ExamListKey, entries: readonly ExamEntry[]): void {
+  // Keeps a copy of a damaged list, from which support may still recover entries.
+  if (!parseStoredExams(key)) platform.storage.set(`${key}Damaged`, platform.storage.get(key))
   platform.storage.set(key, JSON.stringify(entries))
 }
 
 export const findExam = (key: ExamListKey, barcodeNum: unknown): ExamEntry | undefined =>
   readExams(key).find((entry) => toText(entry.barcodeNum) === toText(barcodeNum))
 
-/** The entries in which each of the three texts is found; empty ones are found in all. */
-export function searchExams(key: ExamListKey, wanted: DataRecord): ExamEntry[] {
-  const written = (record: DataRecord, name: string) => toText(record[name]).trim().toUpperCase()
-  const found = readExams(key).filter((entry) => {
+/** Returns the exams that contain all three search texts. An empty text matches every exam. */
+export function searchExams(key: ExamListKey, searchValues: DataRecord): ExamEntry[] {
+  const getSearchText = (record: DataRecord, name: string) => toText(record[name]).trim().toUpperCase()
+  const matches = readExams(key).filter((entry) => {
     const record = getExamRecord(key, entry)
     return ['barcodeNum', 'certNumId', 'residentName'].every((name) =>
-      written(record, name).includes(written(wanted, name)),
+      getSearchText(record, name).includes(getSearchText(searchValues, name)),
     )
   })
-  // The number 1 is in 11, too.
-  const named = found.filter((entry) => written(entry, 'barcodeNum') === written(wanted, 'barcodeNum'))
-  return named.length ? named : found
+  // An equal exam number takes precedence: a search for 1 also matches 11.
+  const exactMatches = matches.filter(
+    (entry) => getSearchText(entry, 'barcodeNum') === getSearchText(searchValues, 'barcodeNum'),
+  )
+  return exactMatches.length ? exactMatches : matches
 }
 
-function journaled(key: ExamListKey, entry: ExamEntry): ExamEntry {
-  // The journal cuts long records short, but no text that holds JSON.
+function journalExam(key: ExamListKey, entry: ExamEntry): ExamEntry {
+  // JSON text, because the journal would shorten a long record.
   logDataOp(key, 'update', { id: toText(entry.barcodeNum), data: JSON.stringify(entry) })
   return entry
 }
 
-/** Whoever answers nothing takes an entry out, for good. */
-export function updateExams(key: ExamListKey, toEntry: (entry: ExamEntry) => ExamEntry | undefined): void {
-  const kept = readExams(key).flatMap((entry) => {
-    const changed = toEntry(entry)
-    if (!changed) logDataOp(key, 'physical_delete', { id: toText(entry.barcodeNum) })
-    else if (changed !== entry) journaled(key, changed)
-    return changed ?? []
+/** Replaces each entry with the result of `updateEntry`, and deletes the entry if the result is undefined. */
+export function updateExams(
+  key: ExamListKey,
+  updateEntry: (entry: ExamEntry) => ExamEntry | undefined,
+): void {
+  const remainingExams = readExams(key).flatMap((entry) => {
+    const updatedExam = updateEntry(entry)
+    if (!updatedExam) logDataOp(key, 'physical_delete', { id: toText(entry.barcodeNum) })
+    else if (updatedExam !== entry) journalExam(key, updatedExam)
+    return updatedExam ?? []
   })
-  write(key, kept)
+  writeExams(key, remainingExams)
 }
 
-/** Recoveries begin with the youngest. */
+/** Recovery restores the newest exam first, so each older one is put in front of it. */
 export const restoreExam = (key: ExamListKey, entry: ExamEntry): void =>
-  write(key, [journaled(key, entry), ...readExams(key)])
+  writeExams(key, [journalExam(key, entry), ...readExams(key)])
 
-/** Stores what was found, to be uploaded. An entry keeps the name and the day with which it was made. */
+/** Stores an exam as not uploaded. An existing entry keeps its name and date. */
 export function saveExam(key: ExamListKey, record: DataRecord, day: string): void {
-  const content = { [EXAM_RECORDS[key]]: record, reason: '', statusName: '未上传' }
+  const content = { [EXAM_RECORD_KEYS[key]]: record, reason: '', statusName: '未上传' }
   if (findExam(key, record.barcodeNum)) {
-    const isSame = ({ barcodeNum }: ExamEntry) => toText(barcodeNum) === toText(record.barcodeNum)
-    updateExams(key, (entry) => (isSame(entry) ? { ...entry, ...content } : entry))
+    const hasSameNumber = ({ barcodeNum }: ExamEntry) => toText(barcodeNum) === toText(record.barcodeNum)
+    updateExams(key, (entry) => (hasSameNumber(entry) ? { ...entry, ...content } : entry))
     return
   }
-  const identity = Object.fromEntries(IDENTITY.map((name) => [name, toText(record[name])]))
+  const identity = Object.fromEntries(IDENTITY_KEYS.map((name) => [name, toText(record[name])]))
   const examDate = identity.examDate || `${day} 12:00:00`
   const entry = { ...identity, barcodeNum: toText(record.barcodeNum), examDate, ...content }
-  write(key, [...readExams(key), journaled(key, entry)])
+  writeExams(key, [...readExams(key), journalExam(key, entry)])
 }

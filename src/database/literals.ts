@@ -1,4 +1,4 @@
-/** Turns values and table names into what SQLite understands. */
+/** Converts values and names for SQL statements. */
 
 export type SqlValue = string | number | bigint | boolean | null
 
@@ -10,7 +10,7 @@ function toJsonText(value: object): string | null {
   }
 }
 
-/** What a value is stored as: dates as epoch milliseconds, lists and records as JSON, nothing usable as null. */
+/** Converts a value as it is stored: dates to epoch milliseconds, objects to JSON, and unusable values to null. */
 export function toSqlValue(value: unknown): SqlValue {
   switch (typeof value) {
     case 'string':
@@ -27,13 +27,13 @@ export function toSqlValue(value: unknown): SqlValue {
   }
 }
 
-/** The text between single quotes; also how this layer writes the names of tables and columns. */
+/** Quotes a text for SQL. Names of tables and columns are quoted this way, too. */
 export const escapeSqliteStringLiteral = (value: unknown): string =>
   `'${String(value).replaceAll("'", "''")}'`
 
-/** For the rare statement that can't bind its values. */
+/** Only for statements that can't bind their values. */
 export function toSqliteValueLiteral(value: unknown): string {
-  const stored = toSqlValue(value)
-  if (typeof stored === 'string') return escapeSqliteStringLiteral(stored)
-  return typeof stored === 'boolean' ? String(stored).toUpperCase() : String(stored)
+  const sqlValue = toSqlValue(value)
+  if (typeof sqlValue === 'string') return escapeSqliteStringLiteral(sqlValue)
+  return typeof sqlValue === 'boolean' ? String(sqlValue).toUpperCase() : String(sqlValue)
 }

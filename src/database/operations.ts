@@ -1,4 +1,4 @@
-/** Reading and writing records: what a transaction hands to its body, and what everybody else queues. */
+/** Reads and writes records. Transactions and the write queue share these operations. */
 import { errorText } from '@/common/errors'
 import { generateLocalRowId } from '@/common/row-id'
 import { isBlank, isRecord } from '@/common/values'
@@ -11,21 +11,21 @@ import { escapeSqliteStringLiteral as quote, toSqlValue } from './literals'
 import type { RowValues } from './schema'
 import { getColumnsEditedWithData } from './unsent'
 
-/** Bound, in order, to the question marks of a statement or condition. */
+/** The values for the question marks of a statement, in order. */
 export type SqlParameters = readonly unknown[]
 
-/** Decides when work runs: at once, in the write queue, or as a step of a transaction. */
+/** Decides when a database operation runs: at once, in the write queue, or as a step of a transaction. */
 export type Scheduler = <T>(work: () => Promise<T>) => Promise<T>
 
-export interface Page {
+export interface PageOptions {
   column: string
   where?: string
   count: number
-  /** Counts from 1. */
+  /** The page number, starting at 1. */
   number: number
 }
 
-const IDS_PER_LINE = 500
+const IDS_PER_JOURNAL_LINE = 500
 
 export const currentDatabase = { name: 'korvel', path: '_doc/korvel.db' }
 
@@ -38,12 +38,12 @@ async function query<T>(sql: string, values: SqlParameters = []): Promise<T[]> {
   return platform.sqlite.query<T>(currentDatabase.name, sql, values.map(toSqlValue))
 }
 
-/** Runs one statement past the write queue: only for work that the queue is running. */
+/** Bypasses the write queue. Call it only from tasks that the queue runs. */
 export const execSql = (sql: string, values: SqlParameters = []): Promise<number> =>
   platform.sqlite.run(currentDatabase.name, sql, values.map(toSqlValue))
 
-/** Keeps everything that the work writes or nothing of it, inside a transaction and outside. */
-async function atomically<T>(work: () => Promise<T>): Promise<T> {
+/** Rolls back all writes of `work` if it fails. A savepoint works inside and outside of a transaction. */
+async function runAtomically<T>(work: () => Promise<T>): Promise<T> {
   try {
     await execSql('SAVEPOINT list')
     const result = await work()
@@ -63,59 +63,64 @@ const runMany = (sql: string, valueLists: readonly SqlParameters[]): Promise<num
     valueLists.map((values) => values.map(toSqlValue)),
   )
 
-function insertSql(table: string, columns: string[]): string {
-  const places = columns.map(() => '?').join()
-  return `INSERT INTO ${quote(table)} (${columns.map(quote).join()}) VALUES (${places})`
+function buildInsertSql(table: string, columns: string[]): string {
+  const placeholders = columns.map(() => '?').join()
+  return `INSERT INTO ${quote(table)} (${columns.map(quote).join()}) VALUES (${placeholders})`
 }
 
-/** Neighbours with the same columns, which can share a statement. */
+/** Groups successive records with the same columns, because these can share a statement. */
 function groupByColumns(records: readonly DataRecord[]): DataRecord[][] {
   const groups: DataRecord[][] = []
-  let columns: string | undefined
+  let groupColumns: string | undefined
   for (const record of records) {
-    const own = Object.keys(record).join()
-    if (own !== columns) groups.push([])
-    columns = own
+    const recordColumns = Object.keys(record).join()
+    if (recordColumns !== groupColumns) groups.push([])
+    groupColumns = recordColumns
     groups.at(-1)!.push(record)
   }
   return groups
 }
 
-const insertList = (table: string, records: readonly DataRecord[]): Promise<number> =>
-  atomically(async () => {
-    let changed = 0
+const insertRecords = (table: string, records: readonly DataRecord[]): Promise<number> =>
+  runAtomically(async () => {
+    let insertedCount = 0
     for (const group of groupByColumns(records)) {
-      changed += await runMany(insertSql(table, Object.keys(group[0]!)), group.map(Object.values))
+      insertedCount += await runMany(buildInsertSql(table, Object.keys(group[0]!)), group.map(Object.values))
     }
-    return changed
+    return insertedCount
   })
 
-function update(table: string, data: DataRecord, condition: string, values: SqlParameters): Promise<number> {
-  const entry = 'data' in data ? findBusinessTable(table) : undefined
-  const along = Object.entries(entry ? getColumnsEditedWithData(entry) : {}).filter(
-    ([column]) => !(column in data),
-  )
-  const changes = [
+function updateRows(
+  table: string,
+  data: DataRecord,
+  condition: string,
+  values: SqlParameters,
+): Promise<number> {
+  const businessTable = 'data' in data ? findBusinessTable(table) : undefined
+  const dependentColumns = Object.entries(
+    businessTable ? getColumnsEditedWithData(businessTable) : {},
+  ).filter(([column]) => !(column in data))
+  const assignments = [
     ...Object.keys(data).map((column) => `${quote(column)} = ?`),
-    ...along.map(([column, value]) => `${column} = ${value}`),
+    ...dependentColumns.map(([column, value]) => `${column} = ${value}`),
   ]
-  return execSql(`UPDATE ${quote(table)} SET ${changes.join()}${condition}`, [
+  return execSql(`UPDATE ${quote(table)} SET ${assignments.join()}${condition}`, [
     ...Object.values(data),
     ...values,
   ])
 }
 
-/** A record without an id would take the next free one, which the page beside it may just be giving to its own. */
-function withId(table: string, record: unknown): unknown {
+/** SQLite would give a record without a row ID the next free one, which another page may be about to use. */
+function ensureRowId(table: string, record: unknown): unknown {
   const key = findBusinessTable(table)?.key
   return key && isRecord(record) && isBlank(record[key]) ? { ...record, [key]: generateLocalRowId() } : record
 }
 
 /**
- * What the journal keeps of a change to all rows that meet a condition: with their ids, because it couldn't tell
- * otherwise whose they are. It shortens long lists, but never a list that is JSON already.
+ * Returns the journal lines for a change of all rows that match a condition. They list the row IDs, because a recovery
+ * couldn't evaluate the condition. The IDs are JSON text, because the journal shortens long lists.
  */
-async function withRows(
+async function buildJournalLines(
   table: string,
   data: unknown,
   where = 'true',
@@ -129,25 +134,25 @@ async function withRows(
   const ids = rows.map(({ id }) => id)
   if (ids.length < 2) return [{ ...data, ...(ids.length && { [key]: ids[0] }) }]
   const lines = []
-  for (let first = 0; first < ids.length; first += IDS_PER_LINE)
-    lines.push({ ...data, [key]: JSON.stringify(ids.slice(first, first + IDS_PER_LINE)) })
+  for (let first = 0; first < ids.length; first += IDS_PER_JOURNAL_LINE)
+    lines.push({ ...data, [key]: JSON.stringify(ids.slice(first, first + IDS_PER_JOURNAL_LINE)) })
   return lines
 }
 
-const actionOf = (data: unknown) => (isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update')
+const getJournalAction = (data: unknown) => (isRecord(data) && data.is_deleted === 1 ? 'delete' : 'update')
 
 interface RecordWrite {
   action: 'add' | 'edit' | 'delete'
   table: string
-  /** How the journal calls it, and what it keeps, a line each. */
+  /** The name of the action in the journal, followed by the data of each journal line. */
   journaled: [action: string, ...data: unknown[]]
   write: () => Promise<number>
 }
 
-/** The journal comes first, so that a record can be found again when its write never reaches the database. */
+/** Writes to the journal first, so that the record can be recovered if the database write fails. */
 async function writeRecord({ action, table, journaled, write }: RecordWrite): Promise<number> {
-  const [name, ...lines] = journaled
-  for (const data of lines) logDataOp(table, name, data)
+  const [journalAction, ...lines] = journaled
+  for (const data of lines) logDataOp(table, journalAction, data)
   try {
     requireTable(table)
     return await write()
@@ -157,27 +162,27 @@ async function writeRecord({ action, table, journaled, write }: RecordWrite): Pr
   }
 }
 
-/** The same operations for everybody; only the moment at which they run differs. */
-export function createDatabaseOperations(inTurn: Scheduler) {
+/** Creates the database operations. `schedule` decides when each of them runs. */
+export function createDatabaseOperations(schedule: Scheduler) {
   return {
     sqlModel: <T = SqlRow>(sql: string, values?: SqlParameters): Promise<T[]> =>
-      inTurn(() => query<T>(sql, values)),
+      schedule(() => query<T>(sql, values)),
 
-    /** All rows, or some columns of them, or those that meet a condition. */
+    /** Returns all rows, some columns of all rows, or the rows that match a condition. */
     findModel: <T = SqlRow>(
       table: string,
       options: string | readonly string[] = '',
       values?: SqlParameters,
     ): Promise<T[]> =>
-      inTurn(async () => {
+      schedule(async () => {
         requireTable(table)
         if (Array.isArray(options)) return query<T>(`SELECT ${options.join()} FROM ${quote(table)}`)
         if (typeof options !== 'string') throw new Error('The options is an error type')
         return query<T>(`SELECT * FROM ${quote(table)}${options && ` WHERE ${options}`}`, values)
       }),
 
-    pageModel: <T = SqlRow>(table: string, page: Page, values: SqlParameters = []): Promise<T[]> =>
-      inTurn(async () => {
+    pageModel: <T = SqlRow>(table: string, page: PageOptions, values: SqlParameters = []): Promise<T[]> =>
+      schedule(async () => {
         if (!isRecord(page)) throw new Error('The first parameter of Model.limit should be "Object".')
         const { column, where, count, number } = page
         const condition = where ? ` WHERE ${where}` : ''
@@ -188,65 +193,72 @@ export function createDatabaseOperations(inTurn: Scheduler) {
         ])
       }),
 
-    /** A list is written as a whole or not at all. Answers the number of new rows. */
+    /** Inserts a whole list or nothing. Returns the number of new rows. */
     addModel: <T extends string>(table: T, data: RowValues<T> | readonly RowValues<T>[]): Promise<number> =>
-      inTurn(() => {
-        const added: unknown = Array.isArray(data)
-          ? data.map((one) => withId(table, one))
-          : withId(table, data)
+      schedule(() => {
+        const dataWithIds: unknown = Array.isArray(data)
+          ? data.map((record) => ensureRowId(table, record))
+          : ensureRowId(table, data)
         return writeRecord({
           action: 'add',
           table,
-          // Of records that only the server's lists hold, a sample will do.
-          journaled: ['add', ...(Array.isArray(added) && findBusinessTable(table) ? added : [added])],
+          // Business records get a journal line each. Of downloaded lists, such as products, the journal only needs a
+          // sample.
+          journaled: [
+            'add',
+            ...(Array.isArray(dataWithIds) && findBusinessTable(table) ? dataWithIds : [dataWithIds]),
+          ],
           async write() {
-            if (Array.isArray(added)) return insertList(table, added)
-            if (!isRecord(added)) throw new Error('The second parameter should be "Object" or "Array".')
-            return execSql(insertSql(table, Object.keys(added)), Object.values(added))
+            if (Array.isArray(dataWithIds)) return insertRecords(table, dataWithIds)
+            if (!isRecord(dataWithIds)) throw new Error('The second parameter should be "Object" or "Array".')
+            return execSql(buildInsertSql(table, Object.keys(dataWithIds)), Object.values(dataWithIds))
           },
         })
       }),
 
-    /** Changes one row. Answers 0 when there is none with this id. */
+    /** Changes one row. Returns 0 if no row has this ID. */
     editRow: <T extends string>(table: T, id: number, data: RowValues<T>): Promise<number> =>
-      inTurn(() =>
+      schedule(() =>
         writeRecord({
           action: 'edit',
           table,
-          journaled: [actionOf(data), { ...data, [keyOf(table)]: id }],
-          write: () => update(table, data, ` WHERE ${keyOf(table)} = ?`, [id]),
+          journaled: [getJournalAction(data), { ...data, [keyOf(table)]: id }],
+          write: () => updateRows(table, data, ` WHERE ${keyOf(table)} = ?`, [id]),
         }),
       ),
 
-    /** `(table, data)` changes every row, `(table, condition, data, values?)` those that meet the condition. */
+    /** `(table, data)` changes all rows, `(table, condition, data, values?)` only those that match the condition. */
     editModel: <T extends string>(
       table: T,
       ...args: [data: RowValues<T>] | [where: string, data: RowValues<T>, values?: SqlParameters]
     ): Promise<number> => {
       const [where, data, values = []] = args.length === 1 ? [undefined, args[0]] : args
-      return inTurn(async () =>
+      return schedule(async () =>
         writeRecord({
           action: 'edit',
           table,
-          journaled: [actionOf(data), ...(await withRows(table, data, where, values))],
+          journaled: [getJournalAction(data), ...(await buildJournalLines(table, data, where, values))],
           async write() {
             if (!isRecord(args[0]) && typeof args[0] !== 'string')
               throw new Error('The second parameter of Model.update should be "Object" or "String".')
             if (!isRecord(data)) throw new Error('The third parameter should be "Objrct" or "undefined".')
-            return update(table, data, where === undefined ? '' : ` WHERE ${where}`, values)
+            return updateRows(table, data, where === undefined ? '' : ` WHERE ${where}`, values)
           },
         }),
       )
     },
 
-    /** Without a condition every row goes. */
+    /** Deletes all rows if there is no condition. */
     delModel: (table: string, where?: string, values?: SqlParameters): Promise<number> =>
-      inTurn(async () =>
+      schedule(async () =>
         writeRecord({
           action: 'delete',
           table,
-          // A table that is emptied has more rows than the journal has room for.
-          journaled: ['physical_delete', ...(where ? await withRows(table, { where }, where, values) : [{}])],
+          // The journal has no room for the IDs of all rows of a table.
+          journaled: [
+            'physical_delete',
+            ...(where ? await buildJournalLines(table, { where }, where, values) : [{}]),
+          ],
           async write() {
             if (where !== undefined && typeof where !== 'string')
               throw new Error('The second parameter "String".')
@@ -255,13 +267,13 @@ export function createDatabaseOperations(inTurn: Scheduler) {
         }),
       ),
 
-    execSql: (sql: string, values?: SqlParameters): Promise<number> => inTurn(() => execSql(sql, values)),
+    execSql: (sql: string, values?: SqlParameters): Promise<number> => schedule(() => execSql(sql, values)),
 
-    /** One statement for many lists of values, of which all are written or none. */
+    /** Runs the statement once for each list of values. If one run fails, nothing is stored. */
     runMany: (sql: string, valueLists: readonly SqlParameters[]): Promise<number> =>
-      inTurn(() => atomically(() => runMany(sql, valueLists))),
+      schedule(() => runAtomically(() => runMany(sql, valueLists))),
   }
 }
 
-/** What the body of a transaction works with. */
+/** The operations that a transaction passes to its body. */
 export type Tx = ReturnType<typeof createDatabaseOperations>

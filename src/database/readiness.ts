@@ -1,23 +1,23 @@
-/** What the start knows of the database. It needs nothing itself, so that everybody can ask it. */
+/** Tells whether the database is ready. This module imports nothing, so that every other module can import it. */
 
-let opened: () => void
-let failed: (error: unknown) => void
-const ready = new Promise<void>((resolve, reject) => {
-  opened = resolve
-  failed = reject
+let resolveReady: () => void
+let rejectReady: (error: unknown) => void
+const databaseReady = new Promise<void>((resolve, reject) => {
+  resolveReady = resolve
+  rejectReady = reject
 })
-// A failure counts for those who wait, and nobody may.
-ready.catch(() => {})
+// Prevents an unhandled rejection when no code waits for the database.
+databaseReady.catch(() => {})
 
 let preparation = Promise.resolve()
 
 export function announcePreparation(work: Promise<void>): void {
-  work.then(opened, failed)
+  work.then(resolveReady, rejectReady)
   preparation = work.catch(() => {})
 }
 
-/** May be called at any time; fails when the database couldn't be opened. */
-export const waitForSqliteReady = (): Promise<void> => ready
+/** Can be called before the preparation begins. Rejects if the database can't be opened. */
+export const waitForSqliteReady = (): Promise<void> => databaseReady
 
-/** Waits only while the database is being prepared, and never fails. */
+/** Resolves at once unless the database is being prepared. Never rejects. */
 export const waitForPreparation = (): Promise<void> => preparation

@@ -19,42 +19,42 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const ledger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY rowid')
+const readMigrationLedger = () => sqlModel('SELECT * FROM schema_migrations ORDER BY rowid')
 
-async function oldDatabase(version: string, ...statements: string[]) {
+async function createOldDatabase(version: string, ...statements: string[]) {
   await openDatabase()
   await runQueuedSqliteWriteStatement('CREATE TABLE schema_version (id INTEGER PRIMARY KEY, version TEXT)')
   await runQueuedSqliteWriteStatement('INSERT INTO schema_version VALUES (1, ?)', [version])
   for (const sql of statements) await runQueuedSqliteWriteStatement(sql)
 }
 
-it('makes a new database, once', async () => {
+it('creates a new database and changes nothing at the second start', async () => {
   const ready = waitForSqliteReady()
   await prepareDatabase()
   await ready
   const tables = await sqlModel<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'")
   const names = tables.map(({ name }) => name)
   expect(names).toEqual(expect.arrayContaining([...Object.keys(model), 'audit_log']))
-  const applied = await ledger()
+  const applied = await readMigrationLedger()
   expect(applied).toHaveLength(migrations.length)
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
 
   await prepareDatabase()
-  expect(await ledger()).toEqual(applied)
+  expect(await readMigrationLedger()).toEqual(applied)
   expect(feedback.toasts).toEqual([])
 })
 
-it('answers what is asked and keeps what is saved while it is still being opened', async () => {
+it('accepts queries and writes while the database is being opened', async () => {
   const ready = prepareDatabase()
   const added = addModel('profile', { id: 1, residentName: '王芳' })
-  const early = findModel('profile')
-  await Promise.all([ready, added, early])
+  const earlyQuery = findModel('profile')
+  await Promise.all([ready, added, earlyQuery])
   expect(await findModel('profile', ['residentName'])).toEqual([{ residentName: '王芳' }])
 })
 
-it('brings an older database up to date with its rows intact', async () => {
+it('updates an older database and keeps its rows', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  await oldDatabase(
+  await createOldDatabase(
     '1.0.5',
     "CREATE TABLE 'profile' ('id' INTEGER PRIMARY KEY AUTOINCREMENT, 'itemId' numeric, 'residentName' varchar, 'uploadStatus' varchar, 'data' varchar)",
     "INSERT INTO profile VALUES (7, '1734567890123456789', '王芳', '未上传', '{}')",
@@ -71,17 +71,17 @@ it('brings an older database up to date with its rows intact', async () => {
     uploadStatus: '未上传',
     is_deleted: 0,
   })
-  const applied = await ledger()
+  const applied = await readMigrationLedger()
   expect(applied.map(({ version }) => version)).toEqual(migrations.map(({ version }) => version))
   expect(feedback.toasts).toEqual(['数据库已修复，请重新同步数据'])
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('healtCheck'))
 
   await prepareDatabase()
-  expect(await ledger()).toEqual(applied)
+  expect(await readMigrationLedger()).toEqual(applied)
   expect(feedback.toasts).toHaveLength(1)
 })
 
-it('stops at a migration that fails, and goes on there at the next start', async () => {
+it('stops at a migration that fails and continues there at the next start', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { run } = platform.sqlite
   platform.sqlite.run = async (name, sql, values) => {
@@ -94,19 +94,19 @@ it('stops at a migration that fails, and goes on there at the next start', async
   platform.sqlite.run = run
   await prepareDatabase()
   expect(await getMigrationVersion()).toBe(migrations.at(-1)?.version)
-  expect(await ledger()).toHaveLength(migrations.length)
+  expect(await readMigrationLedger()).toHaveLength(migrations.length)
   expect(feedback.toasts).toEqual(['数据库结构已更新'])
 })
 
-/** Starts a database of the version before the clean-up, and answers what is left of the rows. */
-async function cleanUp<T extends 'profile' | 'followUp' | 'familyFile' | 'personSign'>(
+/** Updates a database of version 1.1.2, the last one before duplicates were deleted, and returns the remaining rows. */
+async function prepareWithRows<T extends 'profile' | 'followUp' | 'familyFile' | 'personSign'>(
   table: T,
   rows: RowValues<T>[],
 ) {
-  await oldDatabase('1.1.2')
+  await createOldDatabase('1.1.2')
   await initTable(table)
-  const numbered = rows.map((row, position) => ({ id: position + 1, ...row }))
-  await addModel(table as string, numbered)
+  const rowsWithIds = rows.map((row, position) => ({ id: position + 1, ...row }))
+  await addModel(table as string, rowsWithIds)
   await prepareDatabase()
   return findModel(table)
 }
@@ -120,7 +120,7 @@ const household = (...members: string[]) => ({
 
 it.each([
   {
-    what: 'the unsent edit of a visit, and another kind of visit',
+    what: 'unsent changes of a visit, and visits of another type',
     table: 'followUp',
     rows: [
       { itemId: 1, type: 1, ...unsent },
@@ -130,7 +130,7 @@ it.each([
     kept: [1, 3],
   },
   {
-    what: 'the latest living copy of an archive, and all unsent ones',
+    what: 'the latest undeleted copy of an archive, and archives that are unsent or have no identifier',
     table: 'profile',
     rows: [
       { itemId: 1, ...sent },
@@ -144,7 +144,7 @@ it.each([
     kept: [2, 4, 5, 6, 7],
   },
   {
-    what: 'the copy that has the pictures',
+    what: 'the copy with pictures',
     table: 'followUp',
     rows: [
       { itemId: 1, type: 1, ...sent, data: '{"photo":"data:image/png;base64,AA"}' },
@@ -153,7 +153,7 @@ it.each([
     kept: [1],
   },
   {
-    what: 'households of one head that were never uploaded',
+    what: 'unsent households with the same head',
     table: 'familyFile',
     rows: [
       { ...household('a', 'b', 'c'), ...unsent },
@@ -163,7 +163,7 @@ it.each([
     kept: [1, 2, 3],
   },
   {
-    what: 'uploaded households that differ',
+    what: 'uploaded households with the same head but different members',
     table: 'familyFile',
     rows: [
       { ...household('a', 'b'), ...sent },
@@ -175,7 +175,7 @@ it.each([
     kept: [2, 3, 5],
   },
   {
-    what: 'a household beside one whose record was lost',
+    what: 'a household beside another one that has lost its data',
     table: 'familyFile',
     rows: [
       { ...household('a'), ...sent },
@@ -184,13 +184,13 @@ it.each([
     kept: [1, 2],
   },
   {
-    what: 'visits for which an earlier version stored a wrong identifier',
+    what: 'visits with an invalid identifier from an earlier version',
     table: 'followUp',
     rows: ['null', 'null', 0, 0].map((itemId) => ({ itemId, type: 1, ...sent })),
     kept: [1, 2, 3, 4],
   },
   {
-    what: 'contracts that were signed on different days',
+    what: 'contracts with different or unknown signing dates',
     table: 'personSign',
     rows: [
       { certNumId: 'a', signaTime: 1, contractDocId: 'd', ...sent },
@@ -201,20 +201,20 @@ it.each([
     ],
     kept: [2, 3, 4, 5],
   },
-] as const)('keeps $what', async ({ table, rows, kept }) => {
-  const left = await cleanUp(table, [...rows])
-  expect(left.map(({ id }) => id)).toEqual(kept)
+] as const)('deletes duplicates but keeps $what', async ({ table, rows, kept }) => {
+  const remainingRows = await prepareWithRows(table, [...rows])
+  expect(remainingRows.map(({ id }) => id)).toEqual(kept)
 })
 
-it('calls rows uploaded again that were reverted and not edited since', async () => {
+it('marks reverted rows as uploaded unless they were edited since', async () => {
   const mark = 'syncOrphanRevertedToNotUploadedAt'
-  const left = await cleanUp('profile', [
+  const remainingRows = await prepareWithRows('profile', [
     { ...unsent, [mark]: 10, lastTime: 9 },
     { ...unsent, [mark]: 10, lastTime: 11 },
     { ...unsent, [mark]: 10 },
     { ...sent, [mark]: 10 },
   ])
-  expect(left.map((row) => [row.uploadStatus, row[mark]])).toEqual([
+  expect(remainingRows.map((row) => [row.uploadStatus, row[mark]])).toEqual([
     ['已上传', null],
     ['未上传', 10],
     ['未上传', 10],
@@ -222,33 +222,48 @@ it('calls rows uploaded again that were reverted and not edited since', async ()
   ])
 })
 
-it('prepares what the version before has left to be uploaded', async () => {
-  await oldDatabase('1.1.12')
+it('corrects unsent contracts and archives of an earlier version', async () => {
+  await createOldDatabase('1.1.12')
   await initTable('familyFile')
   await initTable('profile')
   await initTable('personSign')
-  const ends = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
-  const end = (code: string) => Object.fromEntries(ends.map((key) => [key, code]))
-  const lines = (id: number | string) => [{ id, contractorId: id, infoNum: '1734567890123456789' }, null]
+  const contractEndKeys = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
+  const createContractEnd = (code: string) => Object.fromEntries(contractEndKeys.map((key) => [key, code]))
+  const createContractMembers = (id: number | string) => [
+    { id, contractorId: id, infoNum: '1734567890123456789' },
+    null,
+  ]
   const sentContract = {
-    ...end('1'),
+    ...createContractEnd('1'),
     id: '1734567890123456780',
     no: 'JT1',
-    contractItemList: lines('1734567890123456781'),
+    contractItemList: createContractMembers('1734567890123456781'),
   }
-  const renewed = { id: 0, ...end('1'), contractItemList: lines('1734567890123456781') }
+  const renewedContract = {
+    id: 0,
+    ...createContractEnd('1'),
+    contractItemList: createContractMembers('1734567890123456781'),
+  }
   await addModel('familyFile', [
     {
       id: 1,
       ...unsent,
-      data: JSON.stringify({ remark: '', contractFormList: [renewed, null, sentContract] }),
+      data: JSON.stringify({ remark: '', contractFormList: [renewedContract, null, sentContract] }),
     },
     { id: 2, ...unsent, data: 'unreadable' },
   ])
-  const personal = ['', '1734567890123456780'].map((id) => ({ id, signingStatus: '3', ...end('1') }))
+  const personalContracts = ['', '1734567890123456780'].map((id) => ({
+    id,
+    signingStatus: '3',
+    ...createContractEnd('1'),
+  }))
   await addModel(
     'personSign',
-    personal.map((contract, i) => ({ id: i + 1, certNumId: `${i}`, data: JSON.stringify(contract) })),
+    personalContracts.map((contract, i) => ({
+      id: i + 1,
+      certNumId: `${i}`,
+      data: JSON.stringify(contract),
+    })),
   )
   const mark = 'syncOrphanRevertedToNotUploadedAt'
   const reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'
@@ -258,21 +273,25 @@ it('prepares what the version before has left to be uploaded', async () => {
   const [household, unreadable] = await findModel('familyFile')
   expect(JSON.parse(String(household!.data))).toEqual({
     remark: '',
-    contractFormList: [{ ...renewed, ...end(''), contractItemList: lines(0) }, null, sentContract],
+    contractFormList: [
+      { ...renewedContract, ...createContractEnd(''), contractItemList: createContractMembers(0) },
+      null,
+      sentContract,
+    ],
   })
   expect(unreadable!.data).toBe('unreadable')
   const contracts = await findModel('personSign')
   expect(contracts.map(({ data }) => JSON.parse(String(data)))).toEqual([
-    { id: '', signingStatus: '', ...end('') },
-    personal[1],
+    { id: '', signingStatus: '', ...createContractEnd('') },
+    personalContracts[1],
   ])
   expect(await findModel('profile')).toMatchObject([
     { ...unsent, reason: DOUBT_REASONS.unnumbered, [mark]: null },
   ])
 })
 
-it('takes the day from first visits that nobody has filled in', async () => {
-  await oldDatabase('1.1.13')
+it('clears the date of first visits that no doctor has filled in', async () => {
+  await createOldDatabase('1.1.13')
   await initTable('followUp')
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
   const untouched = { type: 1, followupDate: 1, nextFlupDate: 1, compeleteRate: '10', ...unsent, data }
@@ -282,7 +301,7 @@ it('takes the day from first visits that nobody has filled in', async () => {
     { ...untouched, ...sent, itemId: 7 },
     { ...untouched, data: '{"systolicPress":"130"}' },
     { ...untouched, data: '{"firstFollowUp":tr' },
-    // A check-up has filled it in.
+    // Filled in from a check-up.
     { ...untouched, nextFlupDate: 2, compeleteRate: '40' },
   ]
   await addModel(
@@ -290,10 +309,10 @@ it('takes the day from first visits that nobody has filled in', async () => {
     rows.map((row, i) => ({ id: i + 1, ...row })),
   )
   await prepareDatabase()
-  const due = { ...unsent, followupDate: null, nextFlupDate: 1 }
-  const left = await findModel<{ data: string }>('followUp')
-  expect(left).toMatchObject([due, { ...due, reason: '' }, ...rows.slice(2)])
-  expect(JSON.parse(left[0]!.data)).toEqual({ firstFollowUp: true, followupDate: '' })
+  const dueVisit = { ...unsent, followupDate: null, nextFlupDate: 1 }
+  const remainingVisits = await findModel<{ data: string }>('followUp')
+  expect(remainingVisits).toMatchObject([dueVisit, { ...dueVisit, reason: '' }, ...rows.slice(2)])
+  expect(JSON.parse(remainingVisits[0]!.data)).toEqual({ firstFollowUp: true, followupDate: '' })
 })
 
 it.each([

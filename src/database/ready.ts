@@ -1,4 +1,4 @@
-/** Opens the database and makes it fit for this version. */
+/** Opens the database and updates its structure for this version. */
 import { createIndex, openDatabase } from './connection'
 import { checkDatabaseFile } from './health/file-check'
 import { backUpDatabaseStructure } from './health/kept-structure'
@@ -9,19 +9,19 @@ import { reserveRowIds } from './row-ids'
 
 export { waitForSqliteReady } from './readiness'
 
-async function prepare(): Promise<void> {
+async function openAndMigrate(): Promise<void> {
   await checkDatabaseFile()
   await openDatabase()
-  // The doctor can work with an older structure, too, and the next start tries again.
+  // If a migration fails, the application works with the older structure, and the next start tries again.
   await migrate().catch((error) => logDatabaseError('数据库结构更新失败', error))
   await reserveRowIds()
 }
 
-/** Nobody writes the request log yet, so a failure is no one's concern. */
+/** Ignores errors: the request log isn't written yet. */
 const ensureRequestLogIndex = () => createIndex('requestLog', 'idx_requestLog_time', ['time']).catch(() => {})
 
 export async function prepareDatabase(): Promise<void> {
-  const preparation = prepare()
+  const preparation = openAndMigrate()
   announcePreparation(preparation)
   await preparation
   await ensureRequestLogIndex()

@@ -7,20 +7,19 @@ import { buildCreateTableSql } from './table-sql'
 import { runInTransaction } from './write-queue'
 
 /**
- * Puts an empty table in the place of one of the schema's. All or nothing, so that the application never stands
- * without it. Its indexes and triggers, which go with a table, come back with it. The next download begins at its first
- * page.
+ * Replaces a table with an empty one, in one transaction. Its indexes and triggers are created again, and the next
+ * download starts at the first page.
  */
 export async function rebuildTable(table: string): Promise<void> {
   const columns = columnsOf(table)
   await runInTransaction(async (tx) => {
-    const belongings = await tx.sqlModel<{ sql: string }>(
+    const indexesAndTriggers = await tx.sqlModel<{ sql: string }>(
       "SELECT sql FROM sqlite_master WHERE type IN ('index', 'trigger') AND tbl_name = ? AND sql IS NOT NULL",
       [table],
     )
     await tx.execSql(`DROP TABLE IF EXISTS ${quote(table)}`)
     await tx.execSql(buildCreateTableSql(table, columns))
-    for (const { sql } of belongings) await tx.execSql(sql)
+    for (const { sql } of indexesAndTriggers) await tx.execSql(sql)
   })
   clearResumeCursor(table)
   await backUpDatabaseStructure()

@@ -1,42 +1,41 @@
-/** How far each download got, so that one that was interrupted goes on from there. */
+/** Stores how far each download got, so that an interrupted one can continue. */
 import { timeSince } from '@/common/dates'
 import { getStorageSyncFormat } from '@/common/storage'
 import { isRecord } from '@/common/values'
 import { platform } from '@/platform'
 
 export interface ResumeCursor {
-  /** The next page to fetch. */
+  /** The next page to download. */
   current: number
   account: string
   posturl: string
-  /** One address may lead to two servers. */
+  /** Tells two servers with the same address apart. */
   addressKey?: string
-  /** When it was written. */
   updatedAt: number
 }
 
-const KEY = 'sync_resume_cursor'
+const STORAGE_KEY = 'sync_resume_cursor'
 
-/** On the server, records move between pages. After a day nobody knows any more what was on the earlier ones. */
-const VALID_MS = 86_400_000
+/** Records move between the server's pages. A download that continues after more than a day could miss some. */
+const CURSOR_LIFETIME_MS = 86_400_000
 
-function readAll(): Record<string, ResumeCursor | undefined> {
-  const stored = getStorageSyncFormat(KEY)
+function readCursors(): Record<string, ResumeCursor | undefined> {
+  const stored = getStorageSyncFormat(STORAGE_KEY)
   return isRecord(stored) ? (stored as Record<string, ResumeCursor>) : {}
 }
 
 export function getResumeCursor(kind: string): ResumeCursor | undefined {
-  const cursor = readAll()[kind]
-  return cursor && timeSince(cursor.updatedAt) < VALID_MS ? cursor : undefined
+  const cursor = readCursors()[kind]
+  return cursor && timeSince(cursor.updatedAt) < CURSOR_LIFETIME_MS ? cursor : undefined
 }
 
 export function saveResumeCursor(kind: string, cursor: Omit<ResumeCursor, 'updatedAt'>): void {
-  platform.storage.set(KEY, { ...readAll(), [kind]: { ...cursor, updatedAt: Date.now() } })
+  platform.storage.set(STORAGE_KEY, { ...readCursors(), [kind]: { ...cursor, updatedAt: Date.now() } })
 }
 
 export function clearResumeCursor(kind: string): void {
-  const { [kind]: _, ...others } = readAll()
-  platform.storage.set(KEY, others)
+  const { [kind]: _, ...others } = readCursors()
+  platform.storage.set(STORAGE_KEY, others)
 }
 
-export const clearResumeCursors = (): void => platform.storage.remove(KEY)
+export const clearResumeCursors = (): void => platform.storage.remove(STORAGE_KEY)

@@ -4,7 +4,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { addModel, sqlModel } from './connection'
 import { prepareDatabase } from './ready'
 
-it('starts with ids that no row has, though the clock went back', async () => {
+it('generates row IDs that no row has, even after the clock was set back', async () => {
   installTestPlatform()
   await prepareDatabase()
   await addModel('profile', [{ id: Date.now() + 3_600_000 }, { residentName: '王秀英' }])
@@ -13,7 +13,7 @@ it('starts with ids that no row has, though the clock went back', async () => {
   expect(generateLocalRowId()).toBe(last!.id + 1)
 })
 
-it('gives a record that comes without an id one that no other gets', async () => {
+it('gives a record without a row ID one that no other record gets', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   installTestPlatform()
   await prepareDatabase()

@@ -5,13 +5,13 @@ import { queryWithoutWaiting as sqlModel } from './connection'
 import type { Tx } from './operations'
 
 /**
- * Keeps ids that are taken from being given to new rows, which could not be stored then. A large download needs more
- * ids than the milliseconds that it takes, and the clock may have gone back since the last start.
+ * Makes new row IDs start after the highest one in use. They are based on the clock, which may have been set back, and a
+ * large download uses more IDs than milliseconds pass.
  */
-export async function reserveRowIds(within: Pick<Tx, 'sqlModel'> = { sqlModel }): Promise<void> {
-  const [taken] = await within.sqlModel<{ highest: number | null }>(
+export async function reserveRowIds(operations: Pick<Tx, 'sqlModel'> = { sqlModel }): Promise<void> {
+  const [row] = await operations.sqlModel<{ highest: number | null }>(
     `SELECT max(seq) AS highest FROM sqlite_sequence WHERE name ${IN_LIST}`,
     [[...Object.keys(businessTables), 'tcm_dietary_followup']],
   )
-  continueRowIdsAfter(taken?.highest ?? 0)
+  continueRowIdsAfter(row?.highest ?? 0)
 }

@@ -1,6 +1,6 @@
 /**
- * Every table of the local database with its columns in order. A column that is added here reaches existing
- * databases at their next start; nothing ever removes or retypes one.
+ * Every table of the local database, with its columns in order. Existing databases get a new column at their next start.
+ * No column is ever removed or changes its type.
  */
 
 export type ColumnType = 'number' | 'text' | 'date'
@@ -25,30 +25,29 @@ export const columnsOfType =
 const text = columnsOfType('text')
 const number = columnsOfType('number')
 
-/** The row's address on this device. */
-const localKey = {
+const rowIdColumn = {
   type: 'number',
   primaryKey: true,
   unique: true,
   autoIncrement: true,
   notNull: true,
 } as const
-const nullableKey = { ...localKey, notNull: false } as const
-const textKey = { type: 'text', primaryKey: true, notNull: true } as const
+const nullableRowIdColumn = { ...rowIdColumn, notNull: false } as const
+const textKeyColumn = { type: 'text', primaryKey: true, notNull: true } as const
 
-const softDeletion = {
+const softDeleteColumns = {
   is_deleted: { type: 'number', default: 0 },
   delete_time: 'number',
   log_data: 'text',
 } as const
 
 /**
- * The whole record, and beside it the same as the server has it, while the two differ: as it was before it was changed
- * here, or as it was received since. The digest tells whether the server's next answer brings anything new.
+ * `data` is the whole record. `serverData` is the server's version, stored only while it differs. `digest` is the hash
+ * of the downloaded record, to skip unchanged ones.
  */
-const record = { digest: 'number', data: 'text', serverData: 'text' } as const
+const recordColumns = { digest: 'number', data: 'text', serverData: 'text' } as const
 
-/** A question's answer and its score, side by side. */
+/** Returns two columns for each question: the answer and its score. */
 const answers = <Item extends string>(...items: Item[]) =>
   Object.fromEntries(
     items.flatMap((item) => [
@@ -59,30 +58,30 @@ const answers = <Item extends string>(...items: Item[]) =>
 
 export const model = {
   profile: {
-    id: localKey,
+    id: rowIdColumn,
     ...number('itemId'),
     ...text('infoNum', 'residentName', 'certNumId', 'barcodeNum', 'uploadStatus', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
-    ...softDeletion,
+    ...softDeleteColumns,
     ...text('compeleteRate'),
     ...number('lastTime'),
     ...text('divisionId', 'specPopClass'),
-    ...record,
+    ...recordColumns,
   },
   followUp: {
-    id: localKey,
+    id: rowIdColumn,
     ...number('itemId'),
     ...text('residentName', 'certNumId'),
     ...number('followupDate', 'nextFlupDate', 'lastTime'),
     ...text('compeleteRate', 'uploadStatus', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
-    ...softDeletion,
+    ...softDeleteColumns,
     ...number('type'),
     ...text('divisionId'),
-    ...record,
+    ...recordColumns,
   },
   commonFollowUp: {
-    id: localKey,
+    id: rowIdColumn,
     ...text('itemId', 'residentId', 'residentName', 'certNumId', 'visitId', 'followupType', 'followupMeth'),
     ...number('followupDate', 'followupDatePlan', 'nextFlupDate'),
     ...text('visitNotReason', 'followupOrgId', 'orgName', 'doctorCode', 'doctorName', 'symptom'),
@@ -97,11 +96,11 @@ export const model = {
     ...number('lastTime'),
     ...text('compeleteRate', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
-    ...softDeletion,
-    ...record,
+    ...softDeleteColumns,
+    ...recordColumns,
   },
   familyFile: {
-    id: localKey,
+    id: rowIdColumn,
     ...text('itemId', 'headResidentName', 'headCertNum', 'houseNum', 'familyMembers', 'assesDoc'),
     ...text('detailAddr', 'familyPhone', 'divisionId', 'signingStatus'),
     ...number('signingTime'),
@@ -109,31 +108,31 @@ export const model = {
     ...number('createDate'),
     ...text('uploadStatus', 'reason'),
     ...number('syncOrphanRevertedToNotUploadedAt'),
-    ...softDeletion,
-    ...record,
+    ...softDeleteColumns,
+    ...recordColumns,
   },
   personSign: {
-    id: localKey,
+    id: rowIdColumn,
     ...text('itemId', 'residentName', 'certNumId', 'contractDocId', 'divisionId'),
     ...number('signaTime', 'validTermYear'),
     ...text('uploadStatus'),
     ...number('lastTime'),
     ...text('reason'),
-    ...softDeletion,
+    ...softDeleteColumns,
     ...text('residentType'),
-    ...record,
+    ...recordColumns,
   },
   pushDatas: {
-    id: nullableKey,
+    id: nullableRowIdColumn,
     ...number('hx'),
     ...text('examDate', 'certNumId', 'residentName', 'barcodeNum', 'sex', 'age', 'infoNum', 'reason'),
     ...text('statusName'),
     ...number('examDateTamp'),
-    ...softDeletion,
+    ...softDeleteColumns,
     ...text('comData', 'oldElderData', 'lifeData', 'peData', 'treatmentData', 'healthy', 'healthEvaluation'),
   },
   chineseMedicine: {
-    appId: nullableKey,
+    appId: nullableRowIdColumn,
     ...text('id'),
     ...number('hx'),
     ...text('barcodeNum', 'certNumId', 'residentName', 'assesTime', 'sex', 'age', 'height', 'weight'),
@@ -144,25 +143,25 @@ export const model = {
     ...answers('oraldry', 'bitter', 'abdomen', 'cool', 'excrement', 'drystool', 'fur', 'vein'),
     ...text('bodyType', 'reason', 'statusName'),
     ...number('examDateTamp'),
-    ...softDeletion,
+    ...softDeleteColumns,
     ...text('visit', 'tongue', 'coatedTongue', 'smell', 'asking', 'pulseTaking'),
     ...text('healthineseMedicineResultList'),
   },
   blade_region: {
-    code: textKey,
+    code: textKeyColumn,
     ...text('parent_code', 'ancestors', 'name', 'province_code', 'province_name', 'city_code', 'city_name'),
     ...text('district_code', 'district_name', 'town_code', 'town_name', 'village_code', 'village_name'),
     ...number('region_level', 'sort'),
     ...text('remark'),
   },
   tcm_dietary: {
-    id: localKey,
+    id: rowIdColumn,
     ...text('itemId', 'data', 'diseaseType', 'diseaseName', 'symptom', 'subSymptom', 'content', 'dose'),
     ...text('times', 'memo'),
     ...number('createTime', 'updateTime'),
   },
   tcm_dietary_followup: {
-    id: localKey,
+    id: rowIdColumn,
     ...text('itemId', 'residentName', 'certNumId'),
     ...number('visitDate'),
     ...text('phone', 'address', 'doctorName', 'doctorId', 'tcmSetId', 'tcmData', 'populationClass'),
@@ -193,34 +192,34 @@ export const model = {
     ...number('is_bound', 'create_time', 'update_time'),
   },
   system_config: {
-    config_key: textKey,
+    config_key: textKeyColumn,
     ...text('config_value'),
     ...number('update_time'),
   },
   userBehaviorLog: {
-    id: nullableKey,
+    id: nullableRowIdColumn,
     ...text('module', 'action'),
     ...number('duration'),
     ...text('data', 'account', 'device_info'),
   },
   dataOperationLog: {
-    id: nullableKey,
+    id: nullableRowIdColumn,
     ...text('table_name', 'action_type', 'record_id', 'data_snapshot', 'create_time', 'account'),
     ...text('app_version_name', 'app_version_code'),
   },
   requestLog: {
-    id: nullableKey,
+    id: nullableRowIdColumn,
     ...text('time', 'url', 'method'),
     ...number('status', 'duration'),
     ...text('resData', 'authInfo'),
   },
   systemErrorLog: {
-    id: nullableKey,
+    id: nullableRowIdColumn,
     ...text('error_type', 'error_message', 'stack_trace', 'page_route', 'device_info', 'create_time'),
   },
 } satisfies Record<string, ColumnDefinitions>
 
-/** Of a table whose name is known only at run time. */
+/** Throws if the schema has no such table. */
 export function columnsOf(table: string): ColumnDefinitions {
   const columns = Object.entries<ColumnDefinitions>(model).find(([name]) => name === table)?.[1]
   if (!columns) throw new Error('请定义model')
@@ -231,17 +230,17 @@ type Model = typeof model
 export type TableName = keyof Model
 export type ColumnOf<Table extends TableName> = keyof Model[Table] & string
 
-/** Number columns hold texts too: long identifiers, and the empty text where a form left a date out. */
-type Stored<C> = C extends { autoIncrement: true }
+/** Number columns can hold text, too: long identifiers, or an empty text for a missing date. */
+type StoredValue<C> = C extends { autoIncrement: true }
   ? number
   : C extends 'text' | { type: 'text' }
     ? string | null
     : number | string | null
 
-/** A row as a query gives it. */
-export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: Stored<Model[Table][C]> }
+/** A row as a query returns it. */
+export type TableRow<Table extends TableName> = { [C in ColumnOf<Table>]: StoredValue<Model[Table][C]> }
 
-/** What may be written to a table: some of its columns; any record where the table is known only at run time. */
+/** The values to write to some columns of a table. If the table is known only at run time, any columns are allowed. */
 export type RowValues<Table extends string> = Table extends TableName
   ? { [C in ColumnOf<Table>]?: unknown }
   : Record<string, unknown>

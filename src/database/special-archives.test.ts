@@ -9,34 +9,34 @@ import {
 } from './special-archives'
 
 const key = 'gxyMindList'
-const stored = () => JSON.parse(String(platform.storage.get(key)))
+const readStoredEntries = () => JSON.parse(String(platform.storage.get(key)))
 
 beforeEach(() => void installTestPlatform())
 
-it('keeps one entry a resident, the newest first', () => {
+it('keeps one entry per resident, the newest first', () => {
   const first = { certNumId: 'A', year: 1 }
   expect(upsertSpecialArchiveStorageEntry(key, first)).toEqual([first])
 
   platform.storage.set(key, JSON.stringify([first, { certNumId: 1 }, first]))
   upsertSpecialArchiveStorageEntry(key, { certNumId: '1', year: 2 })
   upsertSpecialArchiveStorageEntry(key, { certNumId: 'A', year: 3 })
-  expect(stored()).toEqual([
+  expect(readStoredEntries()).toEqual([
     { certNumId: 'A', year: 3 },
     { certNumId: '1', year: 2 },
   ])
 
   expect(touchSpecialArchiveEntryToTop(key, '1')).toBe(true)
   expect(touchSpecialArchiveEntryToTop(key, 'B')).toBe(false)
-  expect(stored()[0].certNumId).toBe('1')
+  expect(readStoredEntries()[0].certNumId).toBe('1')
 })
 
-it('knows a resident whose number ends in a small letter', () => {
+it('recognises a resident whose ID number ends in a lower-case x', () => {
   upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002X', year: 1 })
   upsertSpecialArchiveStorageEntry(key, { certNumId: '11010519491231002x', year: 2 })
-  expect(stored()).toEqual([{ certNumId: '11010519491231002x', year: 2 }])
+  expect(readStoredEntries()).toEqual([{ certNumId: '11010519491231002x', year: 2 }])
 })
 
-it('shows and deletes whoever was stored twice as one', () => {
+it('shows and deletes duplicate entries of a resident as one', () => {
   const [newer, older, other] = [
     { certNumId: '1X', year: 2 },
     { certNumId: '1x', year: 1 },
@@ -45,20 +45,20 @@ it('shows and deletes whoever was stored twice as one', () => {
   platform.storage.set(key, JSON.stringify([newer, other, older]))
   expect(readSpecialArchives(key)).toEqual([newer, other])
   deleteSpecialArchive(key, '1x')
-  expect(stored()).toEqual([other])
+  expect(readStoredEntries()).toEqual([other])
 })
 
-it('takes no entry without an ID number for another', () => {
+it('keeps all entries without an ID number', () => {
   upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'a' })
   upsertSpecialArchiveStorageEntry(key, { certNumId: '', name: 'b' })
-  expect(stored()).toHaveLength(2)
+  expect(readStoredEntries()).toHaveLength(2)
   expect(touchSpecialArchiveEntryToTop(key, '')).toBe(false)
 })
 
 it.each([
   ['{"certNumId":"A"}', '专档名单 gxyMindList 内容不是数组，已拒绝写入（防整表覆盖丢失）'],
   ['[{"certNumId":"A"', '专档名单 gxyMindList 不是合法 JSON，已拒绝写入（防整表覆盖丢失）'],
-])('leaves a damaged list alone: %s', (damaged, message) => {
+])('refuses to overwrite a damaged list: %s', (damaged, message) => {
   platform.storage.set(key, damaged)
   expect(() => upsertSpecialArchiveStorageEntry(key, { certNumId: 'B' })).toThrow(message)
   expect(platform.storage.get(key)).toBe(damaged)

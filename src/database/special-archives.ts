@@ -1,19 +1,19 @@
 /**
- * The special archives of one disease: a list in key-value storage, newest first, one entry a resident. A stored
- * value that can't be read as a list is never written over, because that would lose every archive in it. What waits
- * here is journaled like the records in tables, so that it outlives a damaged storage, too.
+ * The special archives of one disease: a list in key-value storage, newest first, with one entry per resident. A damaged
+ * list is never overwritten, because that would lose all its archives. Changes are also written to the journal, from
+ * which a lost list can be recovered.
  */
 import { isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { isBlank, uniqueBy } from '@/common/values'
 import { platform } from '@/platform'
 import { logDataOp } from './journal'
 
-/** For hypertension, diabetes and COPD. */
-export const SPECIAL_ARCHIVES = ['gxyMindList', 'tnbMindList', 'copdMindList'] as const
-export type SpecialArchiveKey = (typeof SPECIAL_ARCHIVES)[number]
+/** Storage keys for hypertension, diabetes and COPD. */
+export const SPECIAL_ARCHIVE_KEYS = ['gxyMindList', 'tnbMindList', 'copdMindList'] as const
+export type SpecialArchiveKey = (typeof SPECIAL_ARCHIVE_KEYS)[number]
 
 export const isSpecialArchiveKey = (text: string): text is SpecialArchiveKey =>
-  SPECIAL_ARCHIVES.some((key) => key === text)
+  SPECIAL_ARCHIVE_KEYS.some((key) => key === text)
 
 export interface SpecialArchiveEntry {
   certNumId: string | number
@@ -37,75 +37,75 @@ export function parseSpecialArchiveStorageRows(
   return rows
 }
 
-const rowsOf = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
+const readEntries = (key: SpecialArchiveKey) => parseSpecialArchiveStorageRows(platform.storage.get(key), key)
 
-const isOf = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
+const belongsTo = (certNumId: string | number) => (entry: SpecialArchiveEntry) =>
   isSameIdNumber(certNumId, entry.certNumId)
 
-/** One a resident: of several the newest counts. */
+/** Returns only the newest entry of each resident. */
 export const readSpecialArchives = (key: SpecialArchiveKey): SpecialArchiveEntry[] =>
-  uniqueBy(rowsOf(key), (entry) => normalizeIdNumber(entry.certNumId) || entry)
+  uniqueBy(readEntries(key), (entry) => normalizeIdNumber(entry.certNumId) || entry)
 
-/** Changes the list as it is now. Whoever answers nothing takes an archive out, for good. */
+/** Replaces each entry with the result of `updateEntry`, and deletes the entry if the result is undefined. */
 export function changeSpecialArchives(
   key: SpecialArchiveKey,
-  toEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined,
+  updateEntry: (entry: SpecialArchiveEntry) => SpecialArchiveEntry | undefined,
 ): void {
-  const kept = readSpecialArchives(key).flatMap((entry) => {
-    const changed = toEntry(entry)
-    if (!changed) logDataOp(key, 'physical_delete', { id: entry.certNumId })
-    return changed ?? []
+  const remainingEntries = readSpecialArchives(key).flatMap((entry) => {
+    const updatedEntry = updateEntry(entry)
+    if (!updatedEntry) logDataOp(key, 'physical_delete', { id: entry.certNumId })
+    return updatedEntry ?? []
   })
-  platform.storage.set(key, JSON.stringify(kept))
+  platform.storage.set(key, JSON.stringify(remainingEntries))
 }
 
-const sentKey = (key: SpecialArchiveKey) => `${key}Sent`
+const getSentStorageKey = (key: SpecialArchiveKey) => `${key}Sent`
 
-const sentArchives = (key: SpecialArchiveKey): string[] =>
-  (platform.storage.get(sentKey(key)) as string[] | undefined) ?? []
+const readSentIdNumbers = (key: SpecialArchiveKey): string[] =>
+  (platform.storage.get(getSentStorageKey(key)) as string[] | undefined) ?? []
 
-/** The server has taken the resident's archive, which has left the list since. */
+/** Tells whether the server has the resident's archive. Uploaded archives are removed from the list. */
 export const wasSpecialArchiveSent = (key: SpecialArchiveKey, certNumId: string | number): boolean =>
-  sentArchives(key).includes(normalizeIdNumber(certNumId))
+  readSentIdNumbers(key).includes(normalizeIdNumber(certNumId))
 
-/** What the doctor is told of another one then: the device has only what was written since. */
-export const REPLACES_SENT_ARCHIVE = '平台上已有这份专档，上传后会被现在填写的整份代替'
+/** Shown when the doctor creates an archive that was uploaded before: the device no longer has its values. */
+export const REPLACES_SENT_ARCHIVE_MESSAGE = '平台上已有这份专档，上传后会被现在填写的整份代替'
 
 export const markSpecialArchivesSent = (key: SpecialArchiveKey, certNumIds: readonly unknown[]): void =>
-  platform.storage.set(sentKey(key), [
-    ...new Set([...sentArchives(key), ...certNumIds.map(normalizeIdNumber)]),
+  platform.storage.set(getSentStorageKey(key), [
+    ...new Set([...readSentIdNumbers(key), ...certNumIds.map(normalizeIdNumber)]),
   ])
 
 export function deleteSpecialArchive(key: SpecialArchiveKey, certNumId: string | number): void {
-  const isSame = isOf(certNumId)
-  changeSpecialArchives(key, (entry) => (isSame(entry) ? undefined : entry))
+  const isSameResident = belongsTo(certNumId)
+  changeSpecialArchives(key, (entry) => (isSameResident(entry) ? undefined : entry))
 }
 
 export const findSpecialArchive = (
   key: SpecialArchiveKey,
   certNumId: string | number,
-): SpecialArchiveEntry | undefined => rowsOf(key).find(isOf(certNumId))
+): SpecialArchiveEntry | undefined => readEntries(key).find(belongsTo(certNumId))
 
-function putFirst(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
-  const isSame = isOf(entry.certNumId)
-  const rows = [entry, ...rowsOf(key).filter((row) => !isSame(row))]
+function saveAtTop(key: SpecialArchiveKey, entry: SpecialArchiveEntry): SpecialArchiveEntry[] {
+  const isSameResident = belongsTo(entry.certNumId)
+  const rows = [entry, ...readEntries(key).filter((row) => !isSameResident(row))]
   platform.storage.set(key, JSON.stringify(rows))
   return rows
 }
 
-/** Puts the resident's archive first in the list, in place of an earlier one; answers the new list. */
+/** Puts the entry first in the list, in place of the resident's former one. Returns the new list. */
 export function upsertSpecialArchiveStorageEntry(
   key: SpecialArchiveKey,
   entry: SpecialArchiveEntry,
 ): SpecialArchiveEntry[] {
-  // The journal cuts long records short, but no text that holds JSON.
+  // JSON text, because the journal would shorten a long record.
   logDataOp(key, 'update', { id: entry.certNumId, data: JSON.stringify(entry) })
-  return putFirst(key, entry)
+  return saveAtTop(key, entry)
 }
 
-/** False when the resident has no such archive. */
+/** Returns false if the resident has no such archive. */
 export function touchSpecialArchiveEntryToTop(key: SpecialArchiveKey, certNumId: string | number): boolean {
   const entry = findSpecialArchive(key, certNumId)
-  if (entry) putFirst(key, entry)
+  if (entry) saveAtTop(key, entry)
   return !!entry
 }

@@ -14,7 +14,7 @@ beforeEach(async () => {
   await initTable('system_config')
 })
 
-it('reads a saved value back, from the table before the storage', async () => {
+it('reads a saved value from the table rather than from the storage', async () => {
   const value = { name: "O'Neill", list: [1, '2'] }
   expect(await saveSystemConfig('setOptions', value)).toBe(true)
   platform.storage.set('setOptions', '{"name":"older"}')
@@ -22,7 +22,7 @@ it('reads a saved value back, from the table before the storage', async () => {
   expect(platform.storage.get('setOptions')).toBe(JSON.stringify(value))
 })
 
-it('reaches the table also when the database is still being opened', async () => {
+it('saves to the table while the database is still being opened', async () => {
   installTestPlatform()
   const preparation = prepareDatabase()
   expect(await saveSystemConfig('loginInfo', { account: 'a' })).toBe(true)
@@ -30,18 +30,18 @@ it('reaches the table also when the database is still being opened', async () =>
 })
 
 it.each([
-  ['nothing anywhere', undefined, undefined, 'fallback'],
-  ['a value in the storage only', undefined, '{"a":1}', { a: 1 }],
+  ['no stored value', undefined, undefined, 'fallback'],
+  ['a value only in the storage', undefined, '{"a":1}', { a: 1 }],
   ['a damaged row', '{"a":', '{"a":1}', { a: 1 }],
-  ['damage everywhere', '{', '{', 'fallback'],
-])('with %s gives what can be read', async (_what, row, stored, expected) => {
+  ['a damaged row and storage', '{', '{', 'fallback'],
+])('reads the table, then the storage, then the default: %s', async (_what, row, stored, expected) => {
   if (row) await platform.sqlite.run('korvel', "INSERT INTO system_config VALUES ('k', ?, 1)", [row])
   if (stored) platform.storage.set('k', stored)
   expect(await getSystemConfig<unknown>('k', 'fallback')).toEqual(expected)
   expect(platform.storage.get('k')).toBe(stored)
 })
 
-it('keeps the value in the storage and its secrets out of the log when the table fails', async () => {
+it('keeps the value in the storage and secrets out of the log when the table can’t be written', async () => {
   platform.sqlite.run = async (_name, _sql, values) => {
     throw new Error(`disk full while writing ${values}`)
   }
@@ -51,7 +51,7 @@ it('keeps the value in the storage and its secrets out of the log when the table
   expect(errors.mock.calls.flat().map(String).join()).not.toContain('5f4dcc3b')
 })
 
-it('fills the table from the storage', async () => {
+it('copies the settings from the storage to the table', async () => {
   platform.storage.set('sysWebUrl', 'http://a')
   platform.storage.set('setOptions', { a: 1 })
   await syncLocalToSQLite()

@@ -1,17 +1,18 @@
-/** How a table of the schema is declared to SQLite. */
+/** Builds the SQL that creates tables, columns and indexes. */
 import { escapeSqliteStringLiteral as quote } from './literals'
 import type { Column, ColumnDefinitions, ColumnRules } from './schema'
 
 const SQL_TYPES = { number: 'numeric', date: 'timestamp', text: 'varchar' }
 
-const rulesOf = (column: Column): ColumnRules => (typeof column === 'string' ? { type: column } : column)
+const toColumnRules = (column: Column): ColumnRules =>
+  typeof column === 'string' ? { type: column } : column
 
-function declare(column: Column, isOnlyKey: boolean): string {
-  const { type, primaryKey, autoIncrement, notNull, unique, default: value } = rulesOf(column)
-  const numbered = autoIncrement && type === 'number'
+function buildColumnSql(column: Column, isOnlyPrimaryKey: boolean): string {
+  const { type, primaryKey, autoIncrement, notNull, unique, default: value } = toColumnRules(column)
+  const isAutoIncrement = autoIncrement && type === 'number'
   return [
-    numbered ? 'INTEGER PRIMARY KEY AUTOINCREMENT' : SQL_TYPES[type],
-    primaryKey && !autoIncrement && isOnlyKey && 'PRIMARY KEY',
+    isAutoIncrement ? 'INTEGER PRIMARY KEY AUTOINCREMENT' : SQL_TYPES[type],
+    primaryKey && !autoIncrement && isOnlyPrimaryKey && 'PRIMARY KEY',
     notNull && 'NOT NULL',
     value && `DEFAULT ${value}`,
     unique && 'UNIQUE',
@@ -21,20 +22,23 @@ function declare(column: Column, isOnlyKey: boolean): string {
 }
 
 export function buildCreateTableSql(table: string, columns: ColumnDefinitions): string {
-  const keys = Object.keys(columns).filter((name) => rulesOf(columns[name]!).primaryKey)
-  const parts = Object.entries(columns).map(
-    ([name, column]) => `${quote(name)} ${declare(column, keys.length === 1)}`,
+  const primaryKeys = Object.keys(columns).filter((name) => toColumnRules(columns[name]!).primaryKey)
+  const definitions = Object.entries(columns).map(
+    ([name, column]) => `${quote(name)} ${buildColumnSql(column, primaryKeys.length === 1)}`,
   )
-  if (keys.length > 1) parts.push(`PRIMARY KEY (${keys.join()})`)
-  return `CREATE TABLE ${quote(table)} (${parts.join(', ')})`
+  if (primaryKeys.length > 1) definitions.push(`PRIMARY KEY (${primaryKeys.join()})`)
+  return `CREATE TABLE ${quote(table)} (${definitions.join(', ')})`
 }
 
 export const buildCreateIndexSql = (table: string, name: string, columns: readonly string[]): string =>
   `CREATE INDEX IF NOT EXISTS ${quote(name)} ON ${quote(table)} (${columns.join()})`
 
-/** A column that comes later can't be unique. It can't be the key either: SQLite refuses that. */
+/**
+ * Returns a column's type for `ALTER TABLE … ADD COLUMN`. SQLite can't add unique columns, so `unique` is ignored. It
+ * also refuses a primary key.
+ */
 export function buildAddColumnType(column: Column): string {
-  const { type, primaryKey, default: value } = rulesOf(column)
+  const { type, primaryKey, default: value } = toColumnRules(column)
   if (primaryKey) return `${SQL_TYPES[type]} PRIMARY KEY`
   if (value === undefined || value === null) return SQL_TYPES[type]
   return `${SQL_TYPES[type]} DEFAULT ${typeof value === 'string' ? quote(value) : value}`

@@ -3,11 +3,10 @@ import type { RowValues } from './schema'
 import { runInTransaction } from './write-queue'
 
 /**
- * Gives many rows new values, each its own, or changes none. What it writes can't be recovered: it is for what the
- * server has too, or what the caller journals itself. A doctor's work goes through `editRow`.
+ * Writes different values to many rows, or changes none of them. A recovery can't restore these changes, so use it only
+ * for data that the server has or that the caller journals. Write a doctor's changes with `editRow`.
  *
- * All rows name the same columns. Answers how many were found. Inside a transaction it works with the operations of
- * that transaction.
+ * All rows need the same columns. Returns the number of changed rows. In a transaction, pass its `tx`.
  */
 export async function updateRowsWithoutJournal<Table extends string>(
   table: Table,
@@ -15,7 +14,7 @@ export async function updateRowsWithoutJournal<Table extends string>(
   tx?: Tx,
 ): Promise<number> {
   if (!rows[0]) return 0
-  if (!tx) return runInTransaction((own) => updateRowsWithoutJournal(table, rows, own))
+  if (!tx) return runInTransaction((newTx) => updateRowsWithoutJournal(table, rows, newTx))
   const columns = Object.keys(rows[0]).filter((column) => column !== 'id')
   return tx.runMany(
     `UPDATE ${table} SET ${columns.map((column) => `${column} = ?`).join()} WHERE id = ?`,

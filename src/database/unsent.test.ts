@@ -4,7 +4,7 @@ import { businessTables } from './business-tables'
 import { addModel, editRow, findModel, initTable, openDatabase } from './connection'
 import { buildUnsentCondition } from './unsent'
 
-it('keeps what the server has beside an edit, and knows that something waits whatever the status says', async () => {
+it('keeps the server’s version beside an edit, and finds unsent changes whatever the status', async () => {
   installTestPlatform()
   await openDatabase()
   await initTable('familyFile')

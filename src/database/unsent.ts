@@ -1,30 +1,30 @@
-/** What a row holds that the server doesn't have, as SQL conditions and for rows that were read. */
+/** SQL conditions for rows with changes that the server doesn't have. */
 import { isBlank } from '@/common/values'
 import type { BusinessTable } from './business-tables'
 
 /**
- * When a synchronisation missed a row that the server had. Negative where the row isn't merely turned back, because it
- * was edited or its village was handed over, but the server may hold it otherwise than it is known here.
+ * The time at which a synchronisation didn't return an uploaded row. It becomes negative when the row no longer counts
+ * as reverted, such as after an edit, but the server may still have another version.
  */
 export const REVERT_MARK_COLUMN = 'syncOrphanRevertedToNotUploadedAt'
 
-/** Whether a synchronisation missed a row, edited or not. */
+/** Matches rows that a synchronisation didn't return, edited or not. */
 export const buildMissingRowCondition = ({ hasRevertMark }: BusinessTable): string =>
   hasRevertMark ? `CAST(ifnull(${REVERT_MARK_COLUMN}, 0) AS INTEGER) != 0` : 'false'
 
-/** Whether a row counts as not sent only because a synchronisation missed it. Nobody has edited it since. */
+/** Matches rows that count as unsent only because a synchronisation didn't return them. Nobody has edited them since. */
 export function buildRevertedRowCondition({ status, hasRevertMark, hasLastTime }: BusinessTable): string {
   if (!hasRevertMark) return 'false'
-  // Rows without a time of their last change tell an edit by what they keep of the server's beside it.
-  const isUnchanged = hasLastTime
+  // Tables without `lastTime` recognise an edit by `serverData`.
+  const unchangedCondition = hasLastTime
     ? `CAST(ifnull(lastTime, 0) AS INTEGER) <= ${REVERT_MARK_COLUMN}`
     : 'serverData IS NULL'
-  return `(${status} = '未上传' AND CAST(ifnull(${REVERT_MARK_COLUMN}, 0) AS INTEGER) > 0 AND ${isUnchanged})`
+  return `(${status} = '未上传' AND CAST(ifnull(${REVERT_MARK_COLUMN}, 0) AS INTEGER) > 0 AND ${unchangedCondition})`
 }
 
 /**
- * Whether a row says nothing but when a first visit is due, as its mark tells. Other visits without a day are somebody's
- * work, which only the day is missing in.
+ * Matches due visits: rows that only say when a first visit is due. Other visits without a date were entered by a
+ * doctor.
  */
 export const buildDueVisitCondition = ({ linkKey, status }: BusinessTable): string =>
   linkKey?.day
@@ -32,25 +32,25 @@ export const buildDueVisitCondition = ({ linkKey, status }: BusinessTable): stri
         AND iif(json_valid(data), data ->> '$.firstFollowUp', 0) IS 1)`
     : 'false'
 
-/** The same of a row that was read, with the mark in its record. */
+/** Checks the same for a row that was read, with `firstFollowUp` from its record. */
 export const isDueVisitRow = (
   { followupDate, uploadStatus, itemId }: Record<'followupDate' | 'uploadStatus' | 'itemId', unknown>,
   firstFollowUp: unknown,
 ): boolean => isBlank(followupDate) && uploadStatus !== '已上传' && isBlank(itemId) && firstFollowUp === true
 
 /**
- * Whether something in a row waits for its upload. The status alone doesn't say it: most edits of a household leave
- * it "已上传".
+ * Matches rows with changes to upload. The status alone isn't enough, because most edits of a household leave it at
+ * "已上传".
  */
 export function buildUnsentCondition(entry: BusinessTable): string {
-  const hasEdit = entry.keepsServerData ? 'serverData IS NOT NULL' : 'false'
-  return `((${entry.status} IS NOT '已上传' OR ${hasEdit}) AND NOT ${buildDueVisitCondition(entry)})`
+  const editedCondition = entry.keepsServerData ? 'serverData IS NOT NULL' : 'false'
+  return `((${entry.status} IS NOT '已上传' OR ${editedCondition}) AND NOT ${buildDueVisitCondition(entry)})`
 }
 
-/** What changes together with the column `data`, by column. */
+/** Returns the columns that change together with `data`, each with the SQL of its new value. */
 export const getColumnsEditedWithData = (entry: BusinessTable): Record<string, string> => ({
-  // What the row held until then is what the server has. It stays beside the edit until that is sent, so that a
-  // synchronisation can tell what was changed here and what there.
+  // Until the first edit, `data` is the server's version. It is kept until the upload, so that a synchronisation can
+  // tell the doctor's changes from the server's.
   ...(entry.keepsServerData && {
     serverData: `iif(serverData IS NULL AND (${entry.status} = '已上传' OR ${buildRevertedRowCondition(entry)}), data, serverData)`,
   }),

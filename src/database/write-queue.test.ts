@@ -4,7 +4,7 @@ import { installTestPlatform } from '@/platform/testing'
 import { addModel, openDatabase, sqlModel } from './connection'
 import { runInTransaction, runQueuedSqliteWriteStatement } from './write-queue'
 
-const names = async () => (await sqlModel('SELECT name FROM visit ORDER BY id')).map(({ name }) => name)
+const readNames = async () => (await sqlModel('SELECT name FROM visit ORDER BY id')).map(({ name }) => name)
 
 beforeEach(async () => {
   installTestPlatform()
@@ -16,29 +16,29 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('undoes a failed transaction and nothing that others wrote meanwhile', async () => {
-  let other: Promise<number> | undefined
+it('rolls back a failed transaction but not the writes of others', async () => {
+  let otherWrite: Promise<number> | undefined
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
-    other = addModel('visit', { name: 'B' })
+    otherWrite = addModel('visit', { name: 'B' })
     await tx.addModel('visit', [{ name: 'C' }, { name: null }])
   })
   await expect(transaction).rejects.toThrow('NOT NULL')
-  await expect(other).resolves.toBe(1)
-  expect(await names()).toEqual(['B'])
+  await expect(otherWrite).resolves.toBe(1)
+  expect(await readNames()).toEqual(['B'])
 })
 
-it('keeps what a body made of a list that failed', async () => {
+it('keeps a transaction’s other writes when its body catches the failure of a list', async () => {
   const result = await runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await tx.addModel('visit', [{ name: 'B' }, { name: null }]).catch(() => {})
     return tx.addModel('visit', [{ name: 'C' }, { id: 9, name: 'D' }])
   })
   expect(result).toBe(2)
-  expect(await names()).toEqual(['A', 'C', 'D'])
+  expect(await readNames()).toEqual(['A', 'C', 'D'])
 })
 
-it('keeps nothing of a transaction that a full disk ended, whatever its body does then', async () => {
+it('stores nothing of a transaction that a full disk has ended, even if its body continues', async () => {
   const [pages] = await sqlModel('PRAGMA page_count')
   await sqlModel(`PRAGMA max_page_count = ${Number(pages?.page_count) + 1}`)
   const transaction = runInTransaction(async (tx) => {
@@ -47,48 +47,48 @@ it('keeps nothing of a transaction that a full disk ended, whatever its body doe
     await tx.addModel('visit', { name: 'C' }).catch(() => {})
   })
   await expect(transaction).rejects.toThrow('no transaction')
-  expect(await names()).toEqual([])
+  expect(await readNames()).toEqual([])
 })
 
-it('fails a body that waits for a write outside its transaction, and goes on', async () => {
+it('fails a transaction that waits for a queued write, and then runs that write', async () => {
   vi.useFakeTimers()
-  let late: unknown
+  let lateError: unknown
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await addModel('visit', { name: 'B' })
     await tx.addModel('visit', { name: 'C' }).catch((error) => {
-      late = error
+      lateError = error
     })
   })
   const outcome = expect(transaction).rejects.toThrow('only with the operations that it is given')
   await vi.advanceTimersByTimeAsync(10_000)
   await outcome
-  expect(late).toMatchObject({ message: expect.stringContaining('The transaction is over') })
-  expect(await names()).toEqual(['B'])
+  expect(lateError).toMatchObject({ message: expect.stringContaining('The transaction is over') })
+  expect(await readNames()).toEqual(['B'])
 })
 
 it.each([
   { failures: 2, retry: true, attempts: 3, stored: ['A'] },
   { failures: 3, retry: true, attempts: 3, stored: [] },
   { failures: 1, retry: false, attempts: 1, stored: [] },
-])('tries a locked transaction again: %o', async ({ failures, retry, attempts, stored }) => {
+])('retries a locked transaction: %o', async ({ failures, retry, attempts, stored }) => {
   vi.useFakeTimers()
-  let tried = 0
+  let attemptCount = 0
   const transaction = runInTransaction(
     async (tx) => {
       await tx.addModel('visit', { name: 'A' })
-      if (++tried <= failures) throw new Error('database is locked')
+      if (++attemptCount <= failures) throw new Error('database is locked')
     },
     { retry },
   )
   const settled = transaction.catch(() => {})
   await vi.advanceTimersByTimeAsync(400)
   await settled
-  expect(tried).toBe(attempts)
-  expect(await names()).toEqual(stored)
+  expect(attemptCount).toBe(attempts)
+  expect(await readNames()).toEqual(stored)
 })
 
-it('ends a transaction whose beginning was carried out after its time had run out', async () => {
+it('rolls back a transaction that began although its start timed out', async () => {
   const { run } = platform.sqlite
   platform.sqlite.run = async (name, sql, values) => {
     const changed = await run(name, sql, values)
@@ -98,14 +98,14 @@ it('ends a transaction whose beginning was carried out after its time had run ou
   await expect(runInTransaction((tx) => tx.addModel('visit', { name: 'A' }))).rejects.toThrow('timeout')
   platform.sqlite.run = run
   await runInTransaction((tx) => tx.addModel('visit', { name: 'B' }))
-  expect(await names()).toEqual(['B'])
+  expect(await readNames()).toEqual(['B'])
 })
 
-it('leaves nothing of a transaction that was cut off', async () => {
+it('stores nothing of an interrupted transaction', async () => {
   const transaction = runInTransaction(async (tx) => {
     await tx.addModel('visit', { name: 'A' })
     await openDatabase()
   })
   await expect(transaction).rejects.toThrow('no transaction')
-  expect(await names()).toEqual([])
+  expect(await readNames()).toEqual([])
 })

@@ -1,6 +1,6 @@
 /**
- * The application's only write lock: writes run one after the other, and a transaction is one of them. What other
- * work writes meanwhile waits, so it never becomes part of a transaction that may be rolled back.
+ * Runs the application's database writes one after the other. A transaction blocks the queue until it ends, so that no
+ * other write becomes part of it and is rolled back with it.
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
@@ -9,36 +9,36 @@ import { waitForPreparation } from './readiness'
 
 const MAX_RETRY = 2
 const RETRY_DELAY = 200
-const TAG = 'SQLITE-SAFE'
-const STALL_CHECK_MS = 1_000
-const STALL_CHECKS = 5
-const STALLED =
+const LOG_TAG = 'SQLITE-SAFE'
+const STALL_CHECK_INTERVAL_MS = 1_000
+const STALL_CHECK_LIMIT = 5
+const STALL_MESSAGE =
   'The transaction stood still while other writes waited. Inside its body, write only with the operations that it is given.'
 
-const OVER =
+const TRANSACTION_OVER_MESSAGE =
   'The transaction is over: its body has to wait for every write, and to end when the database gives it up.'
 
-/** Runs tasks in the order in which they came; a failed one doesn't stop the next. */
+/** Runs tasks in order. A failed task doesn't stop the next one. */
 function createQueue() {
-  let tail: Promise<unknown> = Promise.resolve()
-  let waiting = 0
+  let lastTask: Promise<unknown> = Promise.resolve()
+  let waitingCount = 0
   const enqueue = <T>(task: () => T | Promise<T>): Promise<T> => {
-    waiting++
-    const result = tail.then(() => {
-      waiting--
+    waitingCount++
+    const result = lastTask.then(() => {
+      waitingCount--
       return task()
     })
-    tail = result.catch(() => {})
+    lastTask = result.catch(() => {})
     return result
   }
-  return { enqueue, waiting: () => waiting }
+  return { enqueue, waiting: () => waitingCount }
 }
 
-const writes = createQueue()
+const writeQueue = createQueue()
 
-/** What is saved while the database is still being opened waits, too. */
+/** Queued writes also wait until the database is prepared. */
 export const enqueueSqliteWriteTask = <T>(task: () => T | Promise<T>): Promise<T> =>
-  writes.enqueue(async () => {
+  writeQueue.enqueue(async () => {
     await waitForPreparation()
     return task()
   })
@@ -48,20 +48,24 @@ export const wrapSqliteWriteInQueue =
   (...args: Args): Promise<T> =>
     enqueueSqliteWriteTask(() => write(...args))
 
-async function retryWhenLocked<T>(attempt: () => Promise<T>, retries: number, notice: string): Promise<T> {
+async function retryWhenLocked<T>(
+  attempt: () => Promise<T>,
+  retries: number,
+  logMessage: string,
+): Promise<T> {
   for (;;) {
     try {
       return await attempt()
     } catch (error) {
       const msg = errorText(error)
       if (retries-- <= 0 || !/locked|busy/i.test(msg)) throw error
-      fileLogger.warn(TAG, notice, { msg })
+      fileLogger.warn(LOG_TAG, logMessage, { msg })
       await new Promise((resolve) => setTimeout(resolve, RETRY_DELAY))
     }
   }
 }
 
-/** A write that isn't journaled; answers the number of changed rows. */
+/** Doesn't write to the journal. Returns the number of changed rows. */
 export async function runQueuedSqliteWriteStatement(sql: string, values?: SqlParameters): Promise<number> {
   try {
     return await retryWhenLocked(
@@ -70,43 +74,44 @@ export async function runQueuedSqliteWriteStatement(sql: string, values?: SqlPar
       '原生写遇锁，重试中',
     )
   } catch (error) {
-    fileLogger.error(TAG, '原生写 SQL 失败', { sql: sql.slice(0, 300), error: errorText(error) })
+    fileLogger.error(LOG_TAG, '原生写 SQL 失败', { sql: sql.slice(0, 300), error: errorText(error) })
     throw error
   }
 }
 
 /**
- * A body that awaits a queued write waits for itself, because that write's turn comes after the transaction. Nobody
- * can tell whose a queued write is, so the sign is a body that asks nothing of the database while writes wait. The
- * transaction is the one to fail: the waiting write may be another page's record. Checks are counted instead of
- * time, so that a device that slept in between ends nothing.
+ * Detects a transaction that waits for a queued write, which can't run before the transaction ends. The sign is that
+ * writes wait while the transaction runs no step.
+ *
+ * Fails the transaction rather than the write, which may come from another page. Counts checks instead of time, because
+ * the device may sleep in between.
  */
 function watchForStall() {
-  let running = 0
+  let runningSteps = 0
   let idleChecks = 0
   let timer: ReturnType<typeof setInterval> | undefined
-  const stalled = new Promise<never>((_, reject) => {
+  const stallPromise = new Promise<never>((_, reject) => {
     timer = setInterval(() => {
-      idleChecks = running || !writes.waiting() ? 0 : idleChecks + 1
-      if (idleChecks === STALL_CHECKS) reject(new Error(STALLED))
-    }, STALL_CHECK_MS)
+      idleChecks = runningSteps || !writeQueue.waiting() ? 0 : idleChecks + 1
+      if (idleChecks === STALL_CHECK_LIMIT) reject(new Error(STALL_MESSAGE))
+    }, STALL_CHECK_INTERVAL_MS)
   })
   return {
-    stalled,
+    stalled: stallPromise,
     stop: () => clearInterval(timer),
     async during<T>(work: () => Promise<T>): Promise<T> {
-      running++
+      runningSteps++
       try {
         return await work()
       } finally {
-        running--
+        runningSteps--
         idleChecks = 0
       }
     },
   }
 }
 
-/** A full disk makes SQLite end a transaction by itself. Inside one it refuses to begin another. */
+/** SQLite ends a transaction by itself when the disk is full. `BEGIN` succeeds only if no transaction is open. */
 async function isTransactionLost(): Promise<boolean> {
   try {
     await execSql('BEGIN')
@@ -117,47 +122,47 @@ async function isTransactionLost(): Promise<boolean> {
   return true
 }
 
-/** Only the preparation of the database calls it past the queue: everybody else waits for that. */
+/** Bypasses the write queue. Only the preparation of the database may do so, because queued writes wait for it. */
 export async function runTransactionPastQueue<T>(body: (tx: Tx) => Promise<T>): Promise<T> {
-  const watch = watchForStall()
-  // Steps run one after the other, so that the end of the transaction never overtakes one that is under way.
-  const steps = createQueue()
-  let isOpen = true
-  const step: Scheduler = async (work) => {
-    if (!isOpen) throw new Error(OVER)
-    return watch.during(() =>
-      steps.enqueue(async () => {
+  const stallWatch = watchForStall()
+  // Steps run one after the other, so that the transaction never ends before a running step.
+  const stepQueue = createQueue()
+  let isTransactionOpen = true
+  const runStep: Scheduler = async (work) => {
+    if (!isTransactionOpen) throw new Error(TRANSACTION_OVER_MESSAGE)
+    return stallWatch.during(() =>
+      stepQueue.enqueue(async () => {
         try {
           return await work()
         } catch (error) {
-          // A body that goes on would write past the transaction.
-          if (await isTransactionLost()) isOpen = false
+          // Rejects further steps, which would run outside of the transaction.
+          if (await isTransactionLost()) isTransactionOpen = false
           throw error
         }
       }),
     )
   }
-  const end = (sql: string) => {
-    isOpen = false
-    return steps.enqueue(() => execSql(sql))
+  const endTransaction = (sql: string) => {
+    isTransactionOpen = false
+    return stepQueue.enqueue(() => execSql(sql))
   }
   try {
-    await step(() => execSql('BEGIN IMMEDIATE'))
-    const result = await Promise.race([body(createDatabaseOperations(step)), watch.stalled])
-    await end('COMMIT')
+    await runStep(() => execSql('BEGIN IMMEDIATE'))
+    const result = await Promise.race([body(createDatabaseOperations(runStep)), stallWatch.stalled])
+    await endTransaction('COMMIT')
     return result
   } catch (error) {
-    // Even when the beginning failed: one that ran out of time may still be carried out.
-    await end('ROLLBACK').catch(() => {})
+    // Rolls back even if `BEGIN` has failed: one that timed out may still be carried out.
+    await endTransaction('ROLLBACK').catch(() => {})
     throw error
   } finally {
-    watch.stop()
+    stallWatch.stop()
   }
 }
 
 /**
- * Keeps all that the body writes or, when it fails, nothing. A locked database makes it run again from its
- * beginning, so it has to start from the same data each time.
+ * Stores everything that the body writes, or nothing if it fails. If the database is locked, the body runs again, so it
+ * must not depend on state that its first run has changed.
  */
 export const runInTransaction = <T>(
   body: (tx: Tx) => Promise<T>,

@@ -8,7 +8,7 @@ import { normalizeName } from '@/common/text'
 import { isRecord, toText } from '@/common/values'
 import { type BusinessTable, businessTables } from '@/database/business-tables'
 import {
-  EXAM_RECORDS,
+  EXAM_RECORD_KEYS,
   type ExamEntry,
   type ExamListKey,
   getExamRecord,
@@ -21,7 +21,7 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import {
   deleteSpecialArchive,
   findSpecialArchive,
-  SPECIAL_ARCHIVES,
+  SPECIAL_ARCHIVE_KEYS,
   upsertSpecialArchiveStorageEntry,
 } from '@/database/special-archives'
 import { buildDueVisitCondition, buildUnsentCondition, getColumnsEditedWithData } from '@/database/unsent'
@@ -30,7 +30,7 @@ import { findPeople, replaceNames, saveCorrectedName } from './people'
 import { parseRecord, type StoredRecord } from './stored'
 import { isSameValue } from './versions'
 
-const EXAM_LISTS = Object.keys(EXAM_RECORDS) as ExamListKey[]
+const EXAM_LISTS = Object.keys(EXAM_RECORD_KEYS) as ExamListKey[]
 
 interface Correction {
   from: string
@@ -112,7 +112,7 @@ async function correctDietary(tx: Tx, correction: Correction): Promise<number> {
 function correctLists(correction: Correction): number {
   const { from, to, onlyUnsent } = correction
   let count = 0
-  for (const key of SPECIAL_ARCHIVES) {
+  for (const key of SPECIAL_ARCHIVE_KEYS) {
     try {
       const archive = findSpecialArchive(key, from)
       const isTaken = !isRenamed(correction) && findSpecialArchive(key, to) !== undefined

@@ -2,7 +2,7 @@ import { formatTime } from '@/common/dates'
 import { toText } from '@/common/values'
 import {
   findSpecialArchive,
-  REPLACES_SENT_ARCHIVE,
+  REPLACES_SENT_ARCHIVE_MESSAGE,
   upsertSpecialArchiveStorageEntry,
   wasSpecialArchiveSent,
 } from '@/database/special-archives'
@@ -33,7 +33,9 @@ export function saveSpecialArchive(
       id: certNumId,
       record,
       read: record,
-      told: wasSpecialArchiveSent(storedAs, certNumId) ? `保存成功\n${REPLACES_SENT_ARCHIVE}` : undefined,
+      told: wasSpecialArchiveSent(storedAs, certNumId)
+        ? `保存成功\n${REPLACES_SENT_ARCHIVE_MESSAGE}`
+        : undefined,
     }
   } catch (cause) {
     throw new UserFacingError('保存失败：专档名单已损坏', { cause })

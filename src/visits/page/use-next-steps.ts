@@ -3,7 +3,7 @@ import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
 import { withLoadingMask } from '@/common/waiting'
-import { REPLACES_SENT_ARCHIVE } from '@/database/special-archives'
+import { REPLACES_SENT_ARCHIVE_MESSAGE } from '@/database/special-archives'
 import type { Form, FormRecord } from '@/forms/types'
 import { $goLevel2 } from '@/navigation/shortcuts'
 import { useAppStore } from '@/store/app'
@@ -42,7 +42,9 @@ export function useNextSteps(
           saveSpecialArchiveFromVisit(archive, form.record, app.userInfo),
         )
         $toast(
-          hasSentSpecialArchive(archive, form.record) ? `已生成专档\n${REPLACES_SENT_ARCHIVE}` : '已生成专档',
+          hasSentSpecialArchive(archive, form.record)
+            ? `已生成专档\n${REPLACES_SENT_ARCHIVE_MESSAGE}`
+            : '已生成专档',
         )
       } catch (error) {
         console.error('生成专档失败', errorText(error))
