@@ -10,56 +10,71 @@ afterEach(() => {
 })
 
 it.each<[string, typeof DmToHbp, FormRecord, FormRecord]>([
+  ['keeps null and 0', HbpToDm, { rate: '70', weight: 0, height: null }, { currentWeight: 0, height: null }],
   [
-    'hands on null and 0',
-    HbpToDm,
-    { rate: '70', weight: 0, height: null },
-    { currentWeight: 0, height: null },
+    'omits empty values and values without a counterpart',
+    DmToHbp,
+    { currentWeight: '', fasBdGluMg: '6' },
+    {},
   ],
-  ['leaves out what is empty', DmToHbp, { currentWeight: '', fasBdGluMg: '6' }, {}],
   [
-    'fills both durations',
+    'copies the exercise duration to both keys',
     HbpToCopd,
     { exerDura: '30', systolicPress: '150' },
     { exerDura: '30', currentExeMin: '30', bloodPressure: '150' },
   ],
-  ['takes the duration that was shown', DmToHbp, { exerDura: '30', currentExeMin: '45' }, { exerDura: '45' }],
-  ['takes the other duration', DmToHbp, { exerDura: '30', currentExeMin: '' }, { exerDura: '30' }],
   [
-    'goes by way of hypertension',
+    'prefers the exercise duration that the form showed',
+    DmToHbp,
+    { exerDura: '30', currentExeMin: '45' },
+    { exerDura: '45' },
+  ],
+  [
+    'uses the hidden exercise duration if the shown one is empty',
+    DmToHbp,
+    { exerDura: '30', currentExeMin: '' },
+    { exerDura: '30' },
+  ],
+  [
+    'converts between diabetes and COPD',
     DmToCopd,
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
     { bloodPressure: '150', currentWeight: '60', adverseReactions: '2' },
   ],
-  ['leaves the class to the other disease', HbpToDm, { followupClass: '1' }, {}],
-  ['refers where the form says so', HbpToDm, { reasonRef: '头痛' }, { reasonRef: '头痛' }],
-  ['refers nobody where the form would hide it', HbpToCopd, { reasonRef: '头痛', refHosp: '县医院' }, {}],
+  ['omits the visit class, which belongs to one disease', HbpToDm, { followupClass: '1' }, {}],
   [
-    'keeps what COPD and diabetes have in common',
+    'copies a referral between hypertension and diabetes',
+    HbpToDm,
+    { reasonRef: '头痛' },
+    { reasonRef: '头痛' },
+  ],
+  ['omits a referral that the COPD form would hide', HbpToCopd, { reasonRef: '头痛', refHosp: '县医院' }, {}],
+  [
+    'omits a COPD score that diabetes visits don’t have',
     CopdToDm,
     { bloodPressure: '132', height: '170', cat: 12 },
     { bloodPressure: '132', height: '170' },
   ],
-])('%s', (_, convert, record, result) => {
-  expect(convert(record, {})).toEqual(result)
+])('%s', (_, convert, record, expected) => {
+  expect(convert(record, {})).toEqual(expected)
 })
 
 it.each([
   [HbpToDm, 'advDrugReac', 'adverseReactions', { y: '2', n: '1', 1: '2', 2: '1', 3: '3' }],
   [DmToHbp, 'adverseReactions', 'advDrugReac', { 2: 'y', 1: 'n', y: 'y' }],
-])('translates adverse reactions', (convert, from, to, codes) => {
-  for (const [code, result] of Object.entries(codes)) {
-    expect(convert({ [from]: code }, {})).toEqual({ [to]: result })
+])('translates the codes of adverse reactions', (convert, sourceKey, targetKey, codes) => {
+  for (const [code, expected] of Object.entries(codes)) {
+    expect(convert({ [sourceKey]: code }, {})).toEqual({ [targetKey]: expected })
   }
 })
 
-it('says in the codes of a downloaded list whether there were adverse reactions', () => {
+it('translates adverse reactions into the codes of a downloaded list', () => {
   partten.sfBadList = createOptions('1 无', '2 有')
   expect(DmToHbp({ adverseReactions: '2' }, {})).toEqual({ advDrugReac: '2' })
   expect(HbpToDm({ advDrugReac: '2' }, {})).toEqual({ adverseReactions: '2' })
 })
 
-it('takes the drugs along when it is asked to, as rows of the new visit', () => {
+it('copies the drugs without their server identifiers if the setting is on', () => {
   const record = { diabatesFollowUpCurdrugstatList: [{ id: '7', medicineId: '8', drugName: '二甲双胍' }] }
   expect(DmToCopd(record, { syncDrugstat: 'true' })).toEqual({})
   expect(DmToCopd(record, { syncDrugstat: true })).toEqual({

@@ -1,6 +1,6 @@
 /**
- * Turns a visit for one disease into a visit for another. The result holds only what the visit had, under the keys
- * of the other kind, ready to be laid over its record.
+ * Converts a visit for one disease into a visit for another. The result has only the values that the visit had, under
+ * the keys of the other kind.
  */
 import { isEmptyFor } from '@/common/emptiness'
 import { partten } from '@/dictionary'
@@ -31,11 +31,11 @@ const SAME_KEYS: readonly KeyMapping[] = [
   'specPopClass',
 ]
 
-/** Forms for COPD ask for it under other keys, and would hide these. */
-const REFERRAL: readonly KeyMapping[] = ['reasonRef', 'refHosp']
+/** COPD visits have other keys for referrals, and their form would hide these. */
+const REFERRAL_MAPPINGS: readonly KeyMapping[] = ['reasonRef', 'refHosp']
 
-/** Diabetes and COPD share their keys. */
-const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
+/** Keys of the same value in hypertension visits, and in diabetes and COPD visits. */
+const KEY_PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
   ['systolicPress', 'bloodPressure'],
   ['diastolicPress', 'bloodPressureTwo'],
   ['bodyMassIndex', 'currentBodMasIndx'],
@@ -46,69 +46,88 @@ const PAIRS: readonly (readonly [hypertension: string, others: string])[] = [
   ['dailySmk', 'currentDailyClclCon'],
   ['targetDrinkCount', 'targtDailyAlclCon'],
   ['motionFrequency', 'exerTimes'],
-  // The others have a second key for the duration. Their forms show this one, so it comes last and wins.
+  // Diabetes and COPD visits hold the duration under both keys. Their forms show `currentExeMin`, so it comes last and
+  // wins.
   ['exerDura', 'currentExeMin'],
   ['targetTrainTimesWeek', 'targtMovTimes'],
   ['targetTrainMinute', 'targtMovMin'],
   ['psychFeat', 'psychAdjst'],
 ]
 
-/** The lists of adverse reactions say the same in different codes; these are for codes that no list has. */
-const TO_Y_N: Record<string, string> = { 2: 'y', 1: 'n' }
-const FROM_Y_N: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
+/** Used for codes that the lists of adverse reactions don't have. */
+const REACTION_TO_HYPERTENSION: Record<string, string> = { 2: 'y', 1: 'n' }
+const REACTION_FROM_HYPERTENSION: Record<string, string> = { y: '2', n: '1', 1: '2', 2: '1' }
 
-const toHypertensionReaction: ValueConverter = (code) =>
-  translateCodes(code, partten.sfBBadList, partten.sfBadList) || (TO_Y_N[String(code)] ?? code)
+const toHypertensionReactionCode: ValueConverter = (code) =>
+  translateCodes(code, partten.sfBBadList, partten.sfBadList) ||
+  (REACTION_TO_HYPERTENSION[String(code)] ?? code)
 
-const fromHypertensionReaction: ValueConverter = (code) =>
-  translateCodes(code, partten.sfBadList, partten.sfBBadList) || (FROM_Y_N[String(code)] ?? code)
+const fromHypertensionReactionCode: ValueConverter = (code) =>
+  translateCodes(code, partten.sfBadList, partten.sfBBadList) ||
+  (REACTION_FROM_HYPERTENSION[String(code)] ?? code)
 
-/** The words beside the code go with it, also when there are none. COPD has a list of its own. */
-const reactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
+/** Copies the description together with the code, even if it is empty. */
+const copyReactionText: ValueConverter = (_, { advDrugReacDescr }) => advDrugReacDescr
 
-const TO_HYPERTENSION: readonly KeyMapping[] = [
+const TO_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
   ...SAME_KEYS,
-  ...REFERRAL,
-  ...PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
-  ['adverseReactions', 'advDrugReac', toHypertensionReaction],
-  ['adverseReactions', 'advDrugReacDescr', reactionText],
+  ...REFERRAL_MAPPINGS,
+  ...KEY_PAIRS.map(([hypertension, others]): KeyMapping => [others, hypertension]),
+  ['adverseReactions', 'advDrugReac', toHypertensionReactionCode],
+  ['adverseReactions', 'advDrugReacDescr', copyReactionText],
 ]
 
-const FROM_HYPERTENSION: readonly KeyMapping[] = [
+const FROM_HYPERTENSION_MAPPINGS: readonly KeyMapping[] = [
   ...SAME_KEYS,
-  ...PAIRS,
-  ['advDrugReac', 'adverseReactions', fromHypertensionReaction],
+  ...KEY_PAIRS,
+  ['advDrugReac', 'adverseReactions', fromHypertensionReactionCode],
 ]
 
-interface Settings {
-  /** Drugs go along only when this is true. */
+interface ConversionSettings {
+  /** Copies the drugs only if this is true. */
   syncDrugstat?: unknown
 }
 
-const conversion =
-  (rows: readonly KeyMapping[], drugs: string, newDrugs: string) =>
-  (record: FormRecord, { syncDrugstat }: Settings): FormRecord =>
-    mapRecord(record, syncDrugstat === true ? [...rows, [drugs, newDrugs, copyMedicationRows]] : rows, {
-      isEmpty: isEmptyFor.conversion,
-    })
+const createConverter =
+  (mappings: readonly KeyMapping[], drugListKey: string, newDrugListKey: string) =>
+  (record: FormRecord, { syncDrugstat }: ConversionSettings): FormRecord =>
+    mapRecord(
+      record,
+      syncDrugstat === true ? [...mappings, [drugListKey, newDrugListKey, copyMedicationRows]] : mappings,
+      {
+        isEmpty: isEmptyFor.conversion,
+      },
+    )
 
-const HYPERTENSION_DRUGS = 'hyptensFollowUpCurdrugstatList'
-const DIABETES_DRUGS = 'diabatesFollowUpCurdrugstatList'
-const COPD_DRUGS = 'copdFollowUpCurdrugstatList'
+const HYPERTENSION_DRUG_LIST_KEY = 'hyptensFollowUpCurdrugstatList'
+const DIABETES_DRUG_LIST_KEY = 'diabatesFollowUpCurdrugstatList'
+const COPD_DRUG_LIST_KEY = 'copdFollowUpCurdrugstatList'
 
-export const DmToHbp = conversion(TO_HYPERTENSION, DIABETES_DRUGS, HYPERTENSION_DRUGS)
-export const HbpToDm = conversion(
-  [...FROM_HYPERTENSION, ...REFERRAL, ['advDrugReac', 'advDrugReacDescr', reactionText]],
-  HYPERTENSION_DRUGS,
-  DIABETES_DRUGS,
+export const DmToHbp = createConverter(
+  TO_HYPERTENSION_MAPPINGS,
+  DIABETES_DRUG_LIST_KEY,
+  HYPERTENSION_DRUG_LIST_KEY,
 )
-export const HbpToCopd = conversion(FROM_HYPERTENSION, HYPERTENSION_DRUGS, COPD_DRUGS)
+export const HbpToDm = createConverter(
+  [
+    ...FROM_HYPERTENSION_MAPPINGS,
+    ...REFERRAL_MAPPINGS,
+    ['advDrugReac', 'advDrugReacDescr', copyReactionText],
+  ],
+  HYPERTENSION_DRUG_LIST_KEY,
+  DIABETES_DRUG_LIST_KEY,
+)
+export const HbpToCopd = createConverter(
+  FROM_HYPERTENSION_MAPPINGS,
+  HYPERTENSION_DRUG_LIST_KEY,
+  COPD_DRUG_LIST_KEY,
+)
 
-/** Diabetes and COPD share their keys, but not all of what they ask. */
-const throughHypertension =
-  (convert: typeof HbpToDm) =>
-  (record: FormRecord, settings: Settings): FormRecord =>
-    convert(DmToHbp(record, settings), settings)
+/** Converts between diabetes and COPD. Going via hypertension drops the values of fields that only one of them has. */
+const convertViaHypertension =
+  (convertFromHypertension: typeof HbpToDm) =>
+  (record: FormRecord, settings: ConversionSettings): FormRecord =>
+    convertFromHypertension(DmToHbp(record, settings), settings)
 
-export const CopdToDm = throughHypertension(HbpToDm)
-export const DmToCopd = throughHypertension(HbpToCopd)
+export const CopdToDm = convertViaHypertension(HbpToDm)
+export const DmToCopd = convertViaHypertension(HbpToCopd)

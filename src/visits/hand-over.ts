@@ -1,4 +1,4 @@
-/** What a follow-up in a list, or an archive there, hands over to a record of another kind that is opened from it. */
+/** Creates a check-up or constitution record from the row of a visit or archive list in which the doctor opened it. */
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { hasAnyValue, isRecord, toText } from '@/common/values'
@@ -13,54 +13,61 @@ import type { ImportMapping } from './history-import/place'
 import { convertValues, getShownKeys } from './history-import/transfer'
 import { loadImportMapping } from './import-sources'
 
-/** Those of other kinds give the resident alone. */
-const SOURCES = ['hypertension', 'diabetes'] as const
+/** Visits of other kinds provide only the resident's name and ID number. */
+const SOURCE_KINDS = ['hypertension', 'diabetes'] as const
 
-const isOpen = (value: unknown): boolean =>
+const isUnanswered = (value: unknown): boolean =>
   Array.isArray(value)
     ? value.every((row) => isRecord(row) && !hasAnyValue({ ...row, id: '' }))
     : isEmptyFor.required(value)
 
-/** The record that the resident has for today already, with what a visit of today says where that says nothing. */
-function fillGaps(
+/** Fills the empty values of the record that the resident already has today, if the visit is from today, too. */
+function fillGapsFromVisit(
   table: FormDefinition,
-  places: ImportMapping,
-  own: OpenedRecord,
+  importMapping: ImportMapping,
+  recordOfToday: OpenedRecord,
   { record: visit, origins }: CarriedOverValues,
 ): OpenedRecord {
-  const read = own.record
-  const isGap = (key: string) => {
+  const storedRecord = recordOfToday.record
+  const isMissing = (key: string) => {
     const { field } = findField(table, key) ?? {}
-    return !origins[key] && (field ? keysOf(field) : [key]).every((name) => isOpen(read[name]))
+    return !origins[key] && (field ? keysOf(field) : [key]).every((name) => isUnanswered(storedRecord[name]))
   }
-  const record = { ...read, ...Object.fromEntries(Object.entries(visit).filter(([key]) => isGap(key))) }
-  // The visit's index is that of another weight, where only the height was missing.
-  const [height, weight, bmi] = [places.height, places.weight, places.bmi].map(
-    (place) => getShownKeys(place)[0]!,
+  const record = {
+    ...storedRecord,
+    ...Object.fromEntries(Object.entries(visit).filter(([key]) => isMissing(key))),
+  }
+  // If only the height was missing, the visit's body mass index belongs to another weight.
+  const [height, weight, bmi] = [importMapping.height, importMapping.weight, importMapping.bmi].map(
+    (mapping) => getShownKeys(mapping)[0]!,
   )
-  if (isGap(bmi!)) record[bmi!] = bodyMassIndex(record[weight!], record[height!]) || record[bmi!]
-  return { ...own, record, read, isConverted: true }
+  if (isMissing(bmi!)) record[bmi!] = bodyMassIndex(record[weight!], record[height!]) || record[bmi!]
+  return { ...recordOfToday, record, read: storedRecord, isConverted: true }
 }
 
 /**
- * `places` says where the record keeps what it takes over, and `findOwn` the one of today with which a resident goes on.
+ * `importMapping` holds the record's keys for the values that all visits share. `findRecordOfToday` finds the record
+ * that the resident already has today.
  */
 export async function createFromHandedOver(
   table: FormDefinition,
-  places: ImportMapping,
-  findOwn: (certNumId: string) => Promise<OpenedRecord | undefined>,
+  importMapping: ImportMapping,
+  findRecordOfToday: (certNumId: string) => Promise<OpenedRecord | undefined>,
 ): Promise<OpenedRecord> {
   const { type, data: row = {} } = navigationState.navData ?? {}
   const visit = (type === 'suifang' && parseRecord(row.data)) || {}
-  const source = SOURCES.find((name) => type === 'suifang' && recordKinds[name].type === Number(row.type))
-  const values = source && convertValues(visit, await loadImportMapping(source), places)
-  const day = parseDay(visit.followupDate) || storedTimeToDay(row.followupDate)
-  const { record, origins } = carryOver(table, values ?? {}, day, today())
-  const person = {
+  const sourceKind = SOURCE_KINDS.find(
+    (name) => type === 'suifang' && recordKinds[name].type === Number(row.type),
+  )
+  const convertedValues =
+    sourceKind && convertValues(visit, await loadImportMapping(sourceKind), importMapping)
+  const visitDay = parseDay(visit.followupDate) || storedTimeToDay(row.followupDate)
+  const { record, origins } = carryOver(table, convertedValues ?? {}, visitDay, today())
+  const resident = {
     residentName: toText(visit.residentName || row.residentName),
     certNumId: toText(visit.certNumId || row.certNumId),
   }
-  const own = await findOwn(person.certNumId)
-  if (own) return fillGaps(table, places, own, { record, origins })
-  return { record: { ...record, ...person }, origins, isCopied: Object.keys(record).length > 0 }
+  const recordOfToday = await findRecordOfToday(resident.certNumId)
+  if (recordOfToday) return fillGapsFromVisit(table, importMapping, recordOfToday, { record, origins })
+  return { record: { ...record, ...resident }, origins, isCopied: Object.keys(record).length > 0 }
 }

@@ -2,7 +2,8 @@ import { recordKinds } from '@/records/kinds'
 import type { ImportMapping } from './history-import/place'
 import type { VisitKindName } from './kind'
 
-const kinds: Record<VisitKindName, { imports: () => Promise<ImportMapping> }> = recordKinds
+const importLoaders: Record<VisitKindName, { imports: () => Promise<ImportMapping> }> = recordKinds
 
-/** Where a kind of visit has the values that forms take over from earlier visits of any kind. */
-export const loadImportMapping = (name: VisitKindName): Promise<ImportMapping> => kinds[name].imports()
+/** Loads the keys under which a kind of visit keeps the values that all visits share. */
+export const loadImportMapping = (name: VisitKindName): Promise<ImportMapping> =>
+  importLoaders[name].imports()

@@ -9,73 +9,75 @@ export type VisitTable = 'followUp' | 'commonFollowUp'
 
 export type VisitKindName = KindWith<{ table: VisitTable }>
 
-/** Where the visits of a kind are stored, and on which pages they stand. */
+/** The table and the pages of a kind of visit. */
 export interface VisitRecordKind extends RecordKind {
   table: VisitTable
 }
 
-/** In the order in which doctors read them. */
+/** In the order of the menus. */
 export const visitKindNames: readonly VisitKindName[] = kindsWith('imports')
 
 export const getVisitRecordKind = (name: VisitKindName): VisitRecordKind => recordKinds[name]
 
-/** What sets one kind of visit apart from the others; the page that records it is the same. */
+/** What sets a kind of visit apart. All kinds share one page. */
 export interface VisitKind {
-  /** Its line in the table of all kinds of records, which knows its table and its pages. */
+  /** The kind's entry in `recordKinds`, with its table and pages. */
   name: VisitKindName
   blank: FormRecord
-  /** What a complete visit has filled in; nothing for kinds of which it isn't asked. */
+  /** Keys that count towards the visit's completeness. Empty for kinds without it. */
   completeness: readonly string[]
   form: FormDefinition
-  /** What the conditions of the form can ask for besides the record and the settings. */
+  /** Further flags that the form's conditions can check. */
   state?: Record<string, unknown>
   rules: (form: Form) => ValidationRules
-  /** How the doctor is told what is wrong; usually by the messages of the checks. */
+  /** Shows the doctor what is missing. The default is a toast with the messages of the validation. */
   tellFailures?: (form: Form, failures: readonly ValidationFailure[]) => Promise<void>
-  /** The key of the list of drugs, and the key in its rows that holds the type of a drug. */
+  /** The key of the drug list, and the key of the drug's type in its rows. */
   drugs?: { list: string; type: string }
-  /** A visit of another kind in the keys of this one. Without it only the resident is taken over. */
+  /** Converts a visit of another kind. Kinds without this take over only the resident. */
   convert?: (source: FormRecord, settings: SetOptions) => FormRecord
-  /** What follows from the values of another visit, as if they had been typed. */
+  /** Updates derived values after a conversion or an import, as if the doctor had typed the values. */
   afterConversion?: (form: Form) => void
   afterSave?: (form: Form) => void
-  /** What a visit of another kind has just measured, for a resident without earlier visits of this one. */
+  /**
+   * Returns body measurements from a visit of another kind within the last half hour. Used for a resident's first visit.
+   */
   measuredLately?: (certNumId: string) => { record: FormRecord; day: string } | undefined
-  /** What the device can say of a resident by itself, once a new visit is about them. */
+  /** Returns what this device knows about the resident, to fill in a new visit. */
   knownOf?: (certNumId: string) => Promise<FormRecord>
   /**
-   * Made between the regular visits, when there is a reason. There can be several a day. Each begins blank and leads
-   * back when it is saved, the doctor chooses the next date, and a special archive is opened on request only.
+   * An extra visit between the regular ones, possibly several a day. Each starts blank and closes its page after the
+   * save. The doctor chooses the next date, and creates the special archive with a button.
    */
   unscheduled?: true
-  /** Between the record as it is stored and as the form has it, where they differ. */
+  /** Converts a stored record into the form's record. */
   fromStored?: (record: FormRecord) => FormRecord
   toStored?: (record: FormRecord) => FormRecord
-  /** What it has for a visit of another kind that it is turned into; all when left out. */
+  /** Omits values that visits of other kinds can't use, before a conversion. By default all are passed on. */
   handsOver?: (record: FormRecord) => FormRecord
-  /** Notes the institution at which it is recorded. */
+  /** Stores the doctor's institution in the visit. */
   notesUnit?: true
-  /** A new visit of a resident begins as a copy of the latest one; otherwise only as one of that which was chosen. */
+  /**
+   * Starts a new visit as a copy of the resident's latest one. Otherwise only a visit that the doctor selected is
+   * copied.
+   */
   copiesLatest?: true
-  /** The visit of somebody without earlier ones begins with today and whoever makes it; otherwise the doctor chooses them. */
+  /** Fills in today's date and the doctor if the resident has no earlier visits. Otherwise both stay empty. */
   beginsNewcomers?: true
   /**
-   * The values by which a visit gets its class. Where additional visits are planned by themselves, a new class brings a
-   * new next date.
+   * Keys of the values that determine the visit class. If the server plans additional visits automatically, a new class
+   * also changes the next date.
    */
   classedBy?: readonly string[]
-  /** The special archive that a resident's first visit opens. */
+  /** The special archive that is created with a resident's first visit. */
   archive?: {
     name: KindWith<{ storedAs: SpecialArchiveKey }>
     blank: FormRecord
-    /** What a new archive says of the diagnosis and of the doctor who opens it. */
+    /** Returns the diagnosis and the doctor for a new special archive. */
     opening: (diagnosed: string, doctor: { name: string; doctorNo: string }) => FormRecord
-    /** What the archive takes from the visit. */
+    /** Values that are copied from the visit into the special archive. */
     fromVisit: readonly KeyMapping[]
   }
-  /**
-   * Said when the resident has no other disease for which a visit could be turned into one. Left out for kinds that
-   * can't be turned into another.
-   */
+  /** Shown if the resident has no other disease to convert the visit for. Kinds without this text can't be converted. */
   turnsIntoNothing?: string
 }

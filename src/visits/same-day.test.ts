@@ -22,12 +22,12 @@ beforeEach(async () => {
 afterEach(() => void vi.useRealTimers())
 
 it.each<[string, Partial<SameDayLookup>, number | '']>([
-  ['the last moment of the day', {}, 1],
-  ['no other kind, nothing deleted', { followUpType: 2 }, ''],
-  ['the next day', { followupDateMillis: midnight, followUpType: 2 }, 3],
-  ['today without a date', { followupDateMillis: undefined, followUpType: 2 }, 3],
-  ['not the edited visit itself', { excludeRecordId: '1' }, ''],
-  ['nobody without an ID number', { certNumId: '', followUpType: 4 }, ''],
+  ['a visit at the last moment of the day', {}, 1],
+  ['no visit of another kind, and no deleted one', { followUpType: 2 }, ''],
+  ['a visit on the next day', { followupDateMillis: midnight, followUpType: 2 }, 3],
+  ['today’s visit if no day is passed', { followupDateMillis: undefined, followUpType: 2 }, 3],
+  ['no other visit than the edited one', { excludeRecordId: '1' }, ''],
+  ['no visit without an ID number', { certNumId: '', followUpType: 4 }, ''],
 ])('finds %s', async (_, lookup, id) => {
   const found = await findSameDayFollowUpRecordId({
     followUpTableName: 'followUp',

@@ -6,23 +6,23 @@ import { notDeletedCondition } from '@/database/soft-delete'
 export interface SameDayLookup {
   followUpTableName: 'followUp' | 'commonFollowUp'
   certNumId: string | undefined
-  /** As the row's `followupDate` holds it. Today stands in for what is no date. */
+  /** In milliseconds, as in the row. If it is missing or invalid, today is used. */
   followupDateMillis: number | undefined
-  /** The kind of visit; general visits have a table of their own. */
+  /** Not needed for general visits, which have their own table. */
   followUpType?: number | undefined
-  /** The visit that is being edited, which is no double of itself. */
+  /** The edited visit itself, which is no duplicate. */
   excludeRecordId?: number | string | undefined
 }
 
 /**
- * The id of a visit of the same kind that the resident already has on that day, or the empty text. The day is the
- * local one around the moment that the row holds.
+ * Returns the row ID of a visit of the same kind that the resident already has on that day, in local time. Returns an
+ * empty text if there is none.
  */
 export async function findSameDayFollowUpRecordId(lookup: SameDayLookup): Promise<number | ''> {
   const { followUpTableName, certNumId, followupDateMillis, followUpType, excludeRecordId = '' } = lookup
   if (!certNumId) return ''
-  const date = dayjs(followupDateMillis)
-  const day = date.isValid() ? date : dayjs()
+  const visitDate = dayjs(followupDateMillis)
+  const day = visitDate.isValid() ? visitDate : dayjs()
   const conditions: [condition: string, ...values: unknown[]][] = [
     [buildResidentCondition(), certNumId],
     ['followupDate BETWEEN ? AND ?', day.startOf('day').valueOf(), day.endOf('day').valueOf()],
@@ -30,9 +30,9 @@ export async function findSameDayFollowUpRecordId(lookup: SameDayLookup): Promis
   ]
   if (followUpType !== undefined) conditions.push(['type = ?', followUpType])
   if (excludeRecordId !== '') conditions.push(['id <> ?', excludeRecordId])
-  const [found] = await sqlModel<{ id: number }>(
+  const [visit] = await sqlModel<{ id: number }>(
     `SELECT id FROM ${followUpTableName} WHERE ${conditions.map(([condition]) => condition).join(' AND ')} LIMIT 1`,
     conditions.flatMap(([, ...values]) => values),
   )
-  return found?.id ?? ''
+  return visit?.id ?? ''
 }

@@ -1,4 +1,4 @@
-/** A resident's visits of one kind, as they are stored on this device. */
+/** Reads a resident's visits of one kind from the database. */
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { toText } from '@/common/values'
 import { buildTypeCondition, businessTables } from '@/database/business-tables'
@@ -18,33 +18,35 @@ export type StoredVisit = Pick<
   'id' | 'certNumId' | 'residentName' | 'divisionId' | 'followupDate' | 'uploadStatus' | 'itemId' | 'data'
 >
 
-/** Nobody has made it yet. */
 export const isDueVisit = (visit: StoredVisit): boolean =>
   isDueVisitRow(visit, parseRecord(visit.data)?.firstFollowUp)
 
-type Source = Pick<VisitRecordKind, 'table' | 'type'>
+type TableAndType = Pick<VisitRecordKind, 'table' | 'type'>
 
-const alive = notDeletedCondition()
+const NOT_DELETED_CONDITION = notDeletedCondition()
 
-/** Latest first. */
-const ofBoth = ({ type }: Source) =>
-  `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${alive} ORDER BY followupDate DESC`
+/** Sorts the latest visit first. */
+const buildVisitsOfResidentSql = ({ type }: TableAndType) =>
+  `${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${NOT_DELETED_CONDITION} ORDER BY followupDate DESC`
 
-export async function findVisitsOf(source: Source, certNumId: string): Promise<StoredVisit[]> {
-  return findModel<StoredVisit>(source.table, ofBoth(source), [certNumId])
+export async function findVisitsOf(source: TableAndType, certNumId: string): Promise<StoredVisit[]> {
+  return findModel<StoredVisit>(source.table, buildVisitsOfResidentSql(source), [certNumId])
 }
 
-/** What the resident's visits before that day say under these keys. None is read whole: it may hold photographs. */
+/**
+ * Returns the values of these keys from all visits before that day. Doesn't load whole records, because they may hold
+ * photos.
+ */
 export async function findValuesBefore(
-  source: Source,
+  source: TableAndType,
   certNumId: unknown,
   day: string,
   keys: readonly string[],
 ): Promise<FormRecord[]> {
-  const fields = keys.map((key) => `'${key}', data -> '$.${key}'`).join()
+  const jsonFields = keys.map((key) => `'${key}', data -> '$.${key}'`).join()
   const visits = await sqlModel<{ followupDate: number; form: string }>(
-    `SELECT followupDate, json_object(${fields}) AS form FROM ${source.table}
-     WHERE json_valid(data) AND ${ofBoth(source)}`,
+    `SELECT followupDate, json_object(${jsonFields}) AS form FROM ${source.table}
+     WHERE json_valid(data) AND ${buildVisitsOfResidentSql(source)}`,
     [toText(certNumId)],
   )
   return visits
@@ -52,12 +54,12 @@ export async function findValuesBefore(
     .map(({ form }) => parseRecord(form) ?? {})
 }
 
-export async function findVisitById({ table }: Source, id: unknown): Promise<StoredVisit | undefined> {
-  const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${alive}`, [id])
+export async function findVisitById({ table }: TableAndType, id: unknown): Promise<StoredVisit | undefined> {
+  const [visit] = await findModel<StoredVisit>(table, `id = ? AND ${NOT_DELETED_CONDITION}`, [id])
   return visit
 }
 
-/** The record as the form knows it; nothing when it can't be read. */
+/** Converts a row into the form's record. Returns undefined if its data can't be parsed. */
 export function visitToForm(
   { name, fromStored }: Pick<VisitKind, 'name' | 'fromStored'>,
   visit: StoredVisit,
@@ -65,20 +67,20 @@ export function visitToForm(
   const record = parseRecord(visit.data)
   if (!record) return undefined
   const { certNumId, residentName } = visit
-  const form = withLocalKeys(name, record)
+  const localRecord = withLocalKeys(name, record)
   return {
-    ...(fromStored?.(form) ?? form),
+    ...(fromStored?.(localRecord) ?? localRecord),
     ...(!record.certNumId && { certNumId }),
-    // As the archive has it, whatever the server called the resident.
+    // The name comes from the archive. The server may have another one.
     ...(residentName && { residentName }),
   }
 }
 
-/** The columns of a visit that is made here: those of a download, but for what the server calls it. It is to be sent. */
-export function toVisitColumns({ table, type }: Source, visit: FormRecord) {
+/** Returns the columns of a visit that was recorded on this device, and marks it as unsent. */
+export function toVisitColumns({ table, type }: TableAndType, visit: FormRecord) {
   const followupDate = parseDay(visit.followupDate) || today()
-  const dated = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
-  const { itemId, data, ...columns } = toColumns(table, dated)
+  const visitWithDays = { ...visit, followupDate, nextFlupDate: parseDay(visit.nextFlupDate) }
+  const { itemId, data, ...columns } = toColumns(table, visitWithDays)
   return {
     ...columns,
     ...(type !== undefined && { type }),
@@ -91,15 +93,15 @@ export function toVisitColumns({ table, type }: Source, visit: FormRecord) {
 
 export interface HistoryItem {
   id: number
-  /** The day of the visit. */
+  /** The day of the visit, as "2026-12-31". */
   text: string
 }
 
-/** Of the visits that were made. */
-export async function readVisitDates(source: Source, certNumId: string): Promise<HistoryItem[]> {
+/** Returns the days of all visits except the due ones, to choose from. */
+export async function readVisitDates(source: TableAndType, certNumId: string): Promise<HistoryItem[]> {
   const visits = await sqlModel<{ id: number; followupDate: number }>(
     `SELECT id, followupDate FROM ${source.table}
-     WHERE NOT ${buildDueVisitCondition(businessTables[source.table])} AND ${ofBoth(source)}`,
+     WHERE NOT ${buildDueVisitCondition(businessTables[source.table])} AND ${buildVisitsOfResidentSql(source)}`,
     [certNumId],
   )
   return visits.map(({ id, followupDate }) => ({ id, text: storedTimeToDay(followupDate) }))

@@ -5,17 +5,17 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import type { KindDetailResolver } from '@/navigation/way-to-record'
 import { findArchive, hasDisease } from '@/records/archive'
 
-const texts = {
+const ERROR_MESSAGES = {
   chronic: { queryError: '查询随访记录失败', noProfile: '暂无个人档案,无法转换随访' },
   general: { queryError: '一般人群随访查询失败', noProfile: '暂无个人档案,无法随访' },
 }
 
-/** The resident's latest visit of a kind, else a new one for the resident. */
+/** Opens the resident's latest visit of a kind, or a new one if there is none. */
 export const visitRoute: KindDetailResolver = async (
   { certNum },
   { table, type, page, disease, short: name },
 ) => {
-  const { queryError, noProfile } = texts[disease ? 'chronic' : 'general']
+  const { queryError, noProfile } = ERROR_MESSAGES[disease ? 'chronic' : 'general']
   try {
     const [latest] = await sqlModel<{ id: number }>(
       `SELECT id FROM ${table} WHERE ${buildResidentCondition()} AND ${buildTypeCondition(type)} AND ${notDeletedCondition()}
@@ -28,9 +28,9 @@ export const visitRoute: KindDetailResolver = async (
     return { error: queryError }
   }
   try {
-    const found = await findArchive(certNum)
-    if (!found) return { error: noProfile }
-    const { archive } = found
+    const archiveRow = await findArchive(certNum)
+    if (!archiveRow) return { error: noProfile }
+    const { archive } = archiveRow
     if (!archive) return { error: '查询个人档案失败' }
     if (disease && !hasDisease(archive.basicInfoHistoryList, disease.code)) {
       return { error: `该居民没有${name}` }

@@ -7,7 +7,7 @@ import { handleGoFamily } from './actions'
 
 it.each([
   ['opens the household of the resident', '11010519491231002x', 7],
-  ['takes nobody else for a resident whose ID number is cut short', '1101', undefined],
+  ['opens no household if the ID number is incomplete', '1101', undefined],
 ])('%s', async (_what, certNumId, id) => {
   installTestPlatform()
   await prepareDatabase()

@@ -1,4 +1,4 @@
-/** What the buttons beside a visit do. */
+/** The buttons in the rows of a visit list. */
 import { $toast } from '@/common/toast'
 import { withLoadingMask } from '@/common/waiting'
 import { findModel } from '@/database/connection'
@@ -16,26 +16,30 @@ export const FAMILY_PAGE = recordKinds.household.page
 export const openVisitPage = (kind: RecordKind, type: 'create' | 'edit', { id, certNumId }: VisitRow) =>
   $goLevel2(kind.page, certNumId ?? '', 'navigateTo', { type, id })
 
-/** Begins a visit of another kind with what this one holds, for a resident who has that disease, too. */
+/** Creates a visit of another kind with the values of this one. The resident must have that disease. */
 export async function handleSwitch(name: VisitKindName, { id, certNumId }: VisitRow) {
   const { table, type } = getVisitRecordKind(name)
-  const chosen = await askForOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
-  if (!chosen) return
+  const targetKind = await askForOtherKind(name, certNumId ?? '', '居民没有其他可转换的疾病随访')
+  if (!targetKind) return
   const condition = `id = ? AND ${notDeletedCondition()}`
   const [visit] = await withLoadingMask('加载中...', () =>
     findModel<{ data: string }>(table, condition, [id]),
   )
-  const form = parseRecord(visit?.data)
-  if (!form) return $toast('数据解析失败')
-  const data = type === undefined ? form : { ...form, type: String(type) }
-  await $goLevel2(chosen.page, certNumId ?? '', 'navigateTo', { type: 'switch', data, kind: name })
+  const record = parseRecord(visit?.data)
+  if (!record) return $toast('数据解析失败')
+  const recordWithType = type === undefined ? record : { ...record, type: String(type) }
+  await $goLevel2(targetKind.page, certNumId ?? '', 'navigateTo', {
+    type: 'switch',
+    data: recordWithType,
+    kind: name,
+  })
 }
 
-/** Opens the contracts of the resident's household. An ID number that is empty or cut short names nobody. */
+/** Opens the family contract of the resident's household. The whole ID number has to match. */
 export async function handleGoFamily({ certNumId }: Pick<VisitRow, 'certNumId'>) {
   const condition = `${HOUSEHOLD_HEAD_CONDITION} AND ${notDeletedCondition()}`
-  const find = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
-  const [family] = await withLoadingMask('加载中...', find)
-  if (!family) return $toast((await describeMembership(certNumId)) ?? '该居民没有家医签约')
-  await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: family.id, index: 2 })
+  const findHousehold = () => findModel<{ id: number }>('familyFile', condition, [certNumId])
+  const [household] = await withLoadingMask('加载中...', findHousehold)
+  if (!household) return $toast((await describeMembership(certNumId)) ?? '该居民没有家医签约')
+  await $goLevel2(FAMILY_PAGE, certNumId ?? '', 'navigateTo', { type: 'edit', id: household.id, index: 2 })
 }

@@ -1,4 +1,4 @@
-/** Lists that tell of each resident what the archive says, where it says more than the visit. */
+/** Visit lists that show the population classes from the resident's archive instead of those in the visit. */
 import { buildResidentCondition } from '@/database/residents'
 import { notDeletedCondition } from '@/database/soft-delete'
 import { getPopulationTags } from '@/dictionary/population-tags'
@@ -7,7 +7,7 @@ import type { VisitRecordKind } from '../kind'
 import type { VisitFilters } from './filters'
 import { readVisits, type VisitRow } from './read-visits'
 
-/** What the archive of the resident in each row of this table says, as a column. */
+/** Returns SQL for a column with the population classes in the archive of each row's resident. */
 export const buildArchiveClassesSql = (table: string) => `(SELECT profile.specPopClass FROM profile
   WHERE ${buildResidentCondition(`${table}.certNumId`, 'profile.certNumId')} AND ${notDeletedCondition('profile')}
   ORDER BY profile.lastTime DESC LIMIT 1) AS archiveClasses`
@@ -20,8 +20,8 @@ export async function readVisitsWithArchiveClasses(
   const { rows, ...counts } = await readVisits<{ archiveClasses: string | null }>(source, filters, page, {
     columns: [buildArchiveClassesSql(source.table)],
   })
-  const marked = rows.map((row) =>
+  const rowsWithArchiveTags = rows.map((row) =>
     row.archiveClasses ? { ...row, specClassIcons: getPopulationTags(row.archiveClasses) } : row,
   )
-  return { rows: marked, ...counts }
+  return { rows: rowsWithArchiveTags, ...counts }
 }

@@ -16,7 +16,7 @@ const zhang = { certNumId: '11010519491231002X', residentName: '张三%' }
 const li = { certNumId: '440524188001010014', residentName: '李四' }
 const wang = { certNumId: '330106195203081234', residentName: '王五' }
 
-/** By the resident's latest visit: 2, 3 and 5. */
+/** The residents' latest visits are 2, 3 and 5. */
 const visits = [
   { id: 1, ...zhang, followupDate: at('2026-01-10'), nextFlupDate: at('2026-04-10'), uploadStatus: '未上传' },
   { id: 2, ...zhang, followupDate: at('2026-04-01', '00:00'), nextFlupDate: '', uploadStatus: '已上传' },
@@ -51,7 +51,7 @@ beforeAll(async () => {
   ])
 })
 
-const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
+const readVisitList = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20 }) => {
   const { rows, total, listed } = await readVisits(
     recordKinds.hypertension,
     { ...defaultVisitFilters, ...filters },
@@ -61,30 +61,45 @@ const list = async (filters: Partial<VisitFilters>, page = { number: 1, size: 20
 }
 
 it.each<[what: string, filters: Partial<VisitFilters>, ids: number[], total: number]>([
-  ['latest visits, the one saved last first', {}, [5, 2, 3], 3],
+  ['latest visits, with the one saved last at the top', {}, [5, 2, 3], 3],
   ['all visits', { checked: true }, [5, 2, 3, 1, 4], 5],
-  ['a part of a name', { searchText: '四' }, [3], 1],
-  ['a name with a sign that SQL would take for any text', { searchText: '三%' }, [2], 1],
-  ['a part of an ID number', { searchText: '1002x' }, [2], 1],
-  ['a percent sign', { searchText: '%' }, [2], 1],
+  ['part of a name', { searchText: '四' }, [3], 1],
+  ['a name with a wildcard of SQL', { searchText: '三%' }, [2], 1],
+  ['part of an ID number', { searchText: '1002x' }, [2], 1],
+  ['a percent sign in no name', { searchText: '%' }, [2], 1],
   ['a quotation mark', { searchText: "' OR 1=1 --" }, [], 0],
   ['a grid', { divisionId: '02' }, [3], 1],
-  ['a status, counting whose earlier visit has it', { uploadStatus: '未上传' }, [5], 2],
-  ['an additional visit ahead', { append: '1' }, [5], 1],
-  ['none ahead, leaving out visits without a next date', { append: '2', checked: true }, [3, 1, 4], 3],
-  ['visited this quarter, from its first moment', { quarterComplete: '1' }, [5, 2], 2],
-  ['not visited this quarter', { quarterComplete: '2', checked: true }, [3, 1, 4], 3],
-  ['a range of visits', { followupDateRange: ['2026-03-01', '2026-03-31'] }, [3], 1],
-  ['outside a range', { quarterComplete: '2', followupDateRange: ['2026-03-31', '2026-05-09'] }, [5], 1],
-  ['what waits of them, also in an earlier visit', { quarterComplete: '2', uploadStatus: '未上传' }, [], 1],
-  ['the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
-  ['when it was saved', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
-  ['no date at all', { followupDateRange: ['', 'soon'] }, [5, 2, 3], 3],
+  ['an upload status, and counts earlier visits with it', { uploadStatus: '未上传' }, [5], 2],
+  ['visits followed by an additional one', { append: '1' }, [5], 1],
+  [
+    'visits followed by a regular one, but none without a next date',
+    { append: '2', checked: true },
+    [3, 1, 4],
+    3,
+  ],
+  ['residents visited this quarter, from its first moment', { quarterComplete: '1' }, [5, 2], 2],
+  ['residents not visited this quarter', { quarterComplete: '2', checked: true }, [3, 1, 4], 3],
+  ['visits within a range of days', { followupDateRange: ['2026-03-01', '2026-03-31'] }, [3], 1],
+  [
+    'visits outside a range of days',
+    { quarterComplete: '2', followupDateRange: ['2026-03-31', '2026-05-09'] },
+    [5],
+    1,
+  ],
+  [
+    'no unsent latest visit, but counts an earlier one',
+    { quarterComplete: '2', uploadStatus: '未上传' },
+    [],
+    1,
+  ],
+  ['the day of the next visit', { nextFlupDateRange: ['2026-05-23', '2026-05-23'] }, [5], 1],
+  ['the day of the save', { lastTime: ['2026-04-01', '2026-05-09'] }, [2], 1],
+  ['all visits if the range is invalid', { followupDateRange: ['', 'soon'] }, [5, 2, 3], 3],
 ])('finds %s', async (_, filters, ids, total) => {
-  expect(await list(filters)).toEqual({ ids, total, listed: ids.length })
+  expect(await readVisitList(filters)).toEqual({ ids, total, listed: ids.length })
 })
 
-it('shows all visits of nobody in particular, and the latest of a resident, whichever way the number is written', async () => {
+it('lists all visits without an ID number, but only the latest per resident, whether X is upper or lower case', async () => {
   const visit = { type: 4, followupDate: at('2026-05-01'), lastTime: 1 }
   await addModel(
     'followUp',
@@ -103,11 +118,15 @@ it('shows all visits of nobody in particular, and the latest of a resident, whic
   expect({ total, listed }).toEqual({ total: 4, listed: 6 })
 })
 
-it('pages', async () => {
-  expect(await list({ checked: true }, { number: 2, size: 2 })).toEqual({ ids: [3, 1], total: 5, listed: 5 })
+it('returns the requested page', async () => {
+  expect(await readVisitList({ checked: true }, { number: 2, size: 2 })).toEqual({
+    ids: [3, 1],
+    total: 5,
+    listed: 5,
+  })
 })
 
-it('shows who a resident is and which additional visits there were, also of a visit that is damaged', async () => {
+it('shows age, population classes and additional visits, and tolerates a damaged record', async () => {
   const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   expect(rows.slice(1)).toMatchObject([
     { age: 76, specClassIcons: ['高', '糖'], followupQuarter: 3, addFollowUpTimeShow: '★★★' },
@@ -115,36 +134,39 @@ it('shows who a resident is and which additional visits there were, also of a vi
   ])
 })
 
-it('looks up in indexes which records the page shows, whatever is asked', async () => {
+it('finds the rows of a page by indexes alone, with all filters set', async () => {
   const query = vi.spyOn(platform.sqlite, 'query')
-  const range: DayRange = ['2026-05-01', '2026-05-31']
-  const ask = (value: unknown) => (typeof value === 'string' ? '1' : Array.isArray(value) ? range : value)
-  await list(
-    Object.fromEntries(Object.entries(defaultVisitFilters).map(([field, value]) => [field, ask(value)])),
+  const dayRange: DayRange = ['2026-05-01', '2026-05-31']
+  const toSelectedValue = (value: unknown) =>
+    typeof value === 'string' ? '1' : Array.isArray(value) ? dayRange : value
+  await readVisitList(
+    Object.fromEntries(
+      Object.entries(defaultVisitFilters).map(([field, value]) => [field, toSelectedValue(value)]),
+    ),
   )
   const statements = query.mock.calls.filter(([, sql]) => sql.includes('followUp'))
   query.mockRestore()
-  const steps = []
+  const queryPlanSteps = []
   for (const [, sql, values] of statements)
-    steps.push(...(await sqlModel<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, values)))
-  const reads = steps
+    queryPlanSteps.push(...(await sqlModel<{ detail: string }>(`EXPLAIN QUERY PLAN ${sql}`, values)))
+  const tableReads = queryPlanSteps
     .map(({ detail }) => detail)
     .filter((step) => /(SCAN|SEARCH) (followUp|newest)/.test(step))
-  expect(reads.length).toBeGreaterThan(statements.length)
-  expect(reads.filter((step) => !step.includes('COVERING INDEX'))).toEqual([
+  expect(tableReads.length).toBeGreaterThan(statements.length)
+  expect(tableReads.filter((step) => !step.includes('COVERING INDEX'))).toEqual([
     'SEARCH followUp USING INTEGER PRIMARY KEY (rowid=?)',
   ])
 })
 
-it('lets no hypertension visit be ticked for the upload in which something is missing', async () => {
+it('accepts only complete hypertension visits for the upload', async () => {
   const { ticks } = hypertensionList
   const { rows } = await readVisits(recordKinds.hypertension, defaultVisitFilters, { number: 1, size: 20 })
   const [row] = rows
-  const complete = { ...row!, form: { compeleteRate: '100' } }
-  expect([row!, complete].map((one) => ticks?.accepts?.(one))).toEqual([false, true])
+  const completeRow = { ...row!, form: { compeleteRate: '100' } }
+  expect([row!, completeRow].map((one) => ticks?.accepts?.(one))).toEqual([false, true])
 })
 
-it('never answers what a write has overtaken', async () => {
+it('updates the cached list after a visit is deleted', async () => {
   await softDeleteModel('followUp', 'id = ?', undefined, [5])
-  expect(await list({})).toEqual({ ids: [2, 3, 4], total: 3, listed: 3 })
+  expect(await readVisitList({})).toEqual({ ids: [2, 3, 4], total: 3, listed: 3 })
 })

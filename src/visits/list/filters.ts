@@ -1,4 +1,4 @@
-/** What can be asked of the lists of visits, whatever their kind. */
+/** The filters of all visit lists. */
 import dayjs from 'dayjs'
 import { getQuarterRange } from '@/common/dates'
 import type { BusinessTableName } from '@/database/business-tables'
@@ -21,20 +21,20 @@ const NO_RANGE: DayRange = []
 
 export const defaultVisitFilters = {
   searchText: '',
-  /** "1" visited in the current quarter, "2" not. */
+  /** "1" visited in the current quarter, "2" not visited. */
   quarterComplete: '0',
   uploadStatus: '0',
-  /** Whether the next visit is an additional one: "1" yes, "2" no. */
+  /** "1" if the next visit is an additional one, "2" if not. */
   append: '0',
   divisionId: '',
-  /** When the record was saved. */
+  /** The range of days on which the visit was saved. */
   lastTime: NO_RANGE,
   followupDateRange: NO_RANGE,
   followupDateTitle: '',
   followupDateQuarter: 0,
   followupDateMonth: 0,
   nextFlupDateRange: NO_RANGE,
-  /** Every visit instead of each resident's latest. */
+  /** Shows all visits instead of each resident's latest one. */
   checked: false,
 }
 export type VisitFilters = typeof defaultVisitFilters
@@ -46,29 +46,29 @@ export const quarterStatusList = createFilterOptions(
   { value: '2', text: '未随访-本季度' },
 )
 
-const ADDITIONAL_VISIT_MS = 13 * 24 * 60 * 60 * 1000
+const ADDITIONAL_VISIT_INTERVAL_MS = 13 * 24 * 60 * 60 * 1000
 
 export const getQuarterBounds = (date = dayjs()) => {
   const { startTimestamp, endTimestamp } = getQuarterRange(Math.floor(date.month() / 3) + 1, date.year())
   return [startTimestamp, endTimestamp] as const
 }
 
-/** Whether the next visit is an additional one. */
-const isAdditional = (append: string): OptionalFilter =>
+/** An additional visit is planned exactly 13 days after the last one. */
+const filterByAdditionalVisit = (append: string): OptionalFilter =>
   append !== NO_FILTER && {
     column: 'nextFlupDate',
     since: 'followupDate',
     operator: append === '1' ? '=' : '<>',
-    values: [ADDITIONAL_VISIT_MS],
+    values: [ADDITIONAL_VISIT_INTERVAL_MS],
   }
 
-/** A chosen range takes the place of the current quarter. */
-function isVisited({ followupDateRange, quarterComplete }: VisitFilters): OptionalFilter {
-  const values = followupDateRange.length
+/** Uses the selected range of days instead of the current quarter. */
+function filterByVisitDate({ followupDateRange, quarterComplete }: VisitFilters): OptionalFilter {
+  const timeBounds = followupDateRange.length
     ? getTimeBounds(followupDateRange)
     : quarterComplete !== NO_FILTER && getQuarterBounds()
   const operator = quarterComplete === '2' ? 'outside' : 'between'
-  return values && { column: 'followupDate', operator, values }
+  return timeBounds && { column: 'followupDate', operator, values: timeBounds }
 }
 
 export const createVisitConditions = (table: BusinessTableName, filters: VisitFilters): FilterCondition[] =>
@@ -76,8 +76,8 @@ export const createVisitConditions = (table: BusinessTableName, filters: VisitFi
     filterByResident(filters.searchText),
     filterByGrid(filters.divisionId),
     filterByUploadStatus(table, filters.uploadStatus),
-    isAdditional(filters.append),
-    isVisited(filters),
+    filterByAdditionalVisit(filters.append),
+    filterByVisitDate(filters),
     filterByDays('nextFlupDate', filters.nextFlupDateRange),
     filterByDays('lastTime', filters.lastTime),
   )

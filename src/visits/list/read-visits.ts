@@ -1,4 +1,4 @@
-/** What the lists of visits show of a stored visit. */
+/** Reads the rows of the visit lists. */
 import { getAnalysisIdCard } from '@/common/id-card'
 import type { TableRow } from '@/database/schema'
 import { isDueVisitRow } from '@/database/unsent'
@@ -10,7 +10,7 @@ import { wasResidentMet } from '../form/codes'
 import type { VisitRecordKind, VisitTable } from '../kind'
 import { createVisitConditions, getQuarterBounds, type VisitFilters } from './filters'
 
-const COLUMNS = [
+const LIST_COLUMNS = [
   'id',
   'certNumId',
   'residentName',
@@ -26,7 +26,7 @@ const COLUMNS = [
 
 const FORM_FIELDS = ['specPopClass', 'addFollowUpTimes', 'compeleteRate', 'visitEffect', 'firstFollowUp']
 
-type StoredRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof COLUMNS)[number]>>
+type StoredRow = RowWithForm<Pick<TableRow<VisitTable>, (typeof LIST_COLUMNS)[number]>>
 
 export function getFollowupStatus(followupDate: unknown): '已随访' | '未随访' {
   const [first, last] = getQuarterBounds()
@@ -34,11 +34,11 @@ export function getFollowupStatus(followupDate: unknown): '已随访' | '未随�
   return time >= first && time <= last ? '已随访' : '未随访'
 }
 
-/** The last quarter with additional visits, and how many it had. The list holds a number for each quarter. */
+/** Returns the latest quarter with additional visits, and their number. `list` has one number per quarter. */
 export function getLastAddFollowUpTime(list: unknown): { addFollowUpTime: number; followupQuarter: number } {
-  const times = Array.isArray(list) ? list.map(Number) : []
-  const position = times.findLastIndex((count) => count > 0)
-  return { addFollowUpTime: times[position] ?? 0, followupQuarter: position + 1 }
+  const countsByQuarter = Array.isArray(list) ? list.map(Number) : []
+  const lastQuarterIndex = countsByQuarter.findLastIndex((count) => count > 0)
+  return { addFollowUpTime: countsByQuarter[lastQuarterIndex] ?? 0, followupQuarter: lastQuarterIndex + 1 }
 }
 
 function toVisitRow({ form, ...row }: StoredRow) {
@@ -46,7 +46,7 @@ function toVisitRow({ form, ...row }: StoredRow) {
   return {
     ...row,
     form,
-    // Of a first visit that is only due there is nothing to upload.
+    // A due visit has nothing to upload yet.
     uploadStatus: isDueVisitRow(row, form.firstFollowUp) ? '待随访' : row.uploadStatus,
     age: getAnalysisIdCard(row.certNumId, 'age'),
     specClassIcons: getPopulationTags(form.specPopClass),
@@ -58,26 +58,30 @@ function toVisitRow({ form, ...row }: StoredRow) {
 export type VisitRow = ReturnType<typeof toVisitRow>
 
 /**
- * Who is still to be visited: whoever was due by an earlier visit has come since. What waits for its upload has to be found
- * in earlier visits, too.
+ * Counts only latest visits when the doctor looks for due residents, because the next date of an earlier visit is
+ * outdated. Unsent visits count even if they aren't the latest.
  */
-const isPlan = ({ quarterComplete, nextFlupDateRange, uploadStatus }: VisitFilters): boolean =>
+const countsLatestVisitsOnly = ({
+  quarterComplete,
+  nextFlupDateRange,
+  uploadStatus,
+}: VisitFilters): boolean =>
   (quarterComplete === '2' || nextFlupDateRange.length > 0) && uploadStatus === NO_FILTER
 
-/** `more` is what a list shows besides: columns, and fields of the stored form. */
+/** `extraContent` names further columns and form fields to read. */
 export async function readVisits<More extends object = object>(
   { table, type }: VisitRecordKind,
   filters: VisitFilters,
   page: Pagination,
-  more: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
+  extraContent: Partial<Pick<ListQuery, 'columns' | 'formFields'>> = {},
 ): Promise<PagedRows<VisitRow & More>> {
-  const { columns = [], formFields = [] } = more
+  const { columns = [], formFields = [] } = extraContent
   const { rows, total, listed } = await readListPage<StoredRow & More>(
     {
       table,
       kind: type === undefined ? [] : [{ column: 'type', operator: '=', values: [type] }],
       conditions: createVisitConditions(table, filters),
-      columns: [...COLUMNS, ...columns],
+      columns: [...LIST_COLUMNS, ...columns],
       formFields: [...FORM_FIELDS, ...formFields],
       order: ['lastTime', 'followupDate'],
       latest: filters.checked ? undefined : { per: 'certNumId', by: 'followupDate' },
@@ -86,7 +90,7 @@ export async function readVisits<More extends object = object>(
   )
   return {
     rows: rows.map((row) => ({ ...row, ...toVisitRow(row) })),
-    total: isPlan(filters) ? listed : total,
+    total: countsLatestVisitsOnly(filters) ? listed : total,
     listed,
   }
 }

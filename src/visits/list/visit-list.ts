@@ -1,4 +1,4 @@
-/** What the lists of visits have in common. */
+/** The configuration that all visit lists share. */
 import { h } from 'vue'
 import { storedTimeToDay } from '@/common/dates'
 import PopulationTags from '@/lists/cells/PopulationTags.vue'
@@ -20,17 +20,17 @@ import { isComplete, readVisits, type VisitRow } from './read-visits'
 import VisitDatesCell from './VisitDatesCell.vue'
 import VisitStatusCell from './VisitStatusCell.vue'
 
-interface VisitList {
+interface VisitListOptions {
   name: VisitKindName & UploadKindName
-  /** Left out for a list that always opens without filters. */
+  /** Stores the selected filters. Without it the list always opens unfiltered. */
   filterStorageKey?: ChoiceStorageKey
-  /** The pages that the tool bar leads to, by the key of the button. */
+  /** Addresses of pages that the toolbar opens, by the key of the button. */
   opens: Readonly<Record<string, string>>
-  /** Which visits the server takes: those in which nothing is missing, or also others. */
+  /** Whether only complete visits can be selected for the upload. */
   uploads: 'complete' | 'all'
 }
 
-const whereThereIsAPage = (opens: VisitList['opens']) =>
+const createToolbarActions = (opens: VisitListOptions['opens']) =>
   Object.fromEntries(
     Object.entries(opens)
       .filter(([, address]) => findPage(address))
@@ -42,10 +42,10 @@ export function createVisitListConfig({
   filterStorageKey,
   opens,
   uploads,
-}: VisitList): ListConfig<VisitRow, VisitFilters> {
+}: VisitListOptions): ListConfig<VisitRow, VisitFilters> {
   const kind = getVisitRecordKind(name)
   const { table, type, buttons } = kind
-  const counted = { tableName: table, type }
+  const countedTable = { tableName: table, type }
   return {
     pageCode: buttons,
     ...(kind.tab && { tabs: () => h(KindTabs, { current: name, isList: true }) }),
@@ -55,8 +55,8 @@ export function createVisitListConfig({
       { control: 'choice', field: 'uploadStatus', options: uploadStatusList },
       { control: 'choice', field: 'append', options: appendList },
       { control: 'choice', field: 'quarterComplete', options: quarterStatusList },
-      { control: 'quarter', field: 'followupDate', label: '随访时间', counted },
-      { control: 'calendar', field: 'nextFlupDateRange', counted },
+      { control: 'quarter', field: 'followupDate', label: '随访时间', counted: countedTable },
+      { control: 'calendar', field: 'nextFlupDateRange', counted: countedTable },
       { control: 'switch', field: 'checked', label: '查看历史' },
       { control: 'days', field: 'lastTime', label: '保存时间' },
       { control: 'days', field: 'followupDateRange', label: '随访时间' },
@@ -69,7 +69,7 @@ export function createVisitListConfig({
       { title: '随访 / 下次随访', cell: VisitDatesCell },
       { title: '状态', cell: VisitStatusCell, card: 'left' },
     ],
-    toolbar: whereThereIsAPage(opens),
+    toolbar: createToolbarActions(opens),
     actions: {
       handleCreate: (row) => openVisitPage(kind, 'create', row),
       ...(findPage(FAMILY_PAGE) && { handleGoFamily }),
@@ -77,7 +77,7 @@ export function createVisitListConfig({
       ...(getOtherVisitKinds(name).length > 0 && {
         handleSwitch: (row) => handleSwitch(name, row),
       }),
-      // A resident's visits differ by nothing else.
+      // Only the day tells a resident's visits apart.
       handleDel: (row) => {
         const day = row.followupDate ? `（${storedTimeToDay(row.followupDate)}）` : ''
         return confirmAndDeleteRecords({ table, row, question: getDeletionQuestion(row, kind.name + day) })
