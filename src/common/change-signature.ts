@@ -1,6 +1,6 @@
 /**
- * A short text that changes when a value changes, so that a form can tell whether anything was edited without
- * copying or comparing its photos. It is bounded: long texts count by length and ends, long lists by their start.
+ * Builds a short text that changes when a value changes, so that a form can detect edits without copying or comparing
+ * its photos. Long texts count by their length and ends, long lists by their length and first items.
  */
 
 const LONG_STR_LEN = 512
@@ -13,7 +13,7 @@ const SIG_MAX_ITEMS = 100
 export const sigOfString = (text: string): string =>
   text.length < LONG_STR_LEN ? text : `${text.length}:${text.slice(0, SIG_HEAD)}:${text.slice(-SIG_TAIL)}`
 
-function ownKeys(record: object): string[] | undefined {
+function tryGetKeys(record: object): string[] | undefined {
   try {
     return Object.keys(record)
   } catch {
@@ -34,7 +34,7 @@ export function buildChangeSignature(value: unknown, depth = 0): string {
     return `[${value.length}${items.join('')}${value.length > SIG_MAX_ITEMS ? ',…' : ''}]`
   }
 
-  const keys = depth < SIG_MAX_DEPTH && ownKeys(value)
+  const keys = depth < SIG_MAX_DEPTH && tryGetKeys(value)
   if (!keys) return 'obj'
   const record = value as Record<string, unknown>
   const members = keys
@@ -43,18 +43,18 @@ export function buildChangeSignature(value: unknown, depth = 0): string {
   return `{${keys.length}${members.join('')}${keys.length > SIG_MAX_KEYS ? ',…' : ''}}`
 }
 
-/** Remembers how a form looked when it was loaded or last saved; `read` gives what it holds now. */
-export function formSnapshotGuard(read: () => unknown) {
-  const signature = () => buildChangeSignature(read() || {})
-  let taken: string | undefined
+/** Compares a form with its state when it was loaded or last saved. */
+export function formSnapshotGuard(readForm: () => unknown) {
+  const getSignature = () => buildChangeSignature(readForm() || {})
+  let savedSignature: string | undefined
   return {
     captureSnapshot() {
-      taken = signature()
+      savedSignature = getSignature()
     },
-    /** After a save; nothing to renew before the first snapshot. */
+    /** Call it after a save. It does nothing before the first snapshot. */
     refreshSnapshot() {
-      if (taken !== undefined) taken = signature()
+      if (savedSignature !== undefined) savedSignature = getSignature()
     },
-    hasUnsavedChanges: () => taken !== undefined && taken !== signature(),
+    hasUnsavedChanges: () => savedSignature !== undefined && savedSignature !== getSignature(),
   }
 }

@@ -1,19 +1,19 @@
 import { expect, it, vi } from 'vitest'
 import { safeDeepClone } from './clone'
 
-it('copies all the way down', () => {
+it('copies nested values', () => {
   const record = { rows: [{ drugName: '' }] }
   const copy = safeDeepClone(record)
   copy.rows[0]!.drugName = '氨氯地平'
   expect(record.rows[0]!.drugName).toBe('')
 })
 
-it('falls back when there is nothing to copy', () => {
+it('returns the fallback for an empty or circular value', () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const circle: { self?: unknown } = {}
-  circle.self = circle
+  const circular: { self?: unknown } = {}
+  circular.self = circular
   const fallback = { type: 1 }
   expect(safeDeepClone(null, fallback)).toEqual(fallback)
   expect(safeDeepClone(null, fallback)).not.toBe(fallback)
-  expect(safeDeepClone(circle, fallback)).toBe(fallback)
+  expect(safeDeepClone(circular, fallback)).toBe(fallback)
 })

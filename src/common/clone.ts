@@ -1,6 +1,6 @@
 /**
- * A deep copy through JSON text, which also takes the records that Vue watches. Stands in with a copy of the
- * fallback for an empty value, and with the fallback itself for one that contains itself.
+ * Copies a value through JSON, which also works for Vue's reactive records. Returns a copy of the fallback for an empty
+ * value, and the fallback itself if copying fails.
  */
 export function safeDeepClone<Value extends object>(value: Value): Value
 export function safeDeepClone<Value, Fallback>(

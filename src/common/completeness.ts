@@ -1,18 +1,15 @@
 import { isEmptyFor } from './emptiness'
 
-/**
- * How much of a record is filled in, in whole percent. A field "a:b" is a group that counts once and is filled
- * when one of its members is.
- */
+/** Returns the percentage of filled fields. A field "a:b" is a group: it counts once, and is filled if "a" or "b" is. */
 export function getCompeleteData(
   record: Record<string, unknown>,
   fields: readonly string[],
-  excluded: readonly string[] = [],
+  excludedFields: readonly string[] = [],
 ): string {
-  const counted = fields.filter((field) => !excluded.includes(field))
-  if (!counted.length) return '0'
-  const filled = counted.filter(
+  const countedFields = fields.filter((field) => !excludedFields.includes(field))
+  if (!countedFields.length) return '0'
+  const filledFields = countedFields.filter(
     (field) => !field.split(':').every((name) => isEmptyFor.completeness(record[name])),
   )
-  return String(Math.round((filled.length * 100) / counted.length))
+  return String(Math.round((filledFields.length * 100) / countedFields.length))
 }

@@ -22,16 +22,16 @@ it.each([
   ['Q', '二'],
   ['QQ', '二'],
   ['QQQQ（qq）', '第二季度（02）'],
-])('writes a date as %s', (pattern, text) => {
+])('formats a date as %s', (pattern, text) => {
   expect(formatDate(sunday, pattern)).toBe(text)
 })
 
-it('writes a moment, and nothing for what is none', () => {
+it('formats a time, and returns an empty text for an invalid one', () => {
   expect(formatTime(sunday.getTime())).toBe('2024-05-05 09:03:08')
   expect([undefined, '', 'later'].map(formatTime)).toEqual(['', '', ''])
 })
 
-it('gives the first and last moment of a quarter', () => {
+it('returns the start and end of a quarter', () => {
   expect(getQuarterRange(4, 2024)).toEqual({
     startDate: '2024-10-01',
     endDate: '2024-12-31',
@@ -41,13 +41,16 @@ it('gives the first and last moment of a quarter', () => {
   expect(() => getQuarterRange(0)).toThrow('Quarter must be between 1 and 4.')
 })
 
-it('keeps a day in UTC and on the device apart', () => {
+it('distinguishes between days in UTC and in local time', () => {
   vi.stubEnv('TZ', 'America/New_York')
-  const utc = dayToTime('2024-03-05 08:30:00', 'utc')!
-  const local = dayToTime('2024-03-05', 'local')!
-  expect([utc, local]).toEqual([Date.UTC(2024, 2, 5), Date.UTC(2024, 2, 5, 5)])
-  expect([timeToDay(utc, 'utc'), timeToDay(utc, 'local')]).toEqual(['2024-03-05', '2024-03-04'])
-  expect(timeToDay(local, 'local')).toBe('2024-03-05')
+  const utcDayStart = dayToTime('2024-03-05 08:30:00', 'utc')!
+  const localDayStart = dayToTime('2024-03-05', 'local')!
+  expect([utcDayStart, localDayStart]).toEqual([Date.UTC(2024, 2, 5), Date.UTC(2024, 2, 5, 5)])
+  expect([timeToDay(utcDayStart, 'utc'), timeToDay(utcDayStart, 'local')]).toEqual([
+    '2024-03-05',
+    '2024-03-04',
+  ])
+  expect(timeToDay(localDayStart, 'local')).toBe('2024-03-05')
   expect(dayToTime('', 'utc') ?? dayToTime('', 'local')).toBeUndefined()
   vi.unstubAllEnvs()
 })
@@ -66,11 +69,11 @@ it.each([
   ['2023-02-29', '', ''],
   [-1, '', '1969-12-31T23:59:59.999Z'],
   [null, '', ''],
-])('reads %j of a server', (written, day, time) => {
+])('parses %j from a server', (serverValue, day, time) => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
-  expect(parseDay(written)).toBe(day)
-  const moment = time && Date.parse(time.length < 8 ? `${day}T${time}` : time)
-  expect(parseTime(written, 'utc')).toBe(moment || undefined)
+  expect(parseDay(serverValue)).toBe(day)
+  const expectedTime = time && Date.parse(time.length < 8 ? `${day}T${time}` : time)
+  expect(parseTime(serverValue, 'utc')).toBe(expectedTime || undefined)
   vi.unstubAllEnvs()
 })
 
@@ -79,6 +82,6 @@ it.each([
   ['2022-11-30', '2023-02-28'],
   ['2025-01-31', '2025-04-30'],
   ['', ''],
-])('goes three months on from "%s"', (day, later) => {
-  expect(addMonths(day, 3)).toBe(later)
+])('adds three months to "%s"', (day, laterDay) => {
+  expect(addMonths(day, 3)).toBe(laterDay)
 })

@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 import { isEmptyFor } from './emptiness'
 
-/** The questions to which the value is empty. */
 it.each([
   ['', ['completeness', 'conversion', 'import', 'required', 'locator']],
   [undefined, ['conversion', 'import', 'required', 'locator']],
@@ -17,7 +16,7 @@ it.each([
   [false, []],
   ['0', []],
   [[''], []],
-])('judges %j', (value, questions) => {
-  const empty = Object.entries(isEmptyFor).filter(([, isEmpty]) => isEmpty(value))
-  expect(empty.map(([question]) => question)).toEqual(questions)
+])('treats %j as empty for %j', (value, purposes) => {
+  const emptyChecks = Object.entries(isEmptyFor).filter(([, isEmpty]) => isEmpty(value))
+  expect(emptyChecks.map(([purpose]) => purpose)).toEqual(purposes)
 })

@@ -1,30 +1,29 @@
-/** What counts as empty depends on who asks. */
+/** Checks for empty values, one for each purpose: null, whitespace or "[]" are empty for some purposes only. */
 import { isBlank } from './values'
 
 const isMissing = (value: unknown) => value === undefined || value === null
 
 const isEmptyList = (value: unknown) => Array.isArray(value) && value.length === 0
 
-/** Texts in which servers say that there is nothing. */
-const NOTHING = ['', '[]', '{}', 'null']
+/** Servers send these texts in place of empty values. */
+const EMPTY_TEXTS = ['', '[]', '{}', 'null']
 
 export const isEmptyFor = {
-  /** How complete a record is: fields that it never had don't count against it. */
+  /** Missing keys don't lower a record's completeness. */
   completeness: (value: unknown) => value === '',
 
-  /** A visit that turns into one of another kind hands on everything that was filled in, null and 0 too. */
+  /** A visit that is converted to another kind keeps all other values, null included. */
   conversion: (value: unknown) => value === undefined || value === '',
 
-  /** What an earlier visit has to offer: a daily 0 cigarettes is worth taking over. */
+  /** Earlier visits offer all other values for import, such as 0 cigarettes a day. */
   import(value: unknown) {
-    if (typeof value === 'string') return NOTHING.includes(value.trim())
+    if (typeof value === 'string') return EMPTY_TEXTS.includes(value.trim())
     return isMissing(value) || (typeof value === 'object' && Object.keys(value as object).length === 0)
   },
 
-  /** What a form demands before it can be saved. */
   required: (value: unknown) => isBlank(value) || isEmptyList(value),
 
-  /** What the doctor still has to fill in on the screen: blanks are no answer. */
+  /** Used to find fields that the doctor still has to fill in. Whitespace counts as empty. */
   locator(value: unknown) {
     if (typeof value === 'string') return !value.trim()
     return isMissing(value) || Number.isNaN(value) || isEmptyList(value)

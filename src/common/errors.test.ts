@@ -25,7 +25,7 @@ it.each([
   [{ code: 7 }, '{"code":7}'],
   [undefined, '未知错误'],
   ['', '未知错误'],
-])('says %j in words', (error, text) => {
+])('translates the error %j', (error, text) => {
   expect(translateError(error)).toBe(text)
 })
 
@@ -35,6 +35,6 @@ it.each([
   [{ errMsg: 'navigateTo:fail' }, 'navigateTo:fail'],
   [{ code: 1 }, '{"code":1}'],
   [undefined, 'undefined'],
-])('reads the text of %j', (error, text) => {
+])('returns the text of the error %j', (error, text) => {
   expect(errorText(error)).toBe(text)
 })

@@ -1,56 +1,56 @@
 /** Resident ID numbers: 18 characters with region, birth date, sequence and a check character (GB 11643). */
 
-const PROVINCES = [
+const PROVINCE_CODES = [
   '11 12 13 14 15 21 22 23 31 32 33 34 35 36 37 41 42 43 44 45 46 50 51 52 53 54 61 62 63 64 65 71 81 82 91',
 ].flatMap((codes) => codes.split(' '))
 
-const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
+const DIGIT_WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
 const CHECK_CHARACTERS = '10X98765432'
-const OLDEST_AGE = 100
+const MAX_AGE = 100
 
-const birthParts = (idCard: string) =>
+const getBirthDateParts = (idCard: string) =>
   [Number(idCard.slice(6, 10)), Number(idCard.slice(10, 12)), Number(idCard.slice(12, 14))] as const
 
 export const isRightIdCardLength = (idCard: string): boolean => /^\d{17}[\dXx]$/.test(idCard)
 
 /**
- * A number is dictated and copied with gaps, in wide digits, or with marks that nobody sees. A name, typed into the same
- * box, keeps its blanks.
+ * Removes whitespace and invisible characters from a typed ID number, and converts full-width digits. Returns other
+ * texts, such as names, unchanged.
  */
 export function cleanTypedNumber(typed: string): string {
   const number = typed.normalize('NFKC').replace(/[\s\p{Cf}]/gu, '')
   return /^\d+X?$/i.test(number) ? number : typed
 }
 
-/** By this residents are told apart: the letter at the end may be small or capital. Empty for nobody. */
+/** Converts an ID number for comparing: its last character can be "x" or "X". */
 export const normalizeIdNumber = (certNumId: unknown): string =>
   String(certNumId ?? '')
     .trim()
     .toUpperCase()
 
-/** An empty number names nobody. */
-export const isSameIdNumber = (one: unknown, other: unknown): boolean =>
-  normalizeIdNumber(one) !== '' && normalizeIdNumber(one) === normalizeIdNumber(other)
+/** Two empty numbers don't identify the same resident. */
+export const isSameIdNumber = (first: unknown, second: unknown): boolean =>
+  normalizeIdNumber(first) !== '' && normalizeIdNumber(first) === normalizeIdNumber(second)
 
-/** Whether no more than a digit or two were mistyped, left out or too many. */
-export function isMistyped(one: string, other: string, slips = 2): boolean {
-  if (one === other) return true
-  if (!slips) return false
-  let same = 0
-  while (one[same] === other[same]) same++
-  const [left, right] = [one.slice(same), other.slice(same)]
-  const [afterLeft, afterRight] = [left.slice(1), right.slice(1)]
+/** Whether the texts are equal except for a few typos: wrong, missing or additional characters. */
+export function isEqualExceptTypos(first: string, second: string, maxTypos = 2): boolean {
+  if (first === second) return true
+  if (!maxTypos) return false
+  let equalLength = 0
+  while (first[equalLength] === second[equalLength]) equalLength++
+  const [firstRest, secondRest] = [first.slice(equalLength), second.slice(equalLength)]
+  const [firstAfterTypo, secondAfterTypo] = [firstRest.slice(1), secondRest.slice(1)]
   return (
-    isMistyped(afterLeft, afterRight, slips - 1) ||
-    isMistyped(afterLeft, right, slips - 1) ||
-    isMistyped(left, afterRight, slips - 1)
+    isEqualExceptTypos(firstAfterTypo, secondAfterTypo, maxTypos - 1) ||
+    isEqualExceptTypos(firstAfterTypo, secondRest, maxTypos - 1) ||
+    isEqualExceptTypos(firstRest, secondAfterTypo, maxTypos - 1)
   )
 }
 
-export const checkProvince = (idCard: string, codes: readonly string[] = PROVINCES): boolean =>
+export const checkProvince = (idCard: string, codes: readonly string[] = PROVINCE_CODES): boolean =>
   codes.includes(idCard.slice(0, 2))
 
-/** `date` is the date built from the other three: it moves on when they are no real calendar day. */
+/** Compares `date` with the values from which it was created, because `Date` turns 30 February into a day in March. */
 export function verifyBirthday(year: number, month: number, day: number, date: Date): boolean {
   const now = new Date()
   return (
@@ -58,17 +58,17 @@ export function verifyBirthday(year: number, month: number, day: number, date: D
     date.getMonth() + 1 === month &&
     date.getDate() === day &&
     date <= now &&
-    now.getFullYear() - year <= OLDEST_AGE
+    now.getFullYear() - year <= MAX_AGE
   )
 }
 
 export function checkBirthday(idCard: string): boolean {
-  const [year, month, day] = birthParts(idCard)
+  const [year, month, day] = getBirthDateParts(idCard)
   return verifyBirthday(year, month, day, new Date(year, month - 1, day))
 }
 
 export function checkParity(idCard: string): boolean {
-  const sum = WEIGHTS.reduce((total, weight, i) => total + weight * Number(idCard[i]), 0)
+  const sum = DIGIT_WEIGHTS.reduce((total, weight, i) => total + weight * Number(idCard[i]), 0)
   return CHECK_CHARACTERS[sum % 11] === idCard[17]?.toUpperCase()
 }
 
@@ -84,23 +84,26 @@ export interface IdCardInfo {
   birthDate: string
   /** "1" male, "2" female */
   sex: '1' | '2'
-  /** Whole years today. */
+  /** In completed years. */
   age: number
 }
 
-/** What an ID number says about its holder; the empty text when the number isn't valid. */
+/**
+ * Returns the birth date, sex or age from an ID number, or all of them for "info". Returns an empty text if the number
+ * is invalid.
+ */
 export function getAnalysisIdCard<K extends keyof IdCardInfo>(idCard: unknown, kind: K): IdCardInfo[K] | ''
 export function getAnalysisIdCard(idCard: unknown, kind: 'info'): IdCardInfo | ''
 export function getAnalysisIdCard(idCard?: unknown): string
 export function getAnalysisIdCard(idCard: unknown = '', kind: keyof IdCardInfo | 'info' = 'birthDate') {
   if (!validIdCard(idCard)) return ''
-  const [year, month, day] = birthParts(idCard)
+  const [year, month, day] = getBirthDateParts(idCard)
   const now = new Date()
-  const birthdayAhead = month > now.getMonth() + 1 || (month === now.getMonth() + 1 && day > now.getDate())
+  const isBeforeBirthday = month > now.getMonth() + 1 || (month === now.getMonth() + 1 && day > now.getDate())
   const info: IdCardInfo = {
     birthDate: `${idCard.slice(6, 10)}-${idCard.slice(10, 12)}-${idCard.slice(12, 14)}`,
     sex: Number(idCard[16]) % 2 ? '1' : '2',
-    age: now.getFullYear() - year - (birthdayAhead ? 1 : 0),
+    age: now.getFullYear() - year - (isBeforeBirthday ? 1 : 0),
   }
   return kind === 'info' ? info : (info[kind] ?? '')
 }

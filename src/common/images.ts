@@ -2,16 +2,19 @@ import { platform } from '@/platform'
 import { errorText } from './errors'
 import { withLoadingMask } from './waiting'
 
-interface PictureSize {
-  /** How many times smaller each side becomes; 1 at the least. */
+interface CompressionSettings {
+  /** Returns the number by which both sides are divided. Values below 1 don't enlarge the picture. */
   shrink: (width: number, height: number) => number
   quality: number
 }
 
-/** A photo must stay small enough that thousands of records can carry one. */
-const PHOTO: PictureSize = { shrink: (width, height) => Math.max(width, height) / 1280, quality: 0.4 }
+/** Keeps photos small, because thousands of records can contain one. */
+const PHOTO_COMPRESSION: CompressionSettings = {
+  shrink: (width, height) => Math.max(width, height) / 1280,
+  quality: 0.4,
+}
 
-/** Lets the doctor take or pick one picture; no value when they think better of it. */
+/** Lets the doctor take or choose a picture. Returns undefined if the doctor cancels. */
 function pickImage(fromCamera: boolean): Promise<File | undefined> {
   return new Promise((resolve) => {
     const input = document.createElement('input')
@@ -24,24 +27,24 @@ function pickImage(fromCamera: boolean): Promise<File | undefined> {
   })
 }
 
-/** Puts a picture (its data or object address) among the device's downloads, where the gallery finds it. */
-export function downloadPicture(address: string, name: string): void {
+/** Saves a picture to the device's downloads, where the gallery finds it. `url` can be a data URL. */
+export function downloadPicture(url: string, name: string): void {
   const link = document.createElement('a')
-  link.href = address
+  link.href = url
   link.download = name
   link.click()
 }
 
-function saveUntouched(photo: File): void {
-  const address = URL.createObjectURL(photo)
-  downloadPicture(address, photo.name)
-  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+function downloadOriginalPhoto(photo: File): void {
+  const url = URL.createObjectURL(photo)
+  downloadPicture(url, photo.name)
+  setTimeout(() => URL.revokeObjectURL(url), 60_000)
 }
 
-/** The picture upright, as a JPEG data address; no value when it can't be read. */
+/** Returns the picture as an upright JPEG in a data URL, or undefined if it can't be read. */
 export async function compressImage(
   picture: Blob,
-  { shrink, quality }: PictureSize = PHOTO,
+  { shrink, quality }: CompressionSettings = PHOTO_COMPRESSION,
 ): Promise<string | undefined> {
   try {
     const bitmap = await createImageBitmap(picture)
@@ -50,7 +53,7 @@ export async function compressImage(
     canvas.width = Math.floor(bitmap.width * scale)
     canvas.height = Math.floor(bitmap.height * scale)
     const context = canvas.getContext('2d')!
-    // A JPEG has no transparency: what is see-through would turn black.
+    // JPEG has no transparency: without a white background, transparent areas turn black.
     context.fillStyle = '#fff'
     context.fillRect(0, 0, canvas.width, canvas.height)
     context.imageSmoothingQuality = 'high'
@@ -64,17 +67,20 @@ export async function compressImage(
   }
 }
 
-/** A new photo as a data address; no value when the doctor cancels or anything fails. */
-export async function getCamera(saveToAlbum = false, size = PHOTO): Promise<string | undefined> {
+/** Returns a photo from the camera or the album as a data URL, or undefined if the doctor cancels or an error occurs. */
+export async function getCamera(
+  saveToAlbum = false,
+  compression = PHOTO_COMPRESSION,
+): Promise<string | undefined> {
   try {
-    const choice = await platform.feedback.choose(['拍照', '从相册选择'])
-    if (choice < 0) return undefined
-    const fromCamera = choice === 0
+    const sourceIndex = await platform.feedback.choose(['拍照', '从相册选择'])
+    if (sourceIndex < 0) return undefined
+    const fromCamera = sourceIndex === 0
     const picture = await pickImage(fromCamera)
     if (!picture) return undefined
-    if (fromCamera && saveToAlbum) saveUntouched(picture)
-    // A save meanwhile would be one without it.
-    return await withLoadingMask('正在处理照片…', () => compressImage(picture, size))
+    if (fromCamera && saveToAlbum) downloadOriginalPhoto(picture)
+    // The loading mask keeps the doctor from saving the record before the photo is in it.
+    return await withLoadingMask('正在处理照片…', () => compressImage(picture, compression))
   } catch (error) {
     console.error('获取照片失败', errorText(error))
     return undefined

@@ -1,20 +1,20 @@
 import { expect, it } from 'vitest'
 import { maskPersonalData, maskSecrets } from './mask'
 
-const digest = '0123456789abcdef0123456789abcdef'
-const info = JSON.stringify({ account: 'li', passwordMd5: digest, remember: true })
+const passwordDigest = '0123456789abcdef0123456789abcdef'
+const loginInfo = JSON.stringify({ account: 'li', passwordMd5: passwordDigest, remember: true })
 
 it.each([
-  ['JSON', info, '{"account":"li","passwordMd5":"***","remember":true}'],
+  ['JSON', loginInfo, '{"account":"li","passwordMd5":"***","remember":true}'],
   [
     'JSON in JSON',
-    JSON.stringify({ body: info, n: 1 }),
-    JSON.stringify({ body: info.replace(digest, '***'), n: 1 }),
+    JSON.stringify({ body: loginInfo, n: 1 }),
+    JSON.stringify({ body: loginInfo.replace(passwordDigest, '***'), n: 1 }),
   ],
   [
     'SQL with JSON',
-    `VALUES ('loginInfo', '${info}', 5)`,
-    `VALUES ('loginInfo', '${info.replace(digest, '***')}', 5)`,
+    `VALUES ('loginInfo', '${loginInfo}', 5)`,
+    `VALUES ('loginInfo', '${loginInfo.replace(passwordDigest, '***')}', 5)`,
   ],
   [
     'SQL',
@@ -22,48 +22,48 @@ it.each([
     `UPDATE t SET pwd = '***', a = 'b' WHERE token=?`,
   ],
   [
-    'an address',
+    'a URL',
     '/app?account=li&password=a%26b&accessToken=x&n=1',
     '/app?account=li&password=***&accessToken=***&n=1',
   ],
   ['quotes inside', String.raw`{"password":"a\"b\\","c":1}`, '{"password":"***","c":1}'],
-  ['a text cut off', `{"passwordMd5":"${digest.slice(0, 9)}`, '{"passwordMd5":"***'],
+  ['a text cut off', `{"passwordMd5":"${passwordDigest.slice(0, 9)}`, '{"passwordMd5":"***'],
   ['a JSON text cut off', String.raw`{\"pwd\":\"abc`, String.raw`{\"pwd\":\"***`],
   ['a secret', 'appsecret=abc&url=x', 'appsecret=***&url=x'],
-  ['no value', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
-  ['other words', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
-])('hides secrets in texts: %s', (_, text, shown) => {
-  expect(maskSecrets(text)).toBe(shown)
+  ['null and boolean values', '{"token":null,"hasPwd":true}', '{"token":null,"hasPwd":true}'],
+  ['no secret', 'Unexpected token < in JSON', 'Unexpected token < in JSON'],
+])('masks secrets in texts: %s', (_, text, maskedText) => {
+  expect(maskSecrets(text)).toBe(maskedText)
 })
 
-it('hides secrets in records without changing them', () => {
-  const body = { account: 'li', list: [{ pwd: 'x' }, { name: 'a' }], note: info, token: '' }
-  const before = structuredClone(body)
-  const shown = maskSecrets(body)
-  expect(shown).toEqual({
+it('masks secrets in a copy of the record', () => {
+  const body = { account: 'li', list: [{ pwd: 'x' }, { name: 'a' }], note: loginInfo, token: '' }
+  const originalBody = structuredClone(body)
+  const maskedBody = maskSecrets(body)
+  expect(maskedBody).toEqual({
     account: 'li',
     list: [{ pwd: '***' }, { name: 'a' }],
-    note: info.replace(digest, '***'),
+    note: loginInfo.replace(passwordDigest, '***'),
     token: '',
   })
-  expect(body).toEqual(before)
-  expect(shown.list[1]).toBe(body.list[1])
+  expect(body).toEqual(originalBody)
+  expect(maskedBody.list[1]).toBe(body.list[1])
 })
 
-it('gives back the same value when there is nothing to hide', () => {
+it('returns the same object if it contains no secret', () => {
   const body = { a: [1, { b: 'x' }], at: new Date(), error: new Error('x') }
   expect(maskSecrets(body)).toBe(body)
 })
 
-it('hides secrets in errors, and ends on a record that contains itself', () => {
-  const error = Object.assign(new TypeError(`failed: ${info}`), { pwd: 'x' })
-  const shown = maskSecrets(error)
-  expect(shown).toBeInstanceOf(Error)
-  expect(`${shown.message}${shown.stack}${shown.pwd}`).not.toMatch(/0123|x$/)
+it('masks secrets in errors and in circular records', () => {
+  const error = Object.assign(new TypeError(`failed: ${loginInfo}`), { pwd: 'x' })
+  const maskedError = maskSecrets(error)
+  expect(maskedError).toBeInstanceOf(Error)
+  expect(`${maskedError.message}${maskedError.stack}${maskedError.pwd}`).not.toMatch(/0123|x$/)
 
-  const loop: Record<string, unknown> = { pwd: 'x' }
-  loop.self = loop
-  expect(maskSecrets(loop)).toEqual({ pwd: '***', self: '[…]' })
+  const circular: Record<string, unknown> = { pwd: 'x' }
+  circular.self = circular
+  expect(maskSecrets(circular)).toEqual({ pwd: '***', self: '[…]' })
 })
 
 it.each([
@@ -78,9 +78,9 @@ it.each([
     `Unexpected token 'x', ...*** is not valid JSON`,
   ],
   ['no such column: residentName', 'no such column: residentName'],
-])('names nobody in %s', (text, shown) => {
-  expect(maskPersonalData(text)).toBe(shown)
+])('masks personal data in %s', (text, maskedText) => {
+  expect(maskPersonalData(text)).toBe(maskedText)
   expect(maskPersonalData({ list: [{ headResidentName: '王秀英', phone: '1', page: text }] })).toEqual({
-    list: [{ headResidentName: '***', phone: '***', page: shown }],
+    list: [{ headResidentName: '***', phone: '***', page: maskedText }],
   })
 })

@@ -1,81 +1,87 @@
-/** Keeps passwords, their digests, tokens and secrets out of logs and off the screen, and residents out of reports. */
+/** Masks passwords, tokens and secrets in logs and on the screen, and also personal data in reports. */
 import { isBlank } from './values'
 
-const MASK = '***'
+const MASK_TEXT = '***'
 
-const SECRET_NAME = /password|pwd|token|secret/i
+const SECRET_KEY_PATTERN = /password|pwd|token|secret/i
 
 /**
- * A secret's name, "=" or ":", and its value: in quotes that are escaped (JSON inside a text), in quotes, or bare
- * as in an address. A text that was cut off has no closing quote; then all that is left of it is hidden.
+ * Matches the name of a secret, "=" or ":", and its value: in escaped quotes (JSON inside a text), in quotes, or without
+ * quotes as in a URL. Text that was cut off has no closing quote, so all of the rest is masked.
  */
-const SECRET_IN_TEXT =
+const SECRET_IN_TEXT_PATTERN =
   /((?:password|pwd|token|secret)\w*(?:\\*["'`\]])?\s*[:=]\s*)(?:(\\+["'])[\s\S]*?(?<!\\)(?=\2|$)|(")[^"\\]*(?:\\.[^"\\]*)*|(')[^']*(?:''[^']*)*|(?!null\b|true\b|false\b|\?)[^\s&,;"'\\()[\]{}=]+)/gi
 
-/** What is to be hidden: the members of a record by their names, and parts of texts. */
-interface Hidden {
-  names: RegExp
-  inText(text: string): string
+interface MaskRules {
+  keyPattern: RegExp
+  maskText(text: string): string
 }
 
-const secrets: Hidden = {
-  names: SECRET_NAME,
-  inText: (text) => (text.startsWith('data:image/') ? text : text.replace(SECRET_IN_TEXT, `$1$2$3$4${MASK}`)),
+const secretRules: MaskRules = {
+  keyPattern: SECRET_KEY_PATTERN,
+  maskText: (text) =>
+    text.startsWith('data:image/') ? text : text.replace(SECRET_IN_TEXT_PATTERN, `$1$2$3$4${MASK_TEXT}`),
 }
 
-/** Of a resident or a doctor: "residentName", "phoneNum", "certNumId". */
-const PERSONAL_NAME = /name$|certNum|idCard|phone|tel$|addr/i
-const PERSONAL_IN_TEXT = /((?:name|certNum\w*|idCard\w*|phone\w*|tel|addr\w*)\\*"\s*:\s*\\*")[^"\\]+/gi
-/** Of a person, or of a telephone. */
-const NUMBER = /(?<!\d)(?:\d{15}(?:\d\d[\dX])?|1[3-9]\d{9})(?!\d)/gi
+/** Matches keys such as "residentName", "phoneNum" and "certNumId". */
+const PERSONAL_KEY_PATTERN = /name$|certNum|idCard|phone|tel$|addr/i
+const PERSONAL_DATA_IN_TEXT_PATTERN =
+  /((?:name|certNum\w*|idCard\w*|phone\w*|tel|addr\w*)\\*"\s*:\s*\\*")[^"\\]+/gi
+const ID_OR_PHONE_NUMBER_PATTERN = /(?<!\d)(?:\d{15}(?:\d\d[\dX])?|1[3-9]\d{9})(?!\d)/gi
 
-/** The browser quotes from what it couldn't read, wherever that begins. */
-function hideQuotation(text: string): string {
+/**
+ * Masks the JSON that the browser quotes in a parse error. The quote is an excerpt, so a name can be in it without its
+ * key.
+ */
+function maskQuotedJson(text: string): string {
   const start = text.indexOf('"')
   const end = text.lastIndexOf(' is not valid JSON')
-  return start >= 0 && start < end ? `${text.slice(0, start)}${MASK}${text.slice(end)}` : text
+  return start >= 0 && start < end ? `${text.slice(0, start)}${MASK_TEXT}${text.slice(end)}` : text
 }
 
-const secretsAndPersons: Hidden = {
-  names: new RegExp(`${SECRET_NAME.source}|${PERSONAL_NAME.source}`, 'i'),
-  inText: (text) =>
-    hideQuotation(secrets.inText(text)).replace(PERSONAL_IN_TEXT, `$1${MASK}`).replace(NUMBER, MASK),
+const personalDataRules: MaskRules = {
+  keyPattern: new RegExp(`${SECRET_KEY_PATTERN.source}|${PERSONAL_KEY_PATTERN.source}`, 'i'),
+  maskText: (text) =>
+    maskQuotedJson(secretRules.maskText(text))
+      .replace(PERSONAL_DATA_IN_TEXT_PATTERN, `$1${MASK_TEXT}`)
+      .replace(ID_OR_PHONE_NUMBER_PATTERN, MASK_TEXT),
 }
 
-/** Copies a list or record only when something in it has to be hidden. */
-function maskMembers<T extends object>(value: T, hidden: Hidden, parents: readonly object[]): T {
-  const path = [...parents, value]
+/** Copies a list or record only if something in it has to be masked. */
+function maskMembers<T extends object>(value: T, rules: MaskRules, ancestors: readonly object[]): T {
+  const memberAncestors = [...ancestors, value]
   let copy: T | undefined
   for (const [name, member] of Object.entries(value)) {
-    const isHidden = hidden.names.test(name) && !isBlank(member) && typeof member !== 'boolean'
-    const shown = isHidden ? MASK : mask(member, hidden, path)
-    if (shown === member) continue
+    const shouldMask = rules.keyPattern.test(name) && !isBlank(member) && typeof member !== 'boolean'
+    const maskedMember = shouldMask ? MASK_TEXT : maskValue(member, rules, memberAncestors)
+    if (maskedMember === member) continue
     copy ??= (Array.isArray(value) ? [...value] : { ...value }) as T
-    Object.assign(copy, { [name]: shown })
+    Object.assign(copy, { [name]: maskedMember })
   }
   return copy ?? value
 }
 
-function maskError(error: Error, hidden: Hidden, parents: readonly object[]): Error {
+function maskError(error: Error, rules: MaskRules, ancestors: readonly object[]): Error {
   const members = { ...error }
-  const shownMembers = maskMembers(members, hidden, [...parents, error])
-  const message = hidden.inText(error.message)
-  const stack = hidden.inText(error.stack ?? '')
-  if (message === error.message && stack === (error.stack ?? '') && shownMembers === members) return error
-  return Object.assign(new Error(message), shownMembers, { name: error.name, stack })
+  const maskedMembers = maskMembers(members, rules, [...ancestors, error])
+  const message = rules.maskText(error.message)
+  const stack = rules.maskText(error.stack ?? '')
+  if (message === error.message && stack === (error.stack ?? '') && maskedMembers === members) return error
+  return Object.assign(new Error(message), maskedMembers, { name: error.name, stack })
 }
 
-function mask(value: unknown, hidden: Hidden, parents: readonly object[] = []): unknown {
-  if (typeof value === 'string') return hidden.inText(value)
+function maskValue(value: unknown, rules: MaskRules, ancestors: readonly object[] = []): unknown {
+  if (typeof value === 'string') return rules.maskText(value)
   if (typeof value !== 'object' || value === null) return value
-  if (parents.includes(value)) return '[…]'
-  if (value instanceof Error) return maskError(value, hidden, parents)
-  const isPlain = Array.isArray(value) || [Object.prototype, null].includes(Object.getPrototypeOf(value))
-  return isPlain ? maskMembers(value, hidden, parents) : value
+  if (ancestors.includes(value)) return '[…]'
+  if (value instanceof Error) return maskError(value, rules, ancestors)
+  const isListOrRecord =
+    Array.isArray(value) || [Object.prototype, null].includes(Object.getPrototypeOf(value))
+  return isListOrRecord ? maskMembers(value, rules, ancestors) : value
 }
 
-/** The value with every password, token and secret in it hidden; the value itself when there is none. */
-export const maskSecrets = <T>(value: T): T => mask(value, secrets) as T
+/** Masks passwords, tokens and secrets. Returns the same object if it contains none. */
+export const maskSecrets = <T>(value: T): T => maskValue(value, secretRules) as T
 
-/** Besides secrets it hides who a record is about: for what leaves the doctor's hands. */
-export const maskPersonalData = <T>(value: T): T => mask(value, secretsAndPersons) as T
+/** Masks names, ID numbers, phone numbers and addresses as well as secrets, for reports that others read. */
+export const maskPersonalData = <T>(value: T): T => maskValue(value, personalDataRules) as T

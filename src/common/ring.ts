@@ -1,4 +1,4 @@
-/** The latest of many, so that what is kept for support never grows. */
+/** Keeps only the latest entries, so that diagnostic data doesn't grow without limit. */
 export function createRingBuffer<Entry>(capacity: number) {
   const entries: Entry[] = []
   return {
@@ -6,7 +6,7 @@ export function createRingBuffer<Entry>(capacity: number) {
       entries.push(entry)
       if (entries.length > capacity) entries.shift()
     },
-    /** Oldest first; without a count all of them. */
+    /** Returns the latest `count` entries, or all of them without a count. The oldest comes first. */
     last: (count = 0): Entry[] => entries.slice(-Math.max(0, count)),
     clear() {
       entries.length = 0

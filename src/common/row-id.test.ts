@@ -3,7 +3,7 @@ import { generateLocalRowId } from './row-id'
 
 afterEach(() => void vi.useRealTimers())
 
-it('never gives an id twice, in one millisecond or after the clock went back', () => {
+it('generates unique IDs within one millisecond and after the clock was set back', () => {
   vi.useFakeTimers({ now: 5000 })
   expect([generateLocalRowId(), generateLocalRowId()]).toEqual([5000, 5001])
   vi.setSystemTime(3000)

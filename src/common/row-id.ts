@@ -1,18 +1,15 @@
-let last = 0
+let lastId = 0
 
-/**
- * The id of a row created on this device: the time in milliseconds, always greater than the one before, even
- * when the clock goes back.
- */
+/** Returns the ID for a new row: the time in milliseconds, or the last ID plus 1 if that is greater. */
 export function generateLocalRowId(): number {
-  last = Math.max(Date.now(), last + 1)
-  return last
+  lastId = Math.max(Date.now(), lastId + 1)
+  return lastId
 }
 
-/** The latest moment that this device knows of, though its clock may have gone back since. */
-export const getLatestKnownTime = (): number => Math.max(Date.now(), last)
+/** Returns the current time, or the time in the last row ID if the clock was set back since. */
+export const getLatestKnownTime = (): number => Math.max(Date.now(), lastId)
 
-/** For ids that were given by somebody else. */
+/** Keeps new IDs greater than those of stored rows. */
 export function continueRowIdsAfter(id: number): void {
-  last = Math.max(last, id)
+  lastId = Math.max(lastId, id)
 }

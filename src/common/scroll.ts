@@ -1,8 +1,8 @@
 import { nextTick } from 'vue'
 
 /**
- * Brings the first error of a page (its root element) into view, `offset` pixels below the top. Only that page is
- * searched, because the pages under it stay in the document.
+ * Scrolls to the first error in a page, `offset` pixels below the top. Searches this page only, because the pages below
+ * it stay in the document.
  */
 export async function scrollToError(
   page: ParentNode | null | undefined,
@@ -10,17 +10,17 @@ export async function scrollToError(
   offset = 100,
 ): Promise<void> {
   await nextTick()
-  const error = page?.querySelector<HTMLElement>(selector)
-  if (!error) return
-  error.style.scrollMarginTop = `${offset}px`
-  error.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  const errorElement = page?.querySelector<HTMLElement>(selector)
+  if (!errorElement) return
+  errorElement.style.scrollMarginTop = `${offset}px`
+  errorElement.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
 
-/** Brings an entry to the middle of a line that scrolls sideways. In full sight it stays where the finger has found it. */
-export function scrollToEntry(line: Element | null | undefined, entry: Element | null | undefined): void {
-  if (!line || !entry) return
+/** Scrolls a horizontal list until the entry is in its middle. Doesn't scroll if the entry is fully visible. */
+export function scrollToEntry(list: Element | null | undefined, entry: Element | null | undefined): void {
+  if (!list || !entry) return
   const { left, right } = entry.getBoundingClientRect()
-  const shown = line.getBoundingClientRect()
-  if (left < shown.left || right > shown.right)
-    line.scrollLeft += (left + right - shown.left - shown.right) / 2
+  const visibleArea = list.getBoundingClientRect()
+  if (left < visibleArea.left || right > visibleArea.right)
+    list.scrollLeft += (left + right - visibleArea.left - visibleArea.right) / 2
 }

@@ -8,8 +8,8 @@ it.each([
   ['http://host', 'http://host'],
   ['110105195001500021', '110105195001500021'],
   [{ a: 1 }, { a: 1 }],
-])('reads %j from storage', (stored, value) => {
+])('reads %j from storage', (storedValue, value) => {
   installTestPlatform()
-  platform.storage.set('key', stored)
+  platform.storage.set('key', storedValue)
   expect(getStorageSyncFormat('key')).toEqual(value)
 })

@@ -1,12 +1,12 @@
 import { platform } from '@/platform'
 
-/** A stored value, parsed when it is the JSON text of one. */
+/** Returns a stored value, parsed if it is JSON. */
 export function getStorageSyncFormat(key: string): unknown {
   const value = platform.storage.get(key)
   if (typeof value !== 'string') return value
   try {
     const parsed: unknown = JSON.parse(value)
-    // An ID number or a server's identifier is longer than a number can hold: it stays the text it was.
+    // ID numbers and server identifiers have too many digits for a number, so they stay texts.
     return typeof parsed === 'number' && String(parsed) !== value ? value : parsed
   } catch {
     return value

@@ -8,12 +8,12 @@ it.each([
   [1536, '1.50 KB', '1.5 KB'],
   [1048576, '1.00 MB', '1.0 MB'],
   [1024 ** 5, '1024.00 TB', '1024.0 TB'],
-])('writes the size %s', (bytes, size, short) => {
+])('formats a size of %s bytes', (bytes, size, short) => {
   expect(formatSize(bytes)).toBe(size)
   expect(formatBytes(bytes ?? 0)).toBe(short)
 })
 
-it('reads a record or falls back', () => {
+it('parses a record, or returns the fallback', () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const record = { a: 1 }
   expect(safeParse(record)).toBe(record)
@@ -26,6 +26,6 @@ it.each([
   ['\u202d阿依古丽 买买提\u202c ', '阿依古丽 买买提'],
   ['María Elena', 'María Elena'],
   ['阿依古丽。买买提。\u202c', '阿依古丽。买买提'],
-])('takes %j for the name %j', (typed, name) => {
+])('cleans the typed name %j to %j', (typed, name) => {
   expect(cleanTypedName(typed)).toBe(name)
 })

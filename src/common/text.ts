@@ -2,60 +2,61 @@ import { isBlank } from './values'
 
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'] as const
 
-/** The largest unit that leaves a value of at least one. */
-function scale(bytes: number): { value: number; unit: string } {
+/** Converts bytes to the largest unit in which the value is at least 1. */
+function toLargestUnit(bytes: number): { value: number; unit: string } {
   const power = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZE_UNITS.length - 1)
   return { value: bytes / 1024 ** power, unit: SIZE_UNITS[power]! }
 }
 
-/** "1.50 KB", as the audit log shows sizes. */
+/** Formats sizes for the audit log, such as "1.50 KB". */
 export function formatSize(bytes?: number | null): string {
   if (!bytes) return '0 B'
-  const { value, unit } = scale(bytes)
+  const { value, unit } = toLargestUnit(bytes)
   return `${value.toFixed(2)} ${unit}`
 }
 
-/** "1.5 KB", as pages show sizes. */
+/** Formats sizes for pages, such as "1.5 KB". */
 export function formatBytes(bytes: number): string {
   if (!bytes) return 'n/a'
-  const { value, unit } = scale(bytes)
+  const { value, unit } = toLargestUnit(bytes)
   return `${unit === 'B' ? value : value.toFixed(1)} ${unit}`
 }
 
-/** What a person typed, for SQL's LIKE, with nothing in it that would be read as a wildcard. */
+/** Escapes the wildcards of SQL's LIKE in a typed text. */
 export const toLikePattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&')
 
-/** Each keyboard has another one for names such as 阿依古丽·买买提. */
-const DOTS = /[·•・‧．.。｡]/g
+/** Keyboards type different dots in names such as 阿依古丽·买买提. */
+const DOT_VARIANTS = /[·•・‧．.。｡]/g
 
-/** A name that was dictated ends as a sentence does. */
-const withoutEnd = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
+/** Dictation adds a full stop to a name, as to a sentence. */
+const omitFinalFullStop = (name: string) => name.replace(/(?<=\S)[。｡][\s\p{Cf}]*$/u, '')
 
-export const nameToLikePattern = (name: string): string => toLikePattern(withoutEnd(name)).replace(DOTS, '_')
+export const nameToLikePattern = (name: string): string =>
+  toLikePattern(omitFinalFullStop(name)).replace(DOT_VARIANTS, '_')
 
-const plain = (name: string) => name.replace(DOTS, '·').toUpperCase()
+const normalizeCharacters = (name: string) => name.replace(DOT_VARIANTS, '·').toUpperCase()
 
-/** Finds in a text what SQL's LIKE would find with `nameAsPattern`. */
+/** Finds the same names as SQL's LIKE with `nameToLikePattern`. */
 export const includesName = (text: string, name: string): boolean =>
-  plain(text).includes(plain(withoutEnd(name)))
+  normalizeCharacters(text).includes(normalizeCharacters(omitFinalFullStop(name)))
 
-/** By this a name is the same, on whichever keyboard it was typed. Empty for none. */
-export const normalizeName = (name: unknown): string => plain(String(name ?? '').trim())
+/** Converts a name for comparing, because keyboards type different dots. Returns an empty text without a name. */
+export const normalizeName = (name: unknown): string => normalizeCharacters(String(name ?? '').trim())
 
 /**
- * As a person writes a name: tables spread short ones (王　伟), copies bring blanks and marks along, and dictation the
- * end of a sentence.
+ * Removes what copying and dictation add to a name: outer whitespace, invisible characters and a final full stop. Also
+ * removes the spaces between single Chinese characters (王　伟).
  */
 export function cleanTypedName(typed: string): string {
   const name = typed.replace(/^[\s\p{Cf}]+|[\s\p{Cf}。｡]+$/gu, '')
   return /^\p{Script=Han}(\s+\p{Script=Han})+$/u.test(name) ? name.replace(/\s/g, '') : name
 }
 
-/** "张三、李四 等 7 人": all of them could push the buttons off the screen. */
-export const joinNames = (names: readonly string[], most: number): string =>
-  names.slice(0, most).join('、') + (names.length > most ? ` 等 ${names.length} 人` : '')
+/** Returns "张三、李四 等 7 人", because a long list could push a dialog's buttons off the screen. */
+export const joinNames = (names: readonly string[], limit: number): string =>
+  names.slice(0, limit).join('、') + (names.length > limit ? ` 等 ${names.length} 人` : '')
 
-/** The record in a JSON text, or the record itself; the fallback when there is none. */
+/** Parses a record from JSON. Returns a record as it is, and the fallback for an empty or invalid text. */
 export function safeParse<T = Record<string, unknown>>(value: unknown, fallback: T = {} as T): T {
   if (isBlank(value)) return fallback
   if (typeof value === 'object') return value as T

@@ -4,7 +4,7 @@ import { $toast } from './toast'
 
 afterEach(() => void vi.useRealTimers())
 
-it('drops a repeat within two seconds, unless the first one was closed', () => {
+it('shows a message only once within two seconds, unless it was closed', () => {
   const { feedback } = installTestPlatform()
   vi.useFakeTimers()
   for (const text of ['A', 'A', 'B', 'A', 'A']) $toast(text)

@@ -2,14 +2,14 @@ import { platform } from '@/platform'
 
 const TOAST_DEDUP_INTERVAL = 2000
 
-let lastTime = 0
+let lastToastTime = 0
 
-/** The application's own message. Two parts that report the same thing at once give one message. */
+/** Shows a message. Skips it if the same one is still visible, because two parts can report the same error at once. */
 export function $toast(text: string, kind: 'default' | 'warning' = 'default'): void {
   const now = Date.now()
-  // A clock that was set back must not keep a message from the doctor for hours.
-  if (text === platform.feedback.shownToast() && Math.abs(now - lastTime) < TOAST_DEDUP_INTERVAL) return
-  lastTime = now
+  // `Math.abs`, because a clock that was set back would suppress the message for hours.
+  if (text === platform.feedback.shownToast() && Math.abs(now - lastToastTime) < TOAST_DEDUP_INTERVAL) return
+  lastToastTime = now
   platform.feedback.closeToast()
   platform.feedback.toast({ text, tone: kind })
 }

@@ -1,34 +1,31 @@
 import { type LoadingMask, platform } from '@/platform'
 
-/** Sooner than a waiting box is taken for one that was forgotten. */
-const RENEWAL_MS = 10_000
-/** For ten minutes. A request or a statement takes less; what takes longer will never end. */
-const RENEWALS_FOR_A_STEP = 60
+/** The overlay guard closes a loading mask that isn't renewed for 30 seconds. */
+const RENEWAL_INTERVAL_MS = 10_000
+/** Allows ten minutes for each step. Work that takes longer never ends. */
+const MAX_RENEWALS_PER_STEP = 60
 
-/**
- * Covers the screen for as long as the work takes, and no longer, however it ends. Work of many steps says each of them in
- * the title.
- */
+/** Covers the page with a loading mask until the work ends or fails. The work can update the title at each step. */
 export async function withLoadingMask<Result>(
   title: string,
-  work: (box: Pick<LoadingMask, 'title'>) => Promise<Result>,
+  work: (mask: Pick<LoadingMask, 'title'>) => Promise<Result>,
 ): Promise<Result> {
-  let shown = title
-  let renewals = 0
-  const box = platform.feedback.wait(title)
-  const renewal = setInterval(() => {
-    if (renewals++ < RENEWALS_FOR_A_STEP) box.title(shown)
-  }, RENEWAL_MS)
+  let currentTitle = title
+  let renewalCount = 0
+  const mask = platform.feedback.wait(title)
+  const renewalTimer = setInterval(() => {
+    if (renewalCount++ < MAX_RENEWALS_PER_STEP) mask.title(currentTitle)
+  }, RENEWAL_INTERVAL_MS)
   try {
     return await work({
       title(text) {
-        shown = text
-        renewals = 0
-        box.title(text)
+        currentTitle = text
+        renewalCount = 0
+        mask.title(text)
       },
     })
   } finally {
-    clearInterval(renewal)
-    box.close()
+    clearInterval(renewalTimer)
+    mask.close()
   }
 }

@@ -6,7 +6,7 @@ import { watch } from 'vue'
 import { today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { errorText } from '@/common/errors'
-import { isMistyped, isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
+import { isEqualExceptTypos, isSameIdNumber, normalizeIdNumber } from '@/common/id-card'
 import { $toast } from '@/common/toast'
 import { isBlank, toText } from '@/common/values'
 import { platform } from '@/platform'
@@ -69,7 +69,7 @@ export function isOtherResident(one: ResidentIdentity, other: ResidentIdentity):
 /** Who keeps the name and gets another digit or two was meant all the time. */
 const isCorrected = (before: ResidentIdentity, now: ResidentIdentity) =>
   before.residentName === now.residentName &&
-  isMistyped(normalizeIdNumber(before.certNumId), normalizeIdNumber(now.certNumId))
+  isEqualExceptTypos(normalizeIdNumber(before.certNumId), normalizeIdNumber(now.certNumId))
 
 const nameOf = ({ residentName, certNumId }: ResidentIdentity) =>
   residentName && certNumId ? `${residentName}（${certNumId}）` : residentName || certNumId
