@@ -1,4 +1,4 @@
-/** Uploads that failed, until the doctor has read why: such a row may leave the list that is on the screen. */
+/** Stores failed uploads until the doctor has read why, because the row itself may disappear from the open list. */
 import { shallowRef, triggerRef } from 'vue'
 import { isBlank, toRecords } from '@/common/values'
 import { platform } from '@/platform'
@@ -12,46 +12,50 @@ export interface FailedUpload extends FailedRecord {
 
 const STORAGE_KEY = 'failedUploads'
 
-/** The storage holds them; this tells who shows them that they have changed. */
+/** Triggered on each change, because the storage isn't reactive. */
 export const failuresChange = shallowRef({})
 
-const stored = () => toRecords<FailedUpload>(platform.storage.get(STORAGE_KEY))
+const readStoredFailures = () => toRecords<FailedUpload>(platform.storage.get(STORAGE_KEY))
 
-function store(failures: readonly FailedUpload[]): void {
+function writeFailures(failures: readonly FailedUpload[]): void {
   platform.storage.set(STORAGE_KEY, failures)
   triggerRef(failuresChange)
 }
 
-/** Without those whose record no longer says why: it was corrected, deleted or settled by a synchronisation. */
+/** Returns stored failures, and deletes those whose record was corrected, deleted or settled by a synchronisation. */
 export async function readFailedUploads(): Promise<FailedUpload[]> {
-  const failures = stored()
-  const holding: FailedUpload[] = []
+  const failures = readStoredFailures()
+  const unresolvedFailures: FailedUpload[] = []
   for (const name of new Set(failures.map(({ kind }) => kind))) {
-    const own = failures.filter(({ kind }) => kind === name)
-    const ids = own.map(({ id }) => id)
+    const failuresOfKind = failures.filter(({ kind }) => kind === name)
+    const ids = failuresOfKind.map(({ id }) => id)
     const entries = await getRecordStore(name).read(ids, await loadUploadKind(name))
-    const reasons = new Map(entries.map(({ row }) => [row.id, row.reason]))
-    const holds = ({ id, reason }: FailedUpload) =>
-      reasons.has(id) && (reason === '' || !isBlank(reasons.get(id)))
-    holding.push(...own.filter(holds))
+    const currentReasons = new Map(entries.map(({ row }) => [row.id, row.reason]))
+    const isUnresolved = ({ id, reason }: FailedUpload) =>
+      currentReasons.has(id) && (reason === '' || !isBlank(currentReasons.get(id)))
+    unresolvedFailures.push(...failuresOfKind.filter(isUnresolved))
   }
-  const outdated = failures.filter((one) => !holding.includes(one))
-  if (outdated.length) deleteFailures(outdated)
-  return holding
+  const resolvedFailures = failures.filter((one) => !unresolvedFailures.includes(one))
+  if (resolvedFailures.length) deleteFailures(resolvedFailures)
+  return unresolvedFailures
 }
 
-/** What is known of the rows from earlier uploads no longer counts. */
+/** Replaces earlier failures of these rows. */
 export function saveFailures(
   kind: UploadKindName,
   ids: readonly RowId[],
   failed: readonly FailedRecord[],
 ): void {
-  const before = stored()
-  const others = before.filter((one) => one.kind !== kind || !ids.includes(one.id))
-  if (failed.length || others.length < before.length) {
-    store([...others, ...failed.map((record) => ({ kind, ...record }))])
+  const failuresBefore = readStoredFailures()
+  const otherFailures = failuresBefore.filter((one) => one.kind !== kind || !ids.includes(one.id))
+  if (failed.length || otherFailures.length < failuresBefore.length) {
+    writeFailures([...otherFailures, ...failed.map((record) => ({ kind, ...record }))])
   }
 }
 
-export const deleteFailures = (read: readonly FailedUpload[]): void =>
-  store(stored().filter((one) => !read.some(({ kind, id }) => kind === one.kind && id === one.id)))
+export const deleteFailures = (failures: readonly FailedUpload[]): void =>
+  writeFailures(
+    readStoredFailures().filter(
+      (one) => !failures.some(({ kind, id }) => kind === one.kind && id === one.id),
+    ),
+  )

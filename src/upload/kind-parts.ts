@@ -1,4 +1,4 @@
-/** What the `upload.ts` of the modules are made of. */
+/** Building blocks for the `upload.ts` files of the modules. */
 import { isBlank, isRecord, toRecords, toText } from '@/common/values'
 import { parseRecord, type StoredRecord } from '@/records/stored'
 import { buildFollowUpBusinessKey, buildProfileBusinessKey } from './answers/pairing'
@@ -9,13 +9,13 @@ export const byResident: UploadKind['keyOf'] = ({ certNumId }) => buildProfileBu
 export const byResidentAndDay: UploadKind['keyOf'] = ({ certNumId, followupDate }) =>
   buildFollowUpBusinessKey(certNumId, followupDate)
 
-/** For servers on which only "0" says that the record is there, and "1" that it isn't. */
+/** For servers that accept a record with the code "0" and refuse it with "1". Other codes say nothing about it. */
 export const readResultByCode: UploadKind['readResult'] = (result) =>
   ['0', '1'].includes(String(result.code)) ? result : {}
 
 /**
- * For check-ups and constitution records. They come with the device's identifier until the server has given them one, so
- * it recognises what comes twice.
+ * Shared by check-ups and constitution records. They are sent with the device's identifier until the server assigns one,
+ * so the server recognises a repeated upload.
  */
 export const examinationParts = {
   beside: ({ inputter }) => ({ deviceId: '', ...(inputter && { uploadDoctor: inputter.inputterId }) }),
@@ -26,61 +26,65 @@ export const examinationParts = {
   words: { counts: (success, fail) => `成功: ${success} 条,失败: ${fail} 条` },
 } as const satisfies Partial<UploadKind>
 
-const areNumbers = (list: readonly unknown[]) =>
+const isNumberList = (list: readonly unknown[]) =>
   list.length > 0 && list.every((item) => typeof item === 'number')
 
-/** Whether the given value has the shape of the known one. Servers mix up objects, lists and texts. */
-function canReplace(known: unknown, given: unknown): boolean {
-  if (!Array.isArray(given)) return !Array.isArray(known) && (!isRecord(given) || isRecord(known))
-  if (isBlank(known)) return given.every(isRecord) || areNumbers(given)
-  return Array.isArray(known) && (areNumbers(known) ? areNumbers(given) : given.every(isRecord))
+/** Servers mix up objects, lists and texts, so the new value must have the type of the stored one. */
+function canReplace(storedValue: unknown, newValue: unknown): boolean {
+  if (!Array.isArray(newValue))
+    return !Array.isArray(storedValue) && (!isRecord(newValue) || isRecord(storedValue))
+  if (isBlank(storedValue)) return newValue.every(isRecord) || isNumberList(newValue)
+  return (
+    Array.isArray(storedValue) &&
+    (isNumberList(storedValue) ? isNumberList(newValue) : newValue.every(isRecord))
+  )
 }
 
-/** Those that say something: an empty value never takes the place of a known one. */
+/** Leaves out values that are empty or of a wrong type, so that they never overwrite stored ones. */
 export const pickNonEmpty = (
   record: StoredRecord,
   fields: readonly string[],
-  known: StoredRecord = {},
+  storedRecord: StoredRecord = {},
 ): StoredRecord =>
   Object.fromEntries(
     fields
       .map((field) => [field, record[field]] as const)
-      .filter(([field, value]) => !isBlank(value) && canReplace(known[field], value)),
+      .filter(([field, value]) => !isBlank(value) && canReplace(storedRecord[field], value)),
   )
 
-/** What the server gives a record, and who entered it there. A refusal says nothing about that. */
+/** Takes over these fields from the server's version and, unless the record was refused, its inputter. */
 export const copyServerFields =
   (...fields: string[]): UploadKind['takeOver'] =>
   (server, { form }, isRefused) =>
     pickNonEmpty(server, isRefused ? fields : [...fields, 'inputter', 'inputterId'], form)
 
-/** What the server gives a routine visit for a disease, also to the drugs in this list. */
-export const copyServerVisitFields = (drugs: string): UploadKind['takeOver'] =>
-  copyServerFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugs)
+/** Takes over what the server assigns to a routine visit. It also gives the drugs identifiers. */
+export const copyServerVisitFields = (drugsKey: string): UploadKind['takeOver'] =>
+  copyServerFields('id', 'versionNo', 'examNum', 'visitId', 'addFollowUpTimes', 'followupType', drugsKey)
 
-/** The server keeps a drug until it hears that it is gone. So a visit notes those that it had before. */
+/** Adds drugs removed since the earlier version to `removeMedicineRecordIds`, because the server keeps all others. */
 export function addRemovedDrugIds(
-  drugs: string,
+  drugsKey: string,
   visit: StoredRecord,
-  earlier: StoredRecord = {},
+  earlierVisit: StoredRecord = {},
 ): StoredRecord {
-  const own = toRecords(visit[drugs]).map(({ medicineId }) => toText(medicineId))
-  const noted = toText(visit.removeMedicineRecordIds)
-  const gone = toRecords(earlier[drugs])
+  const currentIds = toRecords(visit[drugsKey]).map(({ medicineId }) => toText(medicineId))
+  const recordedIds = toText(visit.removeMedicineRecordIds)
+  const newlyRemovedIds = toRecords(earlierVisit[drugsKey])
     .map(({ medicineId }) => toText(medicineId))
-    .filter((id) => id && !own.includes(id) && !noted.split(',').includes(id))
-  return { ...visit, removeMedicineRecordIds: noted + gone.map((id) => `${id},`).join('') }
+    .filter((id) => id && !currentIds.includes(id) && !recordedIds.split(',').includes(id))
+  return { ...visit, removeMedicineRecordIds: recordedIds + newlyRemovedIds.map((id) => `${id},`).join('') }
 }
 
-/** A doctor may have removed a drug before the device knew what the server calls it. */
+/** Compares with the last server record, because a drug may be removed before the device has received its identifier. */
 export const withRemovedDrugs =
-  (drugs: string): UploadKind['toItem'] =>
+  (drugsKey: string): UploadKind['toItem'] =>
   (visit, { serverData }) =>
-    addRemovedDrugIds(drugs, visit, parseRecord(serverData))
+    addRemovedDrugIds(drugsKey, visit, parseRecord(serverData))
 
 /**
- * With what its row knows. The servers for COPD give devices no records back, so only the device's own identifier
- * tells them that a record comes for the second time.
+ * Fills in identifier, name and ID number from the row. The COPD servers return no records, so they recognise a repeated
+ * upload only by the device's identifier.
  */
 export const withRowIdentity = (
   form: StoredRecord,
@@ -92,8 +96,8 @@ export const withRowIdentity = (
   certNumId: form.certNumId || certNumId,
 })
 
-/** What the server keeps for itself and doesn't want back. */
-const BOOKKEEPING = [
+/** Keys that only the server writes, so they aren't sent. */
+const METADATA_KEYS = [
   'createUser',
   'createDept',
   'createTime',
@@ -104,7 +108,7 @@ const BOOKKEEPING = [
   'tenantId',
 ]
 
-export const omitMetadata = (record: StoredRecord, ...others: string[]): StoredRecord =>
+export const omitMetadata = (record: StoredRecord, ...otherKeys: string[]): StoredRecord =>
   Object.fromEntries(
-    Object.entries(record).filter(([field]) => !BOOKKEEPING.includes(field) && !others.includes(field)),
+    Object.entries(record).filter(([field]) => !METADATA_KEYS.includes(field) && !otherKeys.includes(field)),
   )

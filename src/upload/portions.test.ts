@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest'
 import { splitIntoBatches } from './portions'
 
-const VILLAGE_LINE = 20_000
-const GIVEN_UP_AFTER = 120
+const SLOW_LINE_BYTES_PER_SECOND = 20_000
+const TIMEOUT_SECONDS = 120
 
-it('sends visits with photographs in requests that arrive over a slow line before they are given up', () => {
+it('splits visits with photos into requests that arrive over a slow connection before the timeout', () => {
   const visits = Array.from({ length: 36 }, () => ({ photo: 'x'.repeat(150_000) }))
-  const seconds = splitIntoBatches(visits, (visit) => visit).map(
-    (portion) => JSON.stringify(portion).length / VILLAGE_LINE,
+  const secondsPerRequest = splitIntoBatches(visits, (visit) => visit).map(
+    (batch) => JSON.stringify(batch).length / SLOW_LINE_BYTES_PER_SECOND,
   )
-  expect(Math.max(...seconds)).toBeLessThan(GIVEN_UP_AFTER)
+  expect(Math.max(...secondsPerRequest)).toBeLessThan(TIMEOUT_SECONDS)
 })

@@ -1,21 +1,24 @@
-/** With photographs a request has to arrive over a village's connection before it is given up. */
-const MAX_RECORDS = 50
-const MAX_LENGTH = 1_000_000
+/** Limits for one request, so that photos arrive over a slow village connection before the timeout. */
+const MAX_BATCH_RECORDS = 50
+const MAX_JSON_LENGTH = 1_000_000
 
-/** The items in their order, as many at a time as one request may hold. A large one goes alone. */
-export function splitIntoBatches<Item>(items: readonly Item[], sent: (item: Item) => unknown): Item[][] {
-  const portions: Item[][] = []
-  let length = 0
+/** Keeps the order. An item above the limit gets a batch of its own. */
+export function splitIntoBatches<Item>(
+  items: readonly Item[],
+  getContent: (item: Item) => unknown,
+): Item[][] {
+  const batches: Item[][] = []
+  let batchLength = 0
   for (const item of items) {
-    const itemLength = JSON.stringify(sent(item)).length
-    const last = portions.at(-1)
-    if (last && last.length < MAX_RECORDS && length + itemLength <= MAX_LENGTH) {
-      last.push(item)
-      length += itemLength
+    const itemLength = JSON.stringify(getContent(item)).length
+    const lastBatch = batches.at(-1)
+    if (lastBatch && lastBatch.length < MAX_BATCH_RECORDS && batchLength + itemLength <= MAX_JSON_LENGTH) {
+      lastBatch.push(item)
+      batchLength += itemLength
     } else {
-      portions.push([item])
-      length = itemLength
+      batches.push([item])
+      batchLength = itemLength
     }
   }
-  return portions
+  return batches
 }

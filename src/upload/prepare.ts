@@ -1,4 +1,4 @@
-/** Makes the records that are to be sent, and holds back what would do harm on the server. */
+/** Prepares records for the upload, and holds back those that would damage data on the server. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import { FORM_LOST } from '@/database/recovery'
@@ -6,61 +6,63 @@ import type { ServerFinding } from './answers/on-server'
 import { SUPERSEDED_REASON } from './stores/table-rows'
 import type { FailedRow, SentRecord, StoredEntry, UploadKind, UploadRow } from './types'
 
-const UNREADABLE = '记录的内容已损坏，无法上传'
+const DAMAGED_RECORD_REASON = '记录的内容已损坏，无法上传'
 
-function whyHeld({ row, form, refusal }: StoredEntry): string | undefined {
-  if (!form) return UNREADABLE
+function getHoldBackReason({ row, form, refusal }: StoredEntry): string | undefined {
+  if (!form) return DAMAGED_RECORD_REASON
   if (row.reason === FORM_LOST) return FORM_LOST
   return refusal
 }
 
-/** Rows of residents who have a newer one. Without an ID number nobody is known to be the same. */
+/** Finds rows whose resident has a newer one. Skips rows without an ID number, which belong to no known resident. */
 export function findOutdatedRows(rows: readonly UploadRow[]): Set<UploadRow> {
-  const newest = new Map<string, UploadRow>()
-  const older = new Set<UploadRow>()
-  const time = ({ lastTime }: UploadRow) => Number(lastTime) || 0
+  const newestRows = new Map<string, UploadRow>()
+  const outdatedRows = new Set<UploadRow>()
+  const getChangeTime = ({ lastTime }: UploadRow) => Number(lastTime) || 0
   for (const row of rows) {
     const certNumId = normalizeIdNumber(row.certNumId)
     if (!certNumId) continue
-    const known = newest.get(certNumId)
-    const isNewer = !known || time(row) > time(known)
-    if (isNewer) newest.set(certNumId, row)
-    if (known) older.add(isNewer ? known : row)
+    const newestRow = newestRows.get(certNumId)
+    const isNewer = !newestRow || getChangeTime(row) > getChangeTime(newestRow)
+    if (isNewer) newestRows.set(certNumId, row)
+    if (newestRow) outdatedRows.add(isNewer ? newestRow : row)
   }
-  return older
+  return outdatedRows
 }
 
 /**
- * What is uploaded already and hasn't been changed since stays out of the way when several records go: the server may
- * have a colleague's correction by now, which the older version would undo. Who sends one alone means it.
+ * If several records are sent, skips those that are uploaded and unchanged: a colleague may have corrected them on the
+ * server, and the upload would overwrite that. A row that the doctor sends alone is sent again.
  */
 export function omitSentRows(
   entries: readonly StoredEntry[],
   findings: readonly ServerFinding[],
-  isAlone: boolean,
+  isSingleRecord: boolean,
 ): StoredEntry[] {
-  const asked = new Map(findings.map((finding) => [finding.row.id, finding]))
-  const isMeant = (row: UploadRow) => {
-    const finding = asked.get(row.id)
-    // What waited only until the server was asked has nothing new.
-    return finding?.why === 'unnumbered' || (isAlone && (finding?.row ?? row).uploadStatus === '已上传')
+  const findingsById = new Map(findings.map((finding) => [finding.row.id, finding]))
+  const shouldResend = (row: UploadRow) => {
+    const finding = findingsById.get(row.id)
+    // Compares the status before the check on the server: a row that waited only for the check has nothing to send.
+    return (
+      finding?.why === 'unnumbered' || (isSingleRecord && (finding?.row ?? row).uploadStatus === '已上传')
+    )
   }
   return entries.filter(
-    ({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData) || isMeant(row),
+    ({ row }) => row.uploadStatus !== '已上传' || !isBlank(row.serverData) || shouldResend(row),
   )
 }
 
-function toRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
-  // Without the identifier that the server gave it, a known record would become a second one there.
+function toSentRecord({ keyOf }: UploadKind, { row, form: stored = {} }: StoredEntry): SentRecord {
+  // Without the server's identifier, the upload would create a duplicate.
   const form = isBlank(stored.id) && !isBlank(row.itemId) ? { ...stored, id: String(row.itemId) } : stored
-  const given = Object.fromEntries(Object.entries(row).filter(([, value]) => value))
+  const filledColumns = Object.fromEntries(Object.entries(row).filter(([, value]) => value))
   return {
     id: row.id,
     row,
     form,
     isNew: isBlank(form.id),
     serverIds: [row.itemId, form.id],
-    key: keyOf({ ...form, ...given }),
+    key: keyOf({ ...form, ...filledColumns }),
   }
 }
 
@@ -68,16 +70,21 @@ export function prepareRecords(
   kind: UploadKind,
   entries: readonly StoredEntry[],
   findings: readonly ServerFinding[],
-): { records: SentRecord[]; held: FailedRow[] } {
-  const unclear = new Map(findings.map(({ row, reason }) => [row.id, reason]))
-  const reasons = new Map(entries.map((entry) => [entry.row, whyHeld(entry) ?? unclear.get(entry.row.id)]))
-  const sound = entries.filter(({ row }) => !reasons.get(row))
+): { records: SentRecord[]; heldBackRows: FailedRow[] } {
+  const doubtReasons = new Map(findings.map(({ row, reason }) => [row.id, reason]))
+  const reasonsByRow = new Map(
+    entries.map((entry) => [entry.row, getHoldBackReason(entry) ?? doubtReasons.get(entry.row.id)]),
+  )
+  const sendableEntries = entries.filter(({ row }) => !reasonsByRow.get(row))
   if (kind.onePerResident)
-    for (const row of findOutdatedRows(sound.map(({ row }) => row))) reasons.set(row, SUPERSEDED_REASON)
+    for (const row of findOutdatedRows(sendableEntries.map(({ row }) => row)))
+      reasonsByRow.set(row, SUPERSEDED_REASON)
   return {
-    records: sound.filter(({ row }) => !reasons.get(row)).map((entry) => toRecord(kind, entry)),
-    held: entries.flatMap(({ row }) => {
-      const reason = reasons.get(row)
+    records: sendableEntries
+      .filter(({ row }) => !reasonsByRow.get(row))
+      .map((entry) => toSentRecord(kind, entry)),
+    heldBackRows: entries.flatMap(({ row }) => {
+      const reason = reasonsByRow.get(row)
       return reason ? { row, reason } : []
     }),
   }

@@ -1,4 +1,4 @@
-/** A device in memory that is logged in at a server, for tests of what goes there. */
+/** Simulates a device that is logged in to a test server. */
 import { createPinia, setActivePinia } from 'pinia'
 import { getPasswordDigest } from '@/api/credentials'
 import { invalidateBigDataCache, setCachedConfig } from '@/config/cache'
@@ -13,14 +13,17 @@ interface TestServer {
   password: string
 }
 
-/** `hear` gets each answer's text and says what arrives of it. */
+/** `interceptReply` can await the text of each reply, and returns what the device receives. */
 export async function installTestDevice(
   { url, account, password }: TestServer,
-  hear: (address: string, answer: () => Promise<string>) => Promise<string> = (_address, answer) => answer(),
+  interceptReply: (address: string, getReplyText: () => Promise<string>) => Promise<string> = (
+    _address,
+    getReplyText,
+  ) => getReplyText(),
 ) {
   const device = installTestPlatform(async ({ url: address, method, body }): Promise<HttpReply> => {
     let status = 0
-    const text = await hear(address, async () => {
+    const text = await interceptReply(address, async () => {
       const reply = await fetch(address, { method, body: JSON.stringify(body) }).catch((error) => {
         throw new Error(`request:fail ${error}`)
       })

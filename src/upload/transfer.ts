@@ -1,4 +1,4 @@
-/** Sends records, as many at a time as a request may hold, and writes each answer back before the next request. */
+/** Sends records in batches, and stores the results of each batch before sending the next one. */
 import { type FailureReason, mayHaveArrived } from '@/api/request'
 import { isBlank, toText } from '@/common/values'
 import { businessTables } from '@/database/business-tables'
@@ -25,51 +25,53 @@ import { getRecordStore } from './stores/store'
 import type { FailedRow, MatchedResult, SentRecord, UploadKind, UploadOptions } from './types'
 import { defaultUploadMessages } from './words'
 
-interface Refusal {
-  /** Of the request as a whole. */
+interface RequestFailure {
   why: FailureReason
   message: string
 }
 
 export interface TransferResult {
   results: UploadResultItem[]
-  answers: MatchedResult[]
-  /** Results that belong to no record, so nothing was written. */
-  unmatched: number
-  /** Rows to which the server gave an identifier that another row has. */
+  matchedResults: MatchedResult[]
+  /** Results that couldn't be assigned to a record. */
+  unmatchedCount: number
+  /** Rows to which the server assigned the identifier of another row. */
   clashing: FailedRow[]
-  /** The records of a request that failed, and all after it. */
+  /** The records of the failed request and of all later ones. */
   unsent: readonly SentRecord[]
-  failure?: Refusal
+  failure?: RequestFailure
 }
 
-async function send(
+async function uploadBatch(
   kind: UploadKind,
   items: readonly StoredRecord[],
   options: UploadOptions,
-): Promise<UploadResultItem[] | Refusal> {
+): Promise<UploadResultItem[] | RequestFailure> {
   const { deviceId } = await platform.runtime.systemInfo()
-  const fields = {
+  const requestBody = {
     [kind.list]: items,
     ...(options.deviceId !== false && { deviceId }),
     ...options.sender,
     ...kind.beside?.(options),
   }
-  let refusal: Refusal = { why: 'unclear', message: '' }
-  const tell = (message: string, why: FailureReason) => {
-    refusal = { why, message: shortenReason(message) }
+  let failure: RequestFailure = { why: 'unclear', message: '' }
+  const onFailure = (message: string, why: FailureReason) => {
+    failure = { why, message: shortenReason(message) }
   }
-  const { resultList, msg } = adaptUploadResult(await kind.send(fields, { tell }))
-  const read = kind.readResult ? resultList.map(kind.readResult) : resultList
-  const results = omitDuplicateResults(read, items.length)
+  const { resultList, msg } = adaptUploadResult(await kind.send(requestBody, { tell: onFailure }))
+  const normalizedResults = kind.readResult ? resultList.map(kind.readResult) : resultList
+  const results = omitDuplicateResults(normalizedResults, items.length)
   if (!results.every(isInconclusive)) return results
   const { noResults } = { ...defaultUploadMessages, ...kind.words }
-  const why = results.map(extractUploadFailMsg).find(Boolean)
-  return { ...refusal, message: refusal.message || why || msg || noResults }
+  const resultReason = results.map(extractUploadFailMsg).find(Boolean)
+  return { ...failure, message: failure.message || resultReason || msg || noResults }
 }
 
-/** They are in doubt until the server has answered. Answers how to forget that they were sent. */
-async function rememberAttempts(
+/**
+ * Marks the records as unanswered until the reply comes. Returns a function that restores the former marks, for requests
+ * that never left the device.
+ */
+async function saveAttempts(
   name: UploadKindName,
   { fields = [] }: UploadKind,
   records: readonly SentRecord[],
@@ -79,11 +81,11 @@ async function rememberAttempts(
   const server = toText(platform.storage.get('sysWebUrl'))
   const attempts = records.map(
     ({ id, row: { certNumId, followupDate, divisionId }, form }): UploadAttempt => {
-      const sent = Object.entries({ certNumId, followupDate, ...form }).filter(
+      const sentValues = Object.entries({ certNumId, followupDate, ...form }).filter(
         ([, value]) => !isPicture(value),
       )
       return {
-        ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sent) },
+        ...{ id: Number(id), kind: name, fields, sent: Object.fromEntries(sentValues) },
         ...{ server, divisionId: toText(divisionId) },
       }
     },
@@ -91,8 +93,8 @@ async function rememberAttempts(
   return saveUploadAttempts(table, attempts)
 }
 
-/** Nobody has to ask for the record later: a refused one doesn't exist, an accepted one has its identifier. */
-const isSettled = ({ ifUnanswered }: UploadKind, { result, sent }: MatchedResult) =>
+/** Whether no later check on the server is needed: it has no refused record, and an accepted one has an identifier. */
+const isOutcomeCertain = ({ ifUnanswered }: UploadKind, { result, sent }: MatchedResult) =>
   !sent.isNew || ifUnanswered === 'send-again' || isFailItem(result) || !isBlank(getItemData(result).id)
 
 export async function sendRecords(
@@ -102,50 +104,56 @@ export async function sendRecords(
   options: UploadOptions,
 ): Promise<TransferResult> {
   const { table }: RecordKind = recordKinds[name]
-  const forget = async (sent: readonly SentRecord[]) => {
-    const ids = sent.map(({ id }) => Number(id))
+  const releaseRows = async (sentRecords: readonly SentRecord[]) => {
+    const ids = sentRecords.map(({ id }) => Number(id))
     if (table) await releaseDoubtfulRows(table, ids)
   }
-  const toItem = (sent: SentRecord) => {
+  const createItem = (sent: SentRecord) => {
     const form = sent.isNew || options.replacesInputter ? { ...sent.form, ...options.inputter } : sent.form
-    // Earlier versions stored records under the server's names.
-    const own = withLocalKeys(name, form)
-    return { sent, item: withServerKeys(name, kind.toItem?.(own, sent.row) ?? own) }
+    // Earlier versions stored records under the server's keys.
+    const localForm = withLocalKeys(name, form)
+    return { sent, item: withServerKeys(name, kind.toItem?.(localForm, sent.row) ?? localForm) }
   }
 
-  const done: TransferResult = { results: [], answers: [], unmatched: 0, clashing: [], unsent: records }
-  for (const portion of splitIntoBatches(records.map(toItem), ({ item }) => item)) {
-    const sent = portion.map((one) => one.sent)
-    const takeBack = await rememberAttempts(name, kind, sent)
-    const items = portion.map(({ item }) => item)
-    const reply = await send(kind, items, options)
+  const transfer: TransferResult = {
+    results: [],
+    matchedResults: [],
+    unmatchedCount: 0,
+    clashing: [],
+    unsent: records,
+  }
+  for (const batch of splitIntoBatches(records.map(createItem), ({ item }) => item)) {
+    const sentRecords = batch.map((one) => one.sent)
+    const restoreAttempts = await saveAttempts(name, kind, sentRecords)
+    const items = batch.map(({ item }) => item)
+    const reply = await uploadBatch(kind, items, options)
     if (!Array.isArray(reply)) {
-      if (!mayHaveArrived(reply.why)) await takeBack()
-      return { ...done, failure: reply }
+      if (!mayHaveArrived(reply.why)) await restoreAttempts()
+      return { ...transfer, failure: reply }
     }
     const results = reply.map((result) => ({ ...result, data: withLocalKeys(name, getItemData(result)) }))
-    const { pairs, unmatched } = pairUploadResults(results, sent, kind.keyOf, kind.keepsOrder)
-    const clashing = await getRecordStore(name).write(kind, pairs)
-    const clashes = new Set(clashing.map(({ row }) => row.id))
-    await forget(
+    const { pairs, unmatched } = pairUploadResults(results, sentRecords, kind.keyOf, kind.keepsOrder)
+    const clashingRows = await getRecordStore(name).write(kind, pairs)
+    const clashingIds = new Set(clashingRows.map(({ row }) => row.id))
+    await releaseRows(
       pairs
-        .filter((answer) => isSettled(kind, answer))
-        .flatMap((answer) => (clashes.has(answer.sent.id) ? [] : answer.sent)),
+        .filter((pair) => isOutcomeCertain(kind, pair))
+        .flatMap((pair) => (clashingIds.has(pair.sent.id) ? [] : pair.sent)),
     )
-    const accepted = pairs.filter(({ result }) => !isFailItem(result)).map((answer) => answer.sent)
-    // A part of these may still be in doubt.
-    if (kind.confirmed) await rememberAttempts(name, kind, accepted)
-    done.results.push(...results.filter((result) => !isInconclusive(result)))
-    done.answers.push(...pairs)
-    done.unmatched += unmatched.length
-    done.clashing.push(...clashing)
-    done.unsent = done.unsent.slice(portion.length)
-    options.onProgress?.(records.length - done.unsent.length)
+    const acceptedRecords = pairs.filter(({ result }) => !isFailItem(result)).map((pair) => pair.sent)
+    // The server may have stored only a part of these records, so they stay marked as unanswered.
+    if (kind.confirmed) await saveAttempts(name, kind, acceptedRecords)
+    transfer.results.push(...results.filter((result) => !isInconclusive(result)))
+    transfer.matchedResults.push(...pairs)
+    transfer.unmatchedCount += unmatched.length
+    transfer.clashing.push(...clashingRows)
+    transfer.unsent = transfer.unsent.slice(batch.length)
+    options.onProgress?.(records.length - transfer.unsent.length)
   }
-  if (done.unmatched) {
+  if (transfer.unmatchedCount) {
     console.warn(
-      `[上传回写] ${done.unmatched} 条服务端结果无法对位本地行（业务键缺失或同键歧义），状态未回写；请先执行一次数据同步核对后再处理，勿直接重复上传（重复上传会在服务端产生重复记录）`,
+      `[上传回写] ${transfer.unmatchedCount} 条服务端结果无法对位本地行（业务键缺失或同键歧义），状态未回写；请先执行一次数据同步核对后再处理，勿直接重复上传（重复上传会在服务端产生重复记录）`,
     )
   }
-  return done
+  return transfer
 }

@@ -1,4 +1,3 @@
-/** What the parts of an upload hand to each other. */
 import type { ServerCall } from '@/api/endpoints'
 import type { AddressKey } from '@/api/request'
 import type { StoredRecord } from '@/records/stored'
@@ -7,21 +6,21 @@ import type { Pairable } from './answers/pairing'
 import type { UploadResultItem } from './answers/results'
 import type { UploadMessages } from './words'
 
-/** A row's id; in a list in storage the resident's ID number. */
+/** A table's row ID. In stored lists it is the resident's ID number or the exam number. */
 export type RowId = number | string
 
-/** A table's columns, or a whole entry of a list in storage. */
+/** The columns of a table row, or an entry of a stored list. */
 export interface UploadRow {
   id: RowId
   [column: string]: unknown
 }
 
-/** A record as it was when it was sent. */
+/** Snapshot of a record when it is sent. The doctor may edit the row before the reply comes. */
 export interface SentRecord extends Pairable {
   id: RowId
   row: UploadRow
   form: StoredRecord
-  /** The server has no identifier for it yet. */
+  /** The server hasn't assigned an identifier yet. */
   isNew: boolean
 }
 
@@ -30,7 +29,7 @@ export interface MatchedResult {
   sent: SentRecord
 }
 
-/** A row that wasn't sent, or was refused, and why. */
+/** A row that was held back or refused. */
 export interface FailedRow {
   row: UploadRow
   reason: string
@@ -40,101 +39,96 @@ export interface FailedRecord {
   id: RowId
   residentName: string
   certNumId: string
-  /** For the doctor. */
+  /** Shown to the doctor. */
   reason: string
 }
 
-/** Who enters the records on the server. */
+/** The doctor whom the server registers as having entered the record. */
 export interface Inputter {
   inputter: string
   inputterId: string
 }
 
-/** What the one who starts an upload may decide. */
 export interface UploadOptions {
-  /** Whose login the server is told; that of whoever is logged in when left out. */
+  /** The login at the start of the upload. `uploadRecords` sets it. */
   sender?: { account: string; pwd: string }
   inputter?: Inputter
-  /** The inputter of records that the server knows already changes, too. */
+  /** Also replaces the inputter of records that the server already has. */
   replacesInputter?: boolean
-  /** The server learns which device it was; yes when left out. */
+  /** Whether the device's identifier is sent; default true. */
   deviceId?: boolean
-  /** Failures are told by the caller alone, and leave no notice for the doctor. */
+  /** Asks the doctor nothing and stores no failures for the notice. The caller reports them. */
   silent?: boolean
-  /** It is all that waits: nobody has chosen a record, also when there is only one. */
+  /** Set by "一键上传": the doctor hasn't selected the records, even if there is only one. */
   isEverything?: boolean
-  /** What the caller does in another way than the kind. */
+  /** Overrides parts of the record kind's upload. */
   kind?: Partial<UploadKind>
-  /** Without it the device's version counts. */
+  /** Lets the doctor decide about conflicts. Without it, the device's version is kept. */
   ask?: AskAboutConflicts
-  /** Told when the server is asked what it holds of the records, and when that is over. */
+  /** Called with true when the server is asked about doubtful rows, and with false afterwards. */
   onAsking?: (isAsking: boolean) => void
-  /** Called after each request with the number of records that are done. */
+  /** Called after each request with the number of records processed so far. */
   onProgress?: (done: number) => void
 }
 
-/** How records of one kind go to the server and come back. */
+/** Defines how records of one kind are sent, and how the server's results are stored. */
 export interface UploadKind {
   send: ServerCall
-  /** Under which the address of the server that takes it is stored; the system's when left out. */
+  /** Storage key of the server's address; default: the system server. */
   server?: AddressKey
-  /** The name under which the server expects the records. */
+  /** The request's key for the list of records. */
   list: string
-  /** What it expects beside them. */
+  /** Returns further keys of the request. */
   beside?: (options: UploadOptions) => StoredRecord
-  /** Whether a part of the row can't be read. Sent without it, the record would empty that part on the server. */
+  /** Whether a part of the row can't be parsed. An upload without that part would delete it on the server. */
   isDamaged?: (row: StoredRecord) => boolean
-  /** What is sent of a record; the whole record when left out. */
+  /** Converts the record before it is sent. */
   toItem?: (form: StoredRecord, row: UploadRow) => StoredRecord
-  /** The server takes one record a resident. Of several the newest is sent. */
+  /** The server keeps one record per resident, so only the newest one is sent. */
   onePerResident?: boolean
-  /** What a doctor fills in. By these a record without an identifier is told from a colleague's. */
+  /** Keys that the doctor fills in. Comparing them tells a record without an identifier from a colleague's. */
   fields?: readonly string[]
-  /** Tells a record from the others that are sent with it. */
+  /** Identifies a record within its request, to match it with its result. */
   keyOf: (record: StoredRecord) => string | undefined
-  /** The server answers in the order in which the records came, so results needn't name them. */
+  /** Results come in the order of the sent records, so they can be matched without a key. */
   keepsOrder?: true
-  /** An empty result says nothing about the record. */
+  /** Normalizes a result. An empty object says neither that the record was accepted nor that it was refused. */
   readResult?: (result: UploadResultItem) => UploadResultItem
-  /**
-   * What the stored record takes over from the server's. Whatever is left out or empty there stays as it is. An answer
-   * to a refused record says less.
-   */
+  /** Returns what to store from the server's version. Missing and empty values leave the stored ones unchanged. */
   takeOver: (server: StoredRecord, sent: Pick<SentRecord, 'form'>, isRefused: boolean) => StoredRecord
-  /** What the server has for certain of a record that it took; all of it when left out. */
+  /** Returns what the server certainly has of an accepted record; default: all of it. */
   confirmed?: (record: StoredRecord) => StoredRecord
-  /** What of that has a column of its own, besides the identifier. */
+  /** Keys that also have a column of their own, apart from the identifier. */
   columns?: readonly string[]
   /**
-   * What to do about a new record whose upload wasn't answered: ask for it, or send it again because the server
-   * recognises it. The server shows a resident's latest record of each kind, under this name. When left out, nobody can
-   * tell before the next synchronisation.
+   * How to find out whether a new record arrived if its upload wasn't answered: request the resident's latest record,
+   * which the reply contains under the key `askFor`, or send it again, if the server detects duplicates. If left out,
+   * only a synchronisation can tell.
    */
   ifUnanswered?: { askFor: string } | 'send-again'
   words?: Partial<UploadMessages>
-  /** What is different when they go together with all other kinds. */
+  /** Overrides for "一键上传". */
   amongAll?: Partial<UploadKind>
-  /** What else the answers bring; says what the doctor should know of it. */
-  finish?: (answers: readonly MatchedResult[], options: UploadOptions) => Promise<string[]>
+  /** Runs after the results are stored. Returns notes for the doctor. */
+  finish?: (results: readonly MatchedResult[], options: UploadOptions) => Promise<string[]>
 }
 
 export interface StoredEntry {
   row: UploadRow
-  /** Nothing when it can't be read. */
+  /** Undefined if it can't be parsed. */
   form: StoredRecord | undefined
-  /** Why it may not be sent, whatever it holds. */
+  /** Why the row is held back, even if its content is fine. */
   refusal?: string
 }
 
-/** Where the records of a kind wait for their upload. */
+/** Where the records of a kind are stored until their upload: a table or a list in storage. */
 export interface RecordStore {
-  /** How many were never sent since their last change. */
   countWaiting(): Promise<number>
-  /** Those that the server has said no to, and that `countWaiting` doesn't count. */
+  /** Finds refused records that `countWaiting` leaves out. */
   findRefused(): Promise<RowId[]>
   read(ids: readonly RowId[], kind: UploadKind): Promise<StoredEntry[]>
-  /** Says at each row why it wasn't sent, or no longer says so. */
+  /** Stores why each row wasn't sent. An empty reason clears it. */
   setReasons(rows: readonly FailedRow[]): Promise<unknown>
-  /** Writes all answers or none. Answers the rows that got an identifier which another row has. */
-  write(kind: UploadKind, answers: readonly MatchedResult[]): Promise<FailedRow[]>
+  /** Stores all results or none. Returns rows to which the server assigned the identifier of another row. */
+  write(kind: UploadKind, results: readonly MatchedResult[]): Promise<FailedRow[]>
 }

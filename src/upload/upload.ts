@@ -1,4 +1,3 @@
-/** Brings records of one kind to the server. */
 import { explainNoAnswer, getBaseAddress } from '@/api/request'
 import { errorText, isNetworkError } from '@/common/errors'
 import { getLoginInfo } from '@/config/cache'
@@ -19,53 +18,67 @@ import { defaultUploadMessages } from './words'
 export type { Inputter, UploadKindName, UploadOptions, UploadOutcome }
 
 /**
- * A record that could not leave the device is not in doubt later, so this is found out first. Any answer will do: what
- * is asked for leads elsewhere on some servers.
+ * Fails if the server can't be reached. Without this check, the records would count as unanswered, although they
+ * never left the device. Any HTTP reply will do, because some servers redirect this address.
  */
-async function reachServer({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
+async function checkServerReachable({ server = 'sysWebUrl' }: UploadKind): Promise<void> {
   const url = getBaseAddress(server)
   await platform.http.request({ url, timeout: ANSWER_TIMEOUT_MS }).catch((error) => {
-    // From a network that doesn't lead to an address, mostly nothing comes back at all.
-    const isLost = /timeout/.test(errorText(error))
-    if (isLost) throw new NotSentError(`request:fail unreachable ${new URL(url).origin}`)
+    // The wrong network usually drops requests without an error.
+    const isTimeout = /timeout/.test(errorText(error))
+    if (isTimeout) throw new NotSentError(`request:fail unreachable ${new URL(url).origin}`)
     if (error instanceof NotSentError || isNetworkError(error)) throw error
   })
 }
 
-async function send(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
+async function checkAndSend(name: UploadKindName, ids: readonly RowId[], options: UploadOptions) {
   const kind: UploadKind = { ...(await loadUploadKind(name)), ...options.kind }
   const store = getRecordStore(name)
-  await reachServer(kind)
+  await checkServerReachable(kind)
   const findings = await checkDoubtfulRows(name, kind, ids, options)
-  const asked = await store.read(ids, kind)
-  const entries = omitSentRows(asked, findings, ids.length === 1)
-  const { records, held } = prepareRecords(kind, entries, findings)
-  // The reason of a refusal stays until the next answer; any other one no longer holds.
-  const free = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
-  await store.setReasons([...held, ...free.map(({ row }) => ({ row, reason: '' }))])
+  const storedEntries = await store.read(ids, kind)
+  const entriesToSend = omitSentRows(storedEntries, findings, ids.length === 1)
+  const { records, heldBackRows } = prepareRecords(kind, entriesToSend, findings)
+  // A refusal's reason stays until the next result. All other reasons are outdated now.
+  const releasedRecords = records.filter(({ row }) => row.reason && row.uploadStatus !== '上传失败')
+  await store.setReasons([...heldBackRows, ...releasedRecords.map(({ row }) => ({ row, reason: '' }))])
 
-  const leftOut = asked.length - entries.length
-  const known = findings.filter(({ why, found, reason }) => why === 'new' && found && !reason).length
-  return { kind, records, held, leftOut, known, done: await sendRecords(name, kind, records, options) }
+  const skippedCount = storedEntries.length - entriesToSend.length
+  const mergedCount = findings.filter(({ why, found, reason }) => why === 'new' && found && !reason).length
+  return {
+    kind,
+    records,
+    heldBackRows,
+    skippedCount,
+    mergedCount,
+    transfer: await sendRecords(name, kind, records, options),
+  }
 }
 
-async function conclude(
+async function saveOutcome(
   name: UploadKindName,
   ids: readonly RowId[],
-  { kind, records, held, leftOut, known, done }: Awaited<ReturnType<typeof send>>,
+  {
+    kind,
+    records,
+    heldBackRows,
+    skippedCount,
+    mergedCount,
+    transfer,
+  }: Awaited<ReturnType<typeof checkAndSend>>,
   options: UploadOptions,
 ): Promise<UploadOutcome> {
   const notes = [
-    ...(known ? [`${known}位居民在服务器上已有档案，已与本机的合并`] : []),
-    ...(leftOut ? [`${leftOut}条此前已上传且没有修改，未重复上传`] : []),
-    ...((await kind.finish?.(done.answers, options)) ?? []),
+    ...(mergedCount ? [`${mergedCount}位居民在服务器上已有档案，已与本机的合并`] : []),
+    ...(skippedCount ? [`${skippedCount}条此前已上传且没有修改，未重复上传`] : []),
+    ...((await kind.finish?.(transfer.matchedResults, options)) ?? []),
   ]
-  const words = { ...defaultUploadMessages, ...kind.words }
-  const { refused, missing, ...outcome } = summariseUpload(records, held, done, words, notes)
+  const messages = { ...defaultUploadMessages, ...kind.words }
+  const { refused, missing, ...outcome } = summariseUpload(records, heldBackRows, transfer, messages, notes)
   await getRecordStore(name).setReasons(missing)
-  const waiting = new Set(done.unsent.map(({ id }) => id))
-  const treated = ids.filter((id) => !waiting.has(id))
-  if (!options.silent) saveFailures(name, treated, refused)
+  const unsentIds = new Set(transfer.unsent.map(({ id }) => id))
+  const processedIds = ids.filter((id) => !unsentIds.has(id))
+  if (!options.silent) saveFailures(name, processedIds, refused)
   return outcome
 }
 
@@ -74,7 +87,7 @@ async function uploadRows(
   ids: readonly RowId[],
   options: UploadOptions,
 ): Promise<UploadOutcome> {
-  const none = async (message: string, isOffline = false): Promise<UploadOutcome> => {
+  const createFailedOutcome = async (message: string, isOffline = false): Promise<UploadOutcome> => {
     const entries = await loadUploadKind(name)
       .then((kind) => getRecordStore(name).read(ids, kind))
       .catch(() => [])
@@ -92,25 +105,25 @@ async function uploadRows(
     }
   }
   const { account, passwordMd5 } = getLoginInfo()
-  if (!account || !passwordMd5) return none('用户信息缺失，请重新登录')
+  if (!account || !passwordMd5) return createFailedOutcome('用户信息缺失，请重新登录')
   try {
-    // Nobody waits until the doctor has answered what an earlier upload asks.
-    // On a shared tablet another doctor may log in before the server has answered.
+    // Read now, because another doctor may log in on a shared tablet before the upload ends.
     const sender = { account, pwd: passwordMd5 }
-    return await conclude(
+    // `saveOutcome` may wait for the doctor, so it stays outside of `runExclusive` and blocks no other upload.
+    return await saveOutcome(
       name,
       ids,
-      await runExclusive(() => send(name, ids, { ...options, sender })),
+      await runExclusive(() => checkAndSend(name, ids, { ...options, sender })),
       options,
     )
   } catch (error) {
     console.error('上传失败', error)
     const reason = explainNoAnswer(error)
-    return isNetworkError(error) ? none(reason, true) : none(`出错了,${reason}`)
+    return isNetworkError(error) ? createFailedOutcome(reason, true) : createFailedOutcome(`出错了,${reason}`)
   }
 }
 
-/** Resolves when everything is written, and never fails. A restart before that would lose what the server has answered. */
+/** Never rejects. `runLongTask` keeps the application from restarting before all results are stored. */
 export const uploadRecords = (
   name: UploadKindName,
   rows: readonly { id: RowId }[],

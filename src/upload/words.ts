@@ -1,7 +1,6 @@
-/** What the doctor reads after an upload. */
 export interface UploadMessages {
   counts: (success: number, fail: number) => string
-  /** Records without a result among those that have one. */
+  /** Used if only some of the records have a result. */
   missing: (count: number) => string
   noResults: string
 }

@@ -1,6 +1,6 @@
 /**
- * The server replaces whole records. What it may hold otherwise than this device knows is asked for before it is sent,
- * and joined.
+ * Uploads replace whole records on the server. So doubtful rows are first merged with the server's version, which may
+ * contain a colleague's changes.
  */
 import { joinNames } from '@/common/text'
 import { isBlank } from '@/common/values'
@@ -17,8 +17,8 @@ import type { RowId, UploadKind, UploadOptions } from '../types'
 import { findOnServer, type ServerFinding } from './on-server'
 import { toFailedRecord } from './outcome'
 
-/** Answers why the row has to wait all the same. */
-async function join(
+/** Returns a reason if the row still has to be held back. */
+async function mergeServerRecord(
   entry: SyncedTable,
   kind: UploadKind,
   type: number | undefined,
@@ -26,30 +26,33 @@ async function join(
 ): Promise<string | undefined> {
   if (!found) return undefined
   const record = toServerRow(entry.table, found, type)
-  const named = [{ id, itemId: record.itemId }]
-  if (kind.onePerResident) await runInTransaction((tx) => releaseIdentifiers(tx, entry.table, named))
-  else if ((await findRowsWithSharedId(entry, type, named)).length) return DOUBT_REASONS.another
+  const rowsWithServerId = [{ id, itemId: record.itemId }]
+  if (kind.onePerResident)
+    await runInTransaction((tx) => releaseIdentifiers(tx, entry.table, rowsWithServerId))
+  else if ((await findRowsWithSharedId(entry, type, rowsWithServerId)).length) return DOUBT_REASONS.another
   await mergeRequestedRecords(entry, [{ record, rows: [{ id: Number(id) }] }])
 }
 
-/**
- * Whether the doctor has something new to send. For other records the question would return each evening, until all of
- * them go over what colleagues have corrected.
- */
-const isEdited = ({ why, row }: ServerFinding) =>
+/** Whether the doctor has changed the row. Other rows bring nothing new, and could overwrite a colleague's corrections. */
+const hasUnsentEdit = ({ why, row }: ServerFinding) =>
   why !== 'unnumbered' && !row.isTurnedBack && (row.uploadStatus !== '已上传' || !isBlank(row.serverData))
 
-const MOST_NAMED = 5
+const MAX_LISTED_NAMES = 5
 
-/** Who was told already why a record waits, and still wants it sent, knows more than this device can. */
-function insists(waiting: readonly ServerFinding[]): Promise<boolean> {
-  const people = new Map<string, Map<string, string>>()
-  for (const { row, reason = '' } of waiting) {
+/** Asks whether to send records despite the reasons to hold them back. Lists the residents by reason. */
+function confirmUpload(heldBackFindings: readonly ServerFinding[]): Promise<boolean> {
+  const namesByReason = new Map<string, Map<string, string>>()
+  for (const { row, reason = '' } of heldBackFindings) {
     const { certNumId, residentName } = toFailedRecord({ row, reason })
-    people.set(reason, (people.get(reason) ?? new Map()).set(certNumId || residentName, residentName))
+    namesByReason.set(
+      reason,
+      (namesByReason.get(reason) ?? new Map()).set(certNumId || residentName, residentName),
+    )
   }
   const content = [
-    ...[...people].map(([reason, whose]) => `${joinNames([...whose.values()], MOST_NAMED)}：${reason}。`),
+    ...[...namesByReason].map(
+      ([reason, names]) => `${joinNames([...names.values()], MAX_LISTED_NAMES)}：${reason}。`,
+    ),
     '仍要上传的话，服务器上可能出现重复的记录，或丢失同事的更正。',
   ].join('\n')
   return platform.feedback.ask({
@@ -61,7 +64,7 @@ function insists(waiting: readonly ServerFinding[]): Promise<boolean> {
   })
 }
 
-/** Lays what the server has over the rows that may stand there otherwise than this device knows. */
+/** Merges doubtful rows with the server's versions. Rows that have to be held back get a `reason`. */
 export async function checkDoubtfulRows(
   name: RecordKindName,
   kind: UploadKind,
@@ -72,22 +75,24 @@ export async function checkDoubtfulRows(
   const entry = table && businessTables[table]
   if (!entry?.keepsServerData) return []
   const findings = await findOnServer(entry, name, kind, ids, options)
-  for (const finding of findings) finding.reason ??= await join(entry, kind, type, finding)
+  for (const finding of findings) finding.reason ??= await mergeServerRecord(entry, kind, type, finding)
 
-  // What a synchronisation missed, the doctor has read after that.
-  const isTold = ({ why, row, reason }: ServerFinding) =>
+  // After a synchronisation, the doctor has already read about missing rows.
+  const wasReasonShown = ({ why, row, reason }: ServerFinding) =>
     reason && (reason === row.reason || (why === 'missed' && typeof kind.ifUnanswered !== 'object'))
-  const isChosen = ids.length === 1 && !options.isEverything
-  const told = findings.filter((finding) => isTold(finding) && (isEdited(finding) || isChosen))
-  if (told.length && !options.silent && (await insists(told)))
-    for (const finding of told) {
-      await join(entry, kind, type, finding)
+  const isSelectedAlone = ids.length === 1 && !options.isEverything
+  const findingsToConfirm = findings.filter(
+    (finding) => wasReasonShown(finding) && (hasUnsentEdit(finding) || isSelectedAlone),
+  )
+  if (findingsToConfirm.length && !options.silent && (await confirmUpload(findingsToConfirm)))
+    for (const finding of findingsToConfirm) {
+      await mergeServerRecord(entry, kind, type, finding)
       finding.reason = undefined
     }
-  const settled = findings.filter(({ reason }) => !reason)
+  const settledFindings = findings.filter(({ reason }) => !reason)
   await releaseDoubtfulRows(
     entry.table,
-    settled.map(({ row }) => Number(row.id)),
+    settledFindings.map(({ row }) => Number(row.id)),
   )
   return findings
 }

@@ -1,4 +1,4 @@
-/** What the server holds of the records that may stand there otherwise than this device knows. */
+/** Requests the server's versions of doubtful rows, and decides which rows have to be held back. */
 import { pullSuifangData } from '@/api/endpoints'
 import type { FailureReason } from '@/api/request'
 import { isNetworkError } from '@/common/errors'
@@ -20,36 +20,36 @@ import { isHandedOver } from '@/sync/merge/seen'
 import { matchesAttempt, readUnansweredAttempts, type UploadAttempt } from '@/sync/unanswered'
 import type { RowId, UploadKind, UploadOptions, UploadRow } from '../types'
 
-const REQUESTS_AT_ONCE = 5
+const MAX_PARALLEL_REQUESTS = 5
 
-/** The doctor waits for it. */
+/** Short, because the doctor waits for the reply. */
 export const ANSWER_TIMEOUT_MS = 20_000
 
-interface Doubt {
+interface DoubtfulRow {
   why: DoubtReason
   row: UploadRow
-  /** What was sent. */
+  /** The unanswered upload. */
   attempt?: UploadAttempt
-  /** Whether a colleague looks after its village by now; nothing while nobody can tell. */
+  /** Whether a colleague now looks after the row's grid; undefined if unknown. */
   isHandedOver?: boolean
 }
 
-/** Neither a record nor a reason when the server has none. */
-interface Answer {
-  /** The server's record. */
+/** If both are missing, the row can be sent as it is. */
+interface ServerComparison {
+  /** The server's version of the record. */
   found?: StoredRecord
-  /** Why the row has to wait. */
+  /** Why the row is held back. */
   reason?: string
 }
 
-export interface ServerFinding extends Answer, Pick<Doubt, 'why' | 'row'> {}
+export interface ServerFinding extends ServerComparison, Pick<DoubtfulRow, 'why' | 'row'> {}
 
-/** Of each row, why the server may hold it otherwise. One that was sent several times is looked for as each of them. */
-async function findDoubts(
+/** Returns a list for each doubtful row, with one element for each of its unanswered uploads. */
+async function findDoubtfulRows(
   entry: BusinessTable,
   { ifUnanswered, onePerResident }: UploadKind,
   ids: readonly RowId[],
-): Promise<Doubt[][]> {
+): Promise<DoubtfulRow[][]> {
   const { table } = entry
   const attempts = ifUnanswered === 'send-again' ? [] : readUnansweredAttempts(table)
   const rows = await sqlModel<UploadRow & { why: DoubtReason }>(
@@ -57,91 +57,104 @@ async function findDoubts(
      WHERE why IS NOT NULL AND id ${IN_LIST} AND ${notDeletedCondition()}`,
     [attempts.map(({ id }) => id), ids],
   )
-  return rows.map(({ why, ...row }): Doubt[] => {
+  return rows.map(({ why, ...row }): DoubtfulRow[] => {
     if (why === 'missed') return [{ why, row, isHandedOver: isHandedOver(table, toText(row.divisionId)) }]
     if (why !== 'unanswered') return [{ why, row }]
     return attempts.filter(({ id }) => id === row.id).map((attempt) => ({ why, row, attempt }))
   })
 }
 
-/** The archive's name there. */
-const ARCHIVE = 'basicInfoVO'
+/** The key of a resident's archive in the server's reply. */
+const ARCHIVE_KEY = 'basicInfoVO'
 
-/** What the server shows of a resident: of each kind of records the latest, by its name there. */
-type Shown = (kind: RecordKindName, name: string) => StoredRecord | undefined
+/** Returns the resident's latest record of a kind. `name` is the kind's key in the server's reply. */
+type GetLatestRecord = (kind: RecordKindName, name: string) => StoredRecord | undefined
 
-/** Nothing when the server says no: some have no other word for a resident they don't know. */
-async function askAbout(certNumId: unknown): Promise<Shown | undefined> {
-  const tell = (why: string, failure: FailureReason) => {
-    // Anything else comes from a server that is down or too busy, or from what stands in front of it.
+/** Resolves with undefined if the server refuses, as some do for unknown residents. */
+async function fetchLatestRecords(certNumId: unknown): Promise<GetLatestRecord | undefined> {
+  const onFailure = (why: string, failure: FailureReason) => {
+    // Other failures come from a busy server or a proxy, and say nothing about the resident.
     if (failure !== 'refused') throw new Error(why)
   }
-  const options = { silent: true, tell, timeout: ANSWER_TIMEOUT_MS }
-  const parts = await pullSuifangData({ certNumIds: [certNumId] }, options)
-  if (parts === undefined) return undefined
-  const bodies = toRecords(parts).map(({ body }) => (isRecord(body) ? body : {}))
-  // What is about another resident tells nothing about this one, nor what it leaves out.
-  const isOfAnother = ({ certNumId: theirs }: StoredRecord) =>
+  const options = { silent: true, tell: onFailure, timeout: ANSWER_TIMEOUT_MS }
+  const reply = await pullSuifangData({ certNumIds: [certNumId] }, options)
+  if (reply === undefined) return undefined
+  const bodies = toRecords(reply).map(({ body }) => (isRecord(body) ? body : {}))
+  // A reply about another resident says nothing about this one.
+  const isOfOtherResident = ({ certNumId: theirs }: StoredRecord) =>
     !isBlank(theirs) && !isSameIdNumber(theirs, certNumId)
-  const isUnclear = parts !== null && !Array.isArray(parts)
-  if (isUnclear || bodies.some((body) => toRecords(Object.values(body)).some(isOfAnother)))
+  const isMalformed = reply !== null && !Array.isArray(reply)
+  if (isMalformed || bodies.some((body) => toRecords(Object.values(body)).some(isOfOtherResident)))
     throw new Error('服务器答复的不是这位居民的记录')
   return (kind, name) => {
-    const received = bodies.map((body) => body[name]).find(hasAnyValue)
-    return received && withLocalKeys(kind, received)
+    const record = bodies.map((body) => body[name]).find(hasAnyValue)
+    return record && withLocalKeys(kind, record)
   }
 }
 
-/** A visit that a synchronisation missed went along with its resident, or the server has lost it. */
-function followResident({ row, isHandedOver }: Doubt, shown: Shown): Answer {
-  const archive = shown('profile', ARCHIVE)
-  // Whoever has moved may have got another number there, and not every server shows a colleague's residents.
+/** Handles visits that the synchronisation didn't return: the resident has moved, or the server has lost the visit. */
+function compareResidentGrid(
+  { row, isHandedOver }: DoubtfulRow,
+  getLatest: GetLatestRecord,
+): ServerComparison {
+  const archive = getLatest('profile', ARCHIVE_KEY)
+  // The resident may have another ID number after a move, and some servers hide the residents of colleagues.
   if (!archive) return { reason: DOUBT_REASONS.missed }
   if (toText(archive.divisionId) === toText(row.divisionId)) {
-    // All that the server has of this village was shown, unless it was handed over.
+    // If the grid wasn't handed over, the synchronisation returned all its visits. So the server has lost this one.
     if (isHandedOver === false) return {}
     return { reason: isHandedOver ? DOUBT_REASONS.missed : DOUBT_REASONS.quiet }
   }
   const { divisionId, divisionName } = archive
-  const isUnsure = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
-  if (isUnsure) return { reason: DOUBT_REASONS.missed }
+  const isMoveUncertain = !row.isTurnedBack || isBlank(divisionId) || isBlank(row.divisionId)
+  if (isMoveUncertain) return { reason: DOUBT_REASONS.missed }
   return { found: { ...parseRecord(row.data), id: row.itemId, divisionId, divisionName } }
 }
 
-/** Under this number and day the server knows it. */
-const knownThere = ({ row, attempt }: Doubt): StoredRecord =>
+/** Contains the ID number and day under which the server knows the record. They may have been corrected here since. */
+const getLastServerVersion = ({ row, attempt }: DoubtfulRow): StoredRecord =>
   attempt?.sent ?? parseRecord(row.serverData) ?? {}
 
-const isWhatArrived = (attempt: UploadAttempt | undefined, found: StoredRecord) =>
+const matchesUpload = (attempt: UploadAttempt | undefined, found: StoredRecord) =>
   !attempt || (!isBlank(found.id) && matchesAttempt(attempt, found))
 
-function compareArchive({ why, row, attempt }: Doubt, found: StoredRecord | undefined): Answer {
-  // Whoever was missed may have moved to a colleague, whose residents not every server shows.
+function compareArchive(
+  { why, row, attempt }: DoubtfulRow,
+  found: StoredRecord | undefined,
+): ServerComparison {
+  // The resident may have moved to a colleague, whose residents some servers hide.
   if (!found) return why === 'missed' ? { reason: DOUBT_REASONS.missed } : {}
-  if (!isWhatArrived(attempt, found)) return { reason: DOUBT_REASONS.another, found }
-  const [own, theirs] = [row, found].map(({ residentName }) => normalizeName(residentName))
-  if (why === 'new' && own && theirs && own !== theirs) {
+  if (!matchesUpload(attempt, found)) return { reason: DOUBT_REASONS.another, found }
+  const [localName, serverName] = [row, found].map(({ residentName }) => normalizeName(residentName))
+  if (why === 'new' && localName && serverName && localName !== serverName) {
     return { reason: `服务器上这个身份证号的档案是“${found.residentName}”，请核对姓名和身份证号`, found }
   }
   return { found }
 }
 
-/** The server shows only the latest visit, which may be another one. */
-function compareVisit(doubt: Doubt, latest: StoredRecord | undefined, shown: Shown): Answer {
+/** The server returns only the resident's latest visit, which may be another one. */
+function compareVisit(
+  doubt: DoubtfulRow,
+  latest: StoredRecord | undefined,
+  getLatest: GetLatestRecord,
+): ServerComparison {
   const { why, row, attempt } = doubt
-  // No day tells more than the identifier.
+  // A matching identifier is certain, whatever the day.
   if (latest?.id && String(latest.id) === toText(row.itemId)) return { found: latest }
   if (why === 'renumbered') return { reason: DOUBT_REASONS.renumbered }
-  if (!latest) return why === 'missed' && !shown('profile', ARCHIVE) ? { reason: DOUBT_REASONS.missed } : {}
-  const day = knownThere(doubt).followupDate ?? row.followupDate
-  const [own, theirs] = [day, latest.followupDate].map((value) => formatLocalSyncDateKey(value))
-  if (theirs! < own!) return {}
-  if (why === 'missed') return followResident(doubt, shown)
-  if (theirs! > own!) return { reason: DOUBT_REASONS[why] }
-  return isWhatArrived(attempt, latest) ? { found: latest } : { reason: DOUBT_REASONS.another }
+  if (!latest)
+    return why === 'missed' && !getLatest('profile', ARCHIVE_KEY) ? { reason: DOUBT_REASONS.missed } : {}
+  const followupDate = getLastServerVersion(doubt).followupDate ?? row.followupDate
+  const [visitDay, latestDay] = [followupDate, latest.followupDate].map((value) =>
+    formatLocalSyncDateKey(value),
+  )
+  if (latestDay! < visitDay!) return {}
+  if (why === 'missed') return compareResidentGrid(doubt, getLatest)
+  if (latestDay! > visitDay!) return { reason: DOUBT_REASONS[why] }
+  return matchesUpload(attempt, latest) ? { found: latest } : { reason: DOUBT_REASONS.another }
 }
 
-/** Answers nothing about records that stand there as they are known here, as far as anybody can tell. */
+/** Returns a finding for each doubtful row, and none for the others. */
 export async function findOnServer(
   entry: BusinessTable,
   name: RecordKindName,
@@ -150,50 +163,51 @@ export async function findOnServer(
   { onAsking }: UploadOptions,
 ): Promise<ServerFinding[]> {
   const askFor = typeof kind.ifUnanswered === 'object' ? kind.ifUnanswered.askFor : undefined
-  function compare(doubt: Doubt, shown: Shown): Answer {
-    if (!askFor) return followResident(doubt, shown)
-    const found = shown(name, askFor)
-    return kind.onePerResident ? compareArchive(doubt, found) : compareVisit(doubt, found, shown)
+  function compare(doubt: DoubtfulRow, getLatest: GetLatestRecord): ServerComparison {
+    if (!askFor) return compareResidentGrid(doubt, getLatest)
+    const found = getLatest(name, askFor)
+    return kind.onePerResident ? compareArchive(doubt, found) : compareVisit(doubt, found, getLatest)
   }
-  /** Who has moved has left many visits. */
-  const answers = new Map<string, ReturnType<typeof askAbout>>()
-  function ask(certNumId: unknown) {
-    // Servers know the letter at the end as a capital.
+  /** One request per resident, who may have many doubtful visits. */
+  const repliesByResident = new Map<string, ReturnType<typeof fetchLatestRecords>>()
+  function fetchOncePerResident(certNumId: unknown) {
+    // Servers store the final X of an ID number in upper case.
     const number = normalizeIdNumber(certNumId)
-    const answer = answers.get(number) ?? askAbout(number)
-    answers.set(number, answer)
-    return answer
+    const reply = repliesByResident.get(number) ?? fetchLatestRecords(number)
+    repliesByResident.set(number, reply)
+    return reply
   }
-  /** Not every network lets the question through, and nobody waits for each of many records until it is given up. */
-  let getsThrough = true
-  async function look(doubt: Doubt): Promise<Answer> {
+  /** False after the first network failure, so that the other rows don't wait for a timeout each. */
+  let isServerReachable = true
+  async function checkRow(doubt: DoubtfulRow): Promise<ServerComparison> {
     const { why, row } = doubt
-    // Nobody can ask for a household, nor whether a visit of this kind arrived.
+    // Without `askFor`, only the resident's archive can be requested. It explains missing rows, but no households.
     const canAsk = askFor || (why === 'missed' && 'certNumId' in row)
     try {
-      if (canAsk && getsThrough) {
-        const shown = await ask(knownThere(doubt).certNumId ?? row.certNumId)
-        if (shown) return compare(doubt, shown)
-        // Of residents whom the server doesn't know, some say only no.
+      if (canAsk && isServerReachable) {
+        const getLatest = await fetchOncePerResident(getLastServerVersion(doubt).certNumId ?? row.certNumId)
+        if (getLatest) return compare(doubt, getLatest)
+        // The server refuses because it doesn't know the resident.
         if (why === 'new') return {}
       }
     } catch (error) {
       if (error instanceof NotSentError) throw error
-      if (isNetworkError(error)) getsThrough = false
+      if (isNetworkError(error)) isServerReachable = false
     }
     return { reason: DOUBT_REASONS[why] }
   }
   const findings: ServerFinding[] = []
-  const doubtful = await findDoubts(entry, kind, ids)
-  if (doubtful.length) onAsking?.(true)
-  for await (const batch of inBatches(doubtful, REQUESTS_AT_ONCE)) {
-    const found = batch.map(async (doubts) => {
-      const all = await Promise.all(doubts.map(look))
-      const sure = all.find(({ found, reason }) => found && !reason) ?? all.find(({ reason }) => reason)
+  const doubtfulRows = await findDoubtfulRows(entry, kind, ids)
+  if (doubtfulRows.length) onAsking?.(true)
+  for await (const batch of inBatches(doubtfulRows, MAX_PARALLEL_REQUESTS)) {
+    const checks = batch.map(async (doubts) => {
+      const comparisons = await Promise.all(doubts.map(checkRow))
+      const decisiveComparison =
+        comparisons.find(({ found, reason }) => found && !reason) ?? comparisons.find(({ reason }) => reason)
       const { why, row } = doubts[0]!
-      return { why, row, ...sure }
+      return { why, row, ...decisiveComparison }
     })
-    findings.push(...(await Promise.all(found)))
+    findings.push(...(await Promise.all(checks)))
   }
   onAsking?.(false)
   return findings

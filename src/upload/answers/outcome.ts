@@ -1,5 +1,3 @@
-/** What became of an upload, for the doctor and for whoever started it. */
-
 import { mayHaveArrived } from '@/api/request'
 import { toText } from '@/common/values'
 import type { TransferResult } from '../transfer'
@@ -8,31 +6,31 @@ import type { UploadMessages } from '../words'
 import { extractUploadFailMsg, isFailItem } from './results'
 
 export interface UploadOutcome {
-  /** Records that the server has taken. */
+  /** Number of records that the server accepted. */
   success: number
-  /** Those of them that the device knows to be there. */
+  /** Number of accepted records whose result is stored on the device. */
   written: number
   fail: number
-  /** The server gave results; also when there was nothing to send. */
+  /** The server returned results, or there was nothing to send. */
   isAnswered: boolean
-  /** The server can't be reached: another upload would fail, too. */
+  /** The server can't be reached, so further uploads would fail, too. */
   isOffline: boolean
-  /** The server may have taken records for which it gave no results. */
+  /** The server may have accepted records although it returned no results. */
   isInDoubt: boolean
   failed: FailedRecord[]
-  /** What else the doctor should know. */
+  /** Further messages for the doctor. */
   notes: readonly string[]
-  /** What to tell the doctor: the counts, or why nothing was uploaded. Nobody else tells it. */
+  /** The counts, or why nothing was uploaded. The caller has to show it to the doctor. */
   message: string
 }
 
 function buildUnmatchedFailMsgToastText(reasons: readonly string[]): string {
-  const texts = reasons.filter(Boolean)
-  if (!texts.length) return ''
-  return `失败原因：${texts.slice(0, 2).join('；')}${texts.length > 2 ? `（共${texts.length}条）` : ''}`
+  const reasonTexts = reasons.filter(Boolean)
+  if (!reasonTexts.length) return ''
+  return `失败原因：${reasonTexts.slice(0, 2).join('；')}${reasonTexts.length > 2 ? `（共${reasonTexts.length}条）` : ''}`
 }
 
-const NAMELESS = '服务器的结果没有说明属于哪条记录，请先同步核对（在登录页），勿重复上传'
+const UNIDENTIFIED_RESULT_REASON = '服务器的结果没有说明属于哪条记录，请先同步核对（在登录页），勿重复上传'
 
 export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   id: row.id,
@@ -41,66 +39,67 @@ export const toFailedRecord = ({ row, reason }: FailedRow): FailedRecord => ({
   reason,
 })
 
-interface Summary extends UploadOutcome {
-  /** Those of the failed ones that the next upload won't send by itself. */
+interface UploadSummary extends UploadOutcome {
+  /** All failed records but those of failed requests, which the next upload sends again. */
   refused: FailedRecord[]
-  /** Of these no answer could be written into their rows. */
+  /** Rows without a result. The reason still has to be stored. */
   missing: FailedRow[]
 }
 
-/** `held` were not sent. */
 export function summariseUpload(
   records: readonly SentRecord[],
-  held: readonly FailedRow[],
-  done: TransferResult,
-  words: UploadMessages,
+  heldBackRows: readonly FailedRow[],
+  transfer: TransferResult,
+  messages: UploadMessages,
   notes: readonly string[],
-): Summary {
-  const { results, answers, unmatched, clashing, unsent, failure } = done
-  const because = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
-  const refusals = results.filter(isFailItem)
-  const answered = new Set([...answers.map(({ sent }) => sent), ...unsent])
-  const left = records.filter((sent) => !answered.has(sent))
-  // Results that name nobody are about some of these.
-  const silent = left.length - unmatched
-  const missing = left.map(because(silent > 0 ? words.noResults : NAMELESS))
+): UploadSummary {
+  const { results, matchedResults, unmatchedCount, clashing, unsent, failure } = transfer
+  const withReason = (reason: string) => (sent: SentRecord) => ({ row: sent.row, reason })
+  const refusedResults = results.filter(isFailItem)
+  const handledRecords = new Set([...matchedResults.map(({ sent }) => sent), ...unsent])
+  const unansweredRecords = records.filter((sent) => !handledRecords.has(sent))
+  // Unmatched results belong to some of these records.
+  const missingResultCount = unansweredRecords.length - unmatchedCount
+  const missing = unansweredRecords.map(
+    withReason(missingResultCount > 0 ? messages.noResults : UNIDENTIFIED_RESULT_REASON),
+  )
   const refused = [
-    ...held,
+    ...heldBackRows,
     ...clashing,
-    ...answers
+    ...matchedResults
       .filter(({ result }) => isFailItem(result))
-      .map(({ result, sent }) => because(extractUploadFailMsg(result))(sent)),
+      .map(({ result, sent }) => withReason(extractUploadFailMsg(result))(sent)),
     ...missing,
   ].map(toFailedRecord)
-  const waiting = unsent.map(because(failure?.message ?? '')).map(toFailedRecord)
+  const unsentRecords = unsent.map(withReason(failure?.message ?? '')).map(toFailedRecord)
 
-  const success = results.length - refusals.length - clashing.length
-  const notTaken = held.length + clashing.length + refusals.length + unsent.length
+  const successCount = results.length - refusedResults.length - clashing.length
+  const failureCount = heldBackRows.length + clashing.length + refusedResults.length + unsent.length
   const reasons = [
-    ...[...held, ...clashing].map(({ reason }) => reason),
-    ...refusals.map(extractUploadFailMsg),
+    ...[...heldBackRows, ...clashing].map(({ reason }) => reason),
+    ...refusedResults.map(extractUploadFailMsg),
   ]
-  const message = [
-    words.counts(success, notTaken),
+  const messageParts = [
+    messages.counts(successCount, failureCount),
     ...notes,
-    unmatched && `另有${unmatched}条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）`,
-    silent > 0 && words.missing(silent),
+    unmatchedCount && `另有${unmatchedCount}条无法对位本地记录（状态未回写，请先同步核对，勿重复上传）`,
+    missingResultCount > 0 && messages.missing(missingResultCount),
     failure && `${unsent.length}条没有上传：${failure.message}`,
-    // A row that is refused may leave the list that the doctor looks at.
+    // A refused row may disappear from the open list, so the message contains the reasons.
     buildUnmatchedFailMsgToastText([...new Set(reasons)]),
   ]
-  const written = answers.filter(({ result }) => !isFailItem(result)).length - clashing.length
+  const writtenCount = matchedResults.filter(({ result }) => !isFailItem(result)).length - clashing.length
   return {
-    success,
-    written,
-    fail: refused.length + waiting.length,
+    success: successCount,
+    written: writtenCount,
+    fail: refused.length + unsentRecords.length,
     isAnswered: !failure,
     isOffline: failure?.why === 'not-sent' || failure?.why === 'no-answer',
     isInDoubt: !!failure && mayHaveArrived(failure.why),
     refused,
     missing,
     notes,
-    failed: [...refused, ...waiting],
-    message: failure && !results.length ? failure.message : message.filter(Boolean).join('，'),
+    failed: [...refused, ...unsentRecords],
+    message: failure && !results.length ? failure.message : messageParts.filter(Boolean).join('，'),
   }
 }

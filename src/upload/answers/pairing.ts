@@ -1,4 +1,4 @@
-/** Finds out which of the sent records each result is about. */
+/** Matches the server's results with the sent records. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
 import type { StoredRecord } from '@/records/stored'
@@ -12,7 +12,7 @@ import {
   type UploadResultItem,
 } from './results'
 
-/** Nothing without an ID number, which identifies nobody when it is empty. */
+/** Undefined without an ID number, because an empty one would match other residents. */
 export const buildProfileBusinessKey = (certNumId: unknown): string | undefined =>
   isBlank(certNumId) ? undefined : `cert:${normalizeIdNumber(certNumId)}`
 
@@ -23,110 +23,120 @@ export function buildFollowUpBusinessKey(certNumId: unknown, followupDate: unkno
 }
 
 export interface Pairable {
-  /** The server's identifiers for it, as far as they are known. */
+  /** The record's identifiers on the server, if the device has received any. */
   serverIds: readonly unknown[]
   key: string | undefined
   form?: StoredRecord
 }
 
-interface Pairing<Sent> {
+interface PairingResult<Sent> {
   pairs: { result: UploadResultItem; sent: Sent }[]
   unmatched: UploadResultItem[]
 }
 
-const residentOf = (key: string) => key.split('|')[0]
+const getResidentPart = (key: string) => key.split('|')[0]
 
-const isOfAnother = (key: string | undefined, { key: own }: Pairable) =>
-  !!key && !!own && residentOf(key) !== residentOf(own)
+const isOfOtherResident = (key: string | undefined, { key: recordKey }: Pairable) =>
+  !!key && !!recordKey && getResidentPart(key) !== getResidentPart(recordKey)
 
-/** Those with the key; a refusal may name the resident without the day. */
-function withKey<Sent extends Pairable>(records: readonly Sent[], key: string): Sent[] {
-  const same = records.filter((record) => record.key === key)
-  const isWhole = key !== residentOf(key)
-  return same.length || isWhole
-    ? same
-    : records.filter(({ key: own }) => own !== undefined && residentOf(own) === key)
+/** A refusal may name the resident without the day. It then matches all visits of the resident. */
+function findRecordsByKey<Sent extends Pairable>(records: readonly Sent[], key: string): Sent[] {
+  const exactMatches = records.filter((record) => record.key === key)
+  const includesDay = key !== getResidentPart(key)
+  return exactMatches.length || includesDay
+    ? exactMatches
+    : records.filter(({ key: recordKey }) => recordKey !== undefined && getResidentPart(recordKey) === key)
 }
 
-/** Of several records of one resident the one that the server shows. */
-function mostLike<Sent extends Pairable>(
+/** Finds the record with the most values that agree with the server's version. */
+function findMostSimilar<Sent extends Pairable>(
   records: readonly Sent[],
-  shown: StoredRecord,
-  inOrder: Sent | undefined,
+  serverRecord: StoredRecord,
+  recordInSamePlace: Sent | undefined,
 ): Sent | undefined {
-  // An identifier that no record has yet belongs to one that is new to the server.
+  // An identifier that no row has belongs to a record that is new to the server.
   const isNew = ({ serverIds }: Pairable) => serverIds.every(isBlank)
-  const fresh = isBlank(shown.id) ? [] : records.filter(isNew)
-  const rated = (fresh.length ? fresh : records).map((record) => ({
+  const newRecords = isBlank(serverRecord.id) ? [] : records.filter(isNew)
+  const ratedRecords = (newRecords.length ? newRecords : records).map((record) => ({
     record,
-    rate: countMatchingFields(record.form ?? {}, shown),
+    rate: countMatchingFields(record.form ?? {}, serverRecord),
   }))
-  const best = Math.max(...rated.map(({ rate }) => rate))
-  const alike = rated.filter(({ rate }) => rate === best).map(({ record }) => record)
-  return alike.find((record) => record === inOrder) ?? alike[0]
+  const bestRate = Math.max(...ratedRecords.map(({ rate }) => rate))
+  const bestRecords = ratedRecords.filter(({ rate }) => rate === bestRate).map(({ record }) => record)
+  return bestRecords.find((record) => record === recordInSamePlace) ?? bestRecords[0]
 }
 
 /**
- * Gives each result the record that it is about, and no record to two results. Results that name their record exactly
- * come first, and none gets the record of another resident. When the server keeps the order, a result without a name
- * belongs to the record in the same place.
+ * Assigns each record to one result at most, and never to a result about another resident. Results with a known
+ * identifier come first, then those with a matching key. If the server keeps the order, a result without a key belongs
+ * to the record in the same place.
  */
 export function pairUploadResults<Sent extends Pairable>(
   results: readonly UploadResultItem[],
   records: readonly Sent[],
   keyOf: (record: StoredRecord) => string | undefined,
   keepsOrder = false,
-): Pairing<Sent> {
-  const open = new Set(records)
-  const partners = new Map<number, Sent>()
-  const answers = results.map((result, index) => {
-    const shown = getItemData(result)
-    return { result, index, shown, key: keyOf(shown) }
+): PairingResult<Sent> {
+  const unpairedRecords = new Set(records)
+  const recordsByResultIndex = new Map<number, Sent>()
+  const indexedResults = results.map((result, index) => {
+    const serverRecord = getItemData(result)
+    return { result, index, serverRecord, key: keyOf(serverRecord) }
   })
-  const left = () => answers.filter(({ result, index }) => !partners.has(index) && !isInconclusive(result))
+  const getUnpairedResults = () =>
+    indexedResults.filter(({ result, index }) => !recordsByResultIndex.has(index) && !isInconclusive(result))
 
-  function pairEach(find: (answer: (typeof answers)[number]) => Sent | undefined): void {
-    for (const answer of left()) {
-      const sent = find(answer)
-      if (sent && open.delete(sent)) partners.set(answer.index, sent)
+  function pairEach(find: (indexedResult: (typeof indexedResults)[number]) => Sent | undefined): void {
+    for (const indexedResult of getUnpairedResults()) {
+      const sent = find(indexedResult)
+      if (sent && unpairedRecords.delete(sent)) recordsByResultIndex.set(indexedResult.index, sent)
     }
   }
 
-  pairEach(({ shown: { id }, key }) =>
+  pairEach(({ serverRecord: { id }, key }) =>
     isBlank(id)
       ? undefined
-      : [...open].find(
-          (record) => record.serverIds.some((own) => String(own) === String(id)) && !isOfAnother(key, record),
+      : [...unpairedRecords].find(
+          (record) =>
+            record.serverIds.some((serverId) => String(serverId) === String(id)) &&
+            !isOfOtherResident(key, record),
         ),
   )
-  // A refusal may fit several records of a resident, of which the others show theirs.
+  // Accepted results come first, because they contain their record. A refusal may match several.
   for (const isRefused of [false, true]) {
-    pairEach(({ result, shown, key, index }) => {
+    pairEach(({ result, serverRecord, key, index }) => {
       if (!key || isFailItem(result) !== isRefused) return undefined
-      const same = withKey(records, key)
-      if (same.length < 2) return same[0]
-      const free = same.filter((record) => open.has(record))
-      return keepsOrder ? mostLike(free, shown, records[index]) : undefined
+      const recordsWithKey = findRecordsByKey(records, key)
+      if (recordsWithKey.length < 2) return recordsWithKey[0]
+      const unpairedWithKey = recordsWithKey.filter((record) => unpairedRecords.has(record))
+      return keepsOrder ? findMostSimilar(unpairedWithKey, serverRecord, records[index]) : undefined
     })
   }
-  // Where some are missing, nobody knows which, and those behind them stand in another's place.
+  // If results are missing, the remaining ones may be out of place.
   if (keepsOrder && results.length >= records.length)
     pairEach(({ key, index }) => (key ? undefined : records[index]))
 
-  // When one refusal and one record are left, they belong together. Whom it names besides stays out of the record.
-  const [last, ...others] = left()
-  const [sent] = open
-  if (last && sent && !others.length && open.size === 1 && isFailItem(last.result)) {
-    partners.set(last.index, sent)
-    if (isOfAnother(last.key, sent)) {
-      last.result = { code: '1', failMsg: extractUploadFailMsg(last.result) }
+  // If one refusal and one record remain, they belong together. If the refusal names another resident, only its reason
+  // is used.
+  const [lastResult, ...otherResults] = getUnpairedResults()
+  const [lastRecord] = unpairedRecords
+  if (
+    lastResult &&
+    lastRecord &&
+    !otherResults.length &&
+    unpairedRecords.size === 1 &&
+    isFailItem(lastResult.result)
+  ) {
+    recordsByResultIndex.set(lastResult.index, lastRecord)
+    if (isOfOtherResident(lastResult.key, lastRecord)) {
+      lastResult.result = { code: '1', failMsg: extractUploadFailMsg(lastResult.result) }
     }
   }
   return {
-    pairs: answers.flatMap(({ result, index }) => {
-      const sent = partners.get(index)
+    pairs: indexedResults.flatMap(({ result, index }) => {
+      const sent = recordsByResultIndex.get(index)
       return sent ? { result, sent } : []
     }),
-    unmatched: left().map(({ result }) => result),
+    unmatched: getUnpairedResults().map(({ result }) => result),
   }
 }

@@ -1,16 +1,16 @@
-/** The server's answer to an upload: one result for each record, in any order. */
+/** Reads the server's reply to an upload, which has one result for each record, in any order. */
 import { isBlank, isRecord } from '@/common/values'
 import { getServerId, type StoredRecord } from '@/records/stored'
 
 export interface UploadResultItem {
-  /** "1" is a refusal. */
+  /** "1" means refused. */
   code?: string | number | null
-  /** Counts only without a code. */
+  /** Ignored if there is a code. */
   success?: boolean
   failMsg?: string
   msg?: string
   message?: string
-  /** The record as the server holds it now. */
+  /** The server's version of the record. */
   data?: unknown
   result?: unknown
 }
@@ -21,7 +21,7 @@ interface AdaptedUploadReply {
   resultList: UploadResultItem[]
 }
 
-/** Takes a whole reply or its data alone. */
+/** Accepts a whole reply or only its data. */
 export function adaptUploadResult(reply: unknown): AdaptedUploadReply {
   let body = reply
   let ok = true
@@ -32,9 +32,13 @@ export function adaptUploadResult(reply: unknown): AdaptedUploadReply {
     msg = String(reply.msg || reply.message || '')
     if ('data' in reply) body = reply.data
   }
-  const lists = isRecord(body) ? [body.resultList, body.list, body.data, body.records] : [body]
-  // A gap keeps its place, because some results are told by their order alone.
-  return { ok, msg, resultList: (lists.find(Array.isArray) ?? []).map((one) => (isRecord(one) ? one : {})) }
+  const possibleLists = isRecord(body) ? [body.resultList, body.list, body.data, body.records] : [body]
+  // Replaces gaps by empty results, because some results are matched by their position.
+  return {
+    ok,
+    msg,
+    resultList: (possibleLists.find(Array.isArray) ?? []).map((one) => (isRecord(one) ? one : {})),
+  }
 }
 
 export const isFailItem = ({ code, success }: UploadResultItem): boolean =>
@@ -46,39 +50,42 @@ export function getItemData({ data, result }: UploadResultItem): StoredRecord {
   return 'id' in record ? { ...record, id: getServerId(record) } : record
 }
 
-/** It is no refusal either: the server may have failed after it had stored the record. */
-const tellsOfError = (result: UploadResultItem) =>
+/** A server error is no refusal: the server may have stored the record before. */
+const isServerError = (result: UploadResultItem) =>
   /^[45]\d\d$/.test(String(result.code)) && isBlank(getItemData(result).id)
 
-/** Neither a refusal nor a sign that the server has the record. */
+/** Whether the result neither accepts nor refuses the record. */
 export const isInconclusive = (result: UploadResultItem): boolean =>
-  tellsOfError(result) ||
+  isServerError(result) ||
   (isBlank(result.code) && isBlank(result.success) && !Object.keys(getItemData(result)).length)
 
-/** Only its place among the others can tell whose it is. */
-function isNameless(result: UploadResultItem): boolean {
+/** A result without record data can only be matched by its position. */
+function hasNoRecordData(result: UploadResultItem): boolean {
   const { failMsg, ...record } = getItemData(result)
   return Object.values(record).every(isBlank)
 }
 
 /**
- * When there are more results than records, without those that came twice. Nameless ones are alike without being
- * doubles: of these, what stands behind the last record is too much.
+ * If there are more results than records, removes duplicates. Results without record data look alike, so of these only
+ * those behind the last record are removed.
  */
-export function omitDuplicateResults(results: readonly UploadResultItem[], sent: number): UploadResultItem[] {
-  if (results.length <= sent) return [...results]
-  const contents = results.map((result) => JSON.stringify(result))
+export function omitDuplicateResults(
+  results: readonly UploadResultItem[],
+  sentCount: number,
+): UploadResultItem[] {
+  if (results.length <= sentCount) return [...results]
+  const serializedResults = results.map((result) => JSON.stringify(result))
   return results
-    .filter((result, i) => isNameless(result) || contents.indexOf(contents[i]!) === i)
-    .filter((result, i) => i < sent || !isNameless(result))
+    .filter((result, i) => hasNoRecordData(result) || serializedResults.indexOf(serializedResults[i]!) === i)
+    .filter((result, i) => i < sentCount || !hasNoRecordData(result))
 }
 
-/** Some servers tell where in their code they failed. */
-const LONGEST_REASON = 200
-export const shortenReason = (reason: string): string => reason.slice(0, LONGEST_REASON)
+/** Some servers return a stack trace. */
+const MAX_REASON_LENGTH = 200
+export const shortenReason = (reason: string): string => reason.slice(0, MAX_REASON_LENGTH)
 
 export function extractUploadFailMsg(item: UploadResultItem): string {
-  const inner = isRecord(item.data) ? item.data.failMsg : ''
-  const texts = [inner, item.failMsg, item.msg, item.message]
-  return shortenReason(texts.filter((one) => typeof one === 'string').find(Boolean) ?? '')
+  const reasonInData = isRecord(item.data) ? item.data.failMsg : ''
+  const possibleReasons = [reasonInData, item.failMsg, item.msg, item.message]
+  return shortenReason(possibleReasons.filter((one) => typeof one === 'string').find(Boolean) ?? '')
 }
