@@ -52,7 +52,7 @@ import { installKeyboardHandling } from './widgets/keyboard'
 async function start(): Promise<void> {
   explainFailedStart()
   if (!('parse' in URL)) await import('./platform/browser/older-browsers')
-  // Two tabs over one database would harm each other: the second one waits until the first is closed.
+  // A second tab would damage the database, so it waits until the first one is closed.
   await waitForOtherTabToClose()
   await installBrowserPlatform()
   await deleteAllDataIfRequested()
@@ -71,8 +71,8 @@ async function start(): Promise<void> {
   app.config.errorHandler = recordComponentError
   app.mount('#app')
 
-  // The database opens behind the first page, so that the application is there at once.
-  const databaseOpen = prepareDatabase().then(() => true, reportClosedDatabase)
+  // Opens the database in the background, so that the first page appears at once.
+  const databaseOpening = prepareDatabase().then(() => true, reportClosedDatabase)
 
   await readSystemInfo()
   await platform.navigation.relaunch(getFirstPage())
@@ -84,16 +84,16 @@ async function start(): Promise<void> {
   scheduleVacuumFallback(VACUUM_FALLBACK_FIRST_MS)
   void preloadPages(pages)
 
-  void refreshHostSettings().then((told) => {
-    if (told?.time) warnIfClocksDiffer(told.time)
+  void refreshHostSettings().then((hostSettings) => {
+    if (hostSettings?.time) warnIfClocksDiffer(hostSettings.time)
     return fileLogger.init(getTrustedTime())
   })
   void checkVerAndUpdata()
   await fileLogger.purgeDiagnosticLogs()
   void requestPersistentStorage()
-  // `npx vite` has nothing that could be stored.
+  // Vite's development server has no service worker that could store the application.
   if (import.meta.env.PROD) void storeForOfflineOrWarn()
-  if (await databaseOpen) {
+  if (await databaseOpening) {
     await restoreWronglyRevertedRowsToUploaded()
     await initAuditLogSystem()
     offerLostRecords()

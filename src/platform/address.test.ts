@@ -21,6 +21,6 @@ it.each([
   // A name that only looks like JSON, a text that isn't encoded, a value with "=", a parameter without one.
   ['/a?name=[王&half=100%&token=a=b&flag', '/a', { name: '[王', half: '100%', token: 'a=b', flag: '' }],
   ['/a?type=edit&type=&id=1&id=2', '/a', { type: 'edit', id: '2' }],
-])('reads %s', (address, path, query) => {
+])('parses %s', (address, path, query) => {
   expect(parseAddress(address)).toEqual({ path, query })
 })

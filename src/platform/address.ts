@@ -1,62 +1,67 @@
 /**
- * Page addresses carry their parameters as they are: a record's JSON stands in them unencoded, with every "&",
- * "=", "#" and "?" that the doctor typed. Such a value begins with "{" or "[" and runs to its matching end.
+ * A page address and its parsed parameters. Values may contain a record's JSON as plain text, with any "&", "=", "#" and
+ * "?" that the doctor typed. So a value that begins with "{" or "[" ends at its closing bracket, not at the next "&".
  */
 export interface Address {
-  /** With a leading slash when the address has one. */
+  /** With a leading slash if the address has one. */
   path: string
   query: Record<string, string>
 }
 
 export function parseAddress(address: string): Address {
-  const start = address.indexOf('?')
-  if (start < 0) return { path: address, query: {} }
+  const queryStart = address.indexOf('?')
+  if (queryStart < 0) return { path: address, query: {} }
 
   const query = new Map<string, string>()
-  let at = start + 1
-  while (at < address.length) {
-    const pairEnd = endOfPair(address, at)
-    const equals = address.indexOf('=', at)
-    const nameEnd = equals >= 0 && equals < pairEnd ? equals : pairEnd
-    const name = decode(address.slice(at, nameEnd))
+  let position = queryStart + 1
+  while (position < address.length) {
+    const pairEnd = findPairEnd(address, position)
+    const equalsPosition = address.indexOf('=', position)
+    const nameEnd = equalsPosition >= 0 && equalsPosition < pairEnd ? equalsPosition : pairEnd
+    const name = decodeIfPossible(address.slice(position, nameEnd))
     const text = address.slice(nameEnd + 1, pairEnd)
-    const value = isJson(text) ? text : decode(text)
-    // An empty repeat doesn't take back what an earlier one said.
+    const value = looksLikeJson(text) ? text : decodeIfPossible(text)
+    // An empty repetition doesn't overwrite an earlier value.
     if (name && (value || !query.has(name))) query.set(name, value)
-    at = pairEnd + 1
+    position = pairEnd + 1
   }
-  return { path: address.slice(0, start), query: Object.fromEntries(query) }
+  return { path: address.slice(0, queryStart), query: Object.fromEntries(query) }
 }
 
-const isJson = (text: string) => text.startsWith('{') || text.startsWith('[')
+const looksLikeJson = (text: string) => text.startsWith('{') || text.startsWith('[')
 
-function endOfPair(address: string, from: number): number {
-  const next = address.indexOf('&', from)
-  const end = next < 0 ? address.length : next
-  const equals = address.indexOf('=', from)
-  if (equals < 0 || equals > end || !isJson(address.slice(equals + 1, equals + 2))) return end
-  const jsonEnd = endOfJson(address, equals + 1)
-  const after = address.indexOf('&', jsonEnd)
-  return after < 0 ? address.length : after
+function findPairEnd(address: string, from: number): number {
+  const nextAmpersand = address.indexOf('&', from)
+  const end = nextAmpersand < 0 ? address.length : nextAmpersand
+  const equalsPosition = address.indexOf('=', from)
+  if (
+    equalsPosition < 0 ||
+    equalsPosition > end ||
+    !looksLikeJson(address.slice(equalsPosition + 1, equalsPosition + 2))
+  )
+    return end
+  const jsonEnd = findJsonEnd(address, equalsPosition + 1)
+  const ampersandAfterJson = address.indexOf('&', jsonEnd)
+  return ampersandAfterJson < 0 ? address.length : ampersandAfterJson
 }
 
-/** The position after the bracket that closes the one at `from`; `from` itself when it is never closed. */
-function endOfJson(text: string, from: number): number {
+/** Returns the position after the bracket that closes the one at `from`, or `from` itself if none does. */
+function findJsonEnd(text: string, from: number): number {
   let depth = 0
-  let quoted = false
-  for (let at = from; at < text.length; at++) {
-    const char = text[at]
-    if (quoted) {
-      if (char === '\\') at++
-      else if (char === '"') quoted = false
-    } else if (char === '"') quoted = true
+  let isInString = false
+  for (let position = from; position < text.length; position++) {
+    const char = text[position]
+    if (isInString) {
+      if (char === '\\') position++
+      else if (char === '"') isInString = false
+    } else if (char === '"') isInString = true
     else if (char === '{' || char === '[') depth++
-    else if ((char === '}' || char === ']') && --depth === 0) return at + 1
+    else if ((char === '}' || char === ']') && --depth === 0) return position + 1
   }
   return from
 }
 
-function decode(text: string): string {
+function decodeIfPossible(text: string): string {
   try {
     return decodeURIComponent(text)
   } catch {
@@ -64,5 +69,5 @@ function decode(text: string): string {
   }
 }
 
-/** The page's route as the page stack names it: no leading slash, no query. */
+/** Turns an address into a route as in the page stack: no leading slash, no query. */
 export const normalizePagePath = (address: string): string => address.split('?')[0]!.replace(/^\/+/, '')

@@ -3,16 +3,17 @@ import type { EventEmitter } from './index'
 type Listener = (payload: never) => void
 
 export function createEventEmitter<Payloads>(): EventEmitter<Payloads> {
-  const listeners = new Map<keyof Payloads, Set<Listener>>()
+  const listenersByEvent = new Map<keyof Payloads, Set<Listener>>()
   return {
     on(name, listener) {
-      const set = listeners.get(name) ?? new Set()
-      listeners.set(name, set.add(listener))
-      return () => set.delete(listener)
+      const listeners = listenersByEvent.get(name) ?? new Set()
+      listenersByEvent.set(name, listeners.add(listener))
+      return () => listeners.delete(listener)
     },
     emit(name, ...[payload]) {
-      // A copy, because a listener may stop listening while it runs; one that fails doesn't silence the others.
-      for (const listener of [...(listeners.get(name) ?? [])]) {
+      // Loops over a copy, because listeners may remove themselves. An error in one listener doesn't keep the event from
+      // the others.
+      for (const listener of [...(listenersByEvent.get(name) ?? [])]) {
         try {
           listener(payload as never)
         } catch (error) {

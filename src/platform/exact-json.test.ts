@@ -10,6 +10,6 @@ it.each([
   ],
   ['<html>502</html>', '<html>502</html>'],
   ['', ''],
-])('reads %s', (text, value) => {
+])('parses %s', (text, value) => {
   expect(parseExactJson(text)).toEqual(value)
 })

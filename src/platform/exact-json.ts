@@ -1,26 +1,26 @@
 import { parse } from 'lossless-json'
 
-const LONG_NUMBER_VALUE = /([[,:]\s*)(-?\d{16,})(?=\s*[,}\]])/g
+const LONG_INTEGER_PATTERN = /([[,:]\s*)(-?\d{16,})(?=\s*[,}\]])/g
 
-/** Whole numbers beyond 2^53 stay exact as texts: the servers' identifiers have 19 digits. */
-function toValue(digits: string): string | number {
+/** Leaves integers beyond 2^53 as text: the servers' identifiers have 19 digits, which a number would round. */
+function parseNumber(digits: string): string | number {
   const number = Number(digits)
   return Number.isSafeInteger(number) || !/^-?\d+$/.test(digits) ? number : digits
 }
 
-/** JSON as values; anything else as the text it is. */
+/** Parses JSON without rounding long integers. Returns any other text unchanged. */
 export function parseExactJson(text: string): unknown {
   try {
-    // Many times faster than the exact parser, which matters for replies of many MB. Should the pattern match
-    // inside a text, the quotes added there end that text early, and what follows can't be JSON any more.
+    // Quoting the long integers is many times faster than the exact parser, which matters for replies of many MB. If the
+    // pattern matches inside a string, the added quotes make the JSON invalid, and the exact parser takes over.
     return JSON.parse(
-      text.replace(LONG_NUMBER_VALUE, (match, before: string, digits: string) =>
-        typeof toValue(digits) === 'string' ? `${before}"${digits}"` : match,
+      text.replace(LONG_INTEGER_PATTERN, (match, prefix: string, digits: string) =>
+        typeof parseNumber(digits) === 'string' ? `${prefix}"${digits}"` : match,
       ),
     )
   } catch {
     try {
-      return parse(text, undefined, toValue)
+      return parse(text, undefined, parseNumber)
     } catch {
       return text
     }

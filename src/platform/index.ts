@@ -1,48 +1,43 @@
 /**
- * What a device gives the application, one service a member.
+ * The services that the application needs from the device, such as storage, database and Bluetooth.
  *
- * Everything above calls through this object (`platform.storage.get(...)`) and keeps no reference to a single
- * function, because guards replace functions on it while the application runs. `browser/` fills it for the
- * real application, `testing.ts` for unit tests.
+ * Call them through `platform` each time (`platform.storage.get(...)`) and never keep a reference to a single function:
+ * guards replace functions at runtime. `browser/` installs the services for the application, `testing.ts` those for unit
+ * tests.
  */
 import type { Component } from 'vue'
 
-/** A value as JSON knows it. */
 export type JsonValue = string | number | boolean | null | JsonValue[] | { [key: string]: JsonValue }
 
-/* ---- key-value storage ------------------------------------------------------------------------------- */
-
 export interface StorageService {
-  /** The stored value as it was stored, `undefined` when the key is absent. */
+  /** Returns undefined for a missing key. */
   get(key: string): unknown
-  /** Texts and JSON values. Kept in memory at once, written to the device right behind. */
+  /** Takes texts and JSON values. Updates the memory at once and the device soon after. */
   set(key: string, value: unknown): void
   remove(key: string): void
   keys(): string[]
-  /** Resolves when everything set so far is on the device. */
+  /** Resolves when all changes are stored on the device. */
   flush(): Promise<void>
-  /** Asks the browser to clear nothing of the application when the device runs short of space; whether it promises that. */
+  /** Asks the browser never to delete the application's data to free space. Resolves with true if it agrees. */
   persist(): Promise<boolean>
-  /** What the whole application takes up on the device, its database and files included. */
+  /** Returns the space that the application takes up on the device, database and files included. */
   usedBytes(): Promise<number>
-  /** What the browser promises to it besides. The device may have less. */
+  /** Returns the space that the browser still grants the application. The device may have less. */
   freeBytes(): Promise<number>
 }
 
-/* ---- database ---------------------------------------------------------------------------------------- */
-
 export type SqlInput = string | number | bigint | boolean | null | undefined
-/** Whole numbers beyond 2^53 arrive as their exact text, so a server's long identifiers survive. */
+/** Integers beyond 2^53 arrive as text, so that the servers' long identifiers keep all digits. */
 export type SqlOutput = string | number | null | Uint8Array
 export type SqlRow = Record<string, SqlOutput>
 
-/** Where a database is found again whose own name was lost to damage. */
-export const NAMELESS_DATABASE = 'nameless.db'
+/** File name that a database gets when damage has made its own name unreadable. */
+export const NAMELESS_DATABASE_PATH = 'nameless.db'
 
-/** A form fits into one page. Databases made with smaller ones get these when they are compacted. */
+/** In bytes. Large enough for one form. Older databases get this page size when they are compacted. */
 export const DATABASE_PAGE_SIZE = 32_768
 
-/** What a sound database says of itself: its tables, indexes and triggers, and where each of them begins. */
+/** The tables, indexes and triggers of an undamaged database, and the page at which each begins. */
 export interface DatabaseStructure {
   pageSize: number
   definitions: { type: string; name: string; rootPage: number; sql: string }[]
@@ -51,51 +46,51 @@ export interface DatabaseStructure {
 export interface SqliteService {
   open(name: string, path: string): Promise<void>
   close(name: string): Promise<void>
-  /** Runs one statement that gives rows. */
+  /** Returns the rows that one statement selects. */
   query<T = SqlRow>(name: string, sql: string, values?: readonly SqlInput[]): Promise<T[]>
-  /** Runs one statement; resolves with the number of rows it changed. */
+  /** Runs one statement and returns the number of changed rows. */
   run(name: string, sql: string, values?: readonly SqlInput[]): Promise<number>
-  /** Runs one statement once for each list of values: all of them or none. */
+  /**
+   * Runs one statement for each list of values and returns the number of changed rows. If one run fails, all are undone.
+   */
   runMany(name: string, sql: string, valueLists: readonly (readonly SqlInput[])[]): Promise<number>
   exists(path: string): Promise<boolean>
-  /** Writes a consistent copy over whatever is there; fails when the source can't be read as a database. */
+  /** Replaces the target with a consistent copy. Fails if the source isn't a readable database. */
   copy(fromPath: string, toPath: string): Promise<void>
   /**
-   * Writes what can still be read of a damaged file over whatever is there; answers how many rows that were. The
-   * structure from before the damage takes the place of what the file can't say of itself any more.
+   * Replaces the target with a new database that contains all readable rows of a damaged one. Returns their number.
+   * `structure`, saved before the damage, supplies definitions that the file has lost.
    */
   salvage(fromPath: string, toPath: string, structure?: DatabaseStructure): Promise<number>
-  /** A missing file is fine. */
+  /** Does nothing if the file is missing. */
   remove(path: string): Promise<void>
-  /** Puts a database file, damaged or not, byte for byte into the documents folder. */
+  /** Copies a database file, even a damaged one, byte for byte into the documents folder. */
   saveToDocuments(path: string, documentPath: string): Promise<void>
 }
-
-/* ---- files ------------------------------------------------------------------------------------------- */
 
 export interface FileEntry {
   name: string
   size: number
 }
 
-/** Paths are relative to the private documents folder: `applog/app-2026-05-01.log`. Folders appear as needed. */
+/**
+ * Paths are relative to the private documents folder, such as `applog/app-2026-05-01.log`. Missing folders are created.
+ */
 export interface FilesService {
-  /** The files (not folders) of a folder; none when it doesn't exist. */
+  /** Returns the files of a folder, without subfolders. A missing folder counts as empty. */
   list(folder: string): Promise<FileEntry[]>
-  /** In bytes, `undefined` when the file doesn't exist. */
+  /** In bytes. Undefined if the file doesn't exist. */
   size(path: string): Promise<number | undefined>
   readText(path: string): Promise<string>
-  /** Writes at the end of the file, which is created when missing. */
+  /** Creates the file if it is missing. */
   append(path: string, text: string): Promise<void>
   move(from: string, to: string): Promise<void>
   remove(path: string): Promise<void>
-  /** In all folders. */
+  /** Deletes the files of all folders. */
   removeAll(): Promise<void>
-  /** Offers the file to the person as a download; resolves with the name it got. */
+  /** Starts a download in the browser. Resolves with the name of the downloaded file. */
   offerDownload(path: string, name: string): Promise<string>
 }
-
-/* ---- network ----------------------------------------------------------------------------------------- */
 
 export interface HttpRequest {
   url: string
@@ -103,38 +98,36 @@ export interface HttpRequest {
   /** Sent as JSON. */
   body?: unknown
   headers?: Record<string, string>
-  /** Milliseconds; the application's usual limit when left out. */
+  /** How long to wait without receiving any data, in milliseconds. Two minutes by default. */
   timeout?: number
 }
 
 export interface HttpReply {
   status: number
-  /** Parsed JSON, in which whole numbers beyond 2^53 are exact texts; the plain text when it isn't JSON. */
+  /** Parsed JSON, with integers beyond 2^53 as text. The plain text if it isn't JSON. */
   data: unknown
 }
 
-/** The server can't have seen the request. After any other failure it may have done what it was asked. */
+/** The request can't have reached the server. After any other error the server may have processed it. */
 export class NotSentError extends Error {}
 
 /**
- * Every status is a reply. No reply is a failure whose message contains "request:fail" (and "timeout"); what our host
- * doesn't pass on, because of its address or its size, is one that says so in words.
+ * Resolves with a reply for every HTTP status. Without a reply, requests fail with "request:fail" in the message, and
+ * "timeout" if it took too long. If the host refuses to forward a request, the message tells the doctor why.
  */
 export interface HttpService {
   request(request: HttpRequest): Promise<HttpReply>
-  /** A picture as a data address, which shows without a network, too. */
+  /** Downloads a picture as a data URL, which can be shown offline, too. */
   picture(url: string): Promise<string>
 }
 
-/* ---- pages ------------------------------------------------------------------------------------------- */
-
-/** How a page's component is fetched when the page is first opened. */
+/** Imports a page's component when the page is first opened. */
 export type PageLoader = () => Promise<{ default: Component }>
 
 export type PageQuery = Record<string, unknown>
 
 export interface OpenPage {
-  /** Differs for two openings of the same page. */
+  /** Unique for each opening, even of the same page. */
   key: number
   /** Without a leading slash: `pages/index/index`. */
   route: string
@@ -145,31 +138,29 @@ export interface PageHooks {
   show?: () => void
   hide?: () => void
   unload?: () => void
-  /** Answers true when the page has dealt with the back key itself. */
+  /** Returns true if the page has handled the step back itself. */
   backPress?: (from: 'backbutton' | 'navigateBack') => boolean
 }
 
 /**
- * A stack of pages that stay alive; only the top one is visible. Addresses begin with a slash and may carry a
- * query; whole records are handed over in `params`, which never leave memory. A promise resolves when the new
- * page is on top and fails with "… is not found" for an address that no page has.
+ * The stack of open pages. Only the top one is visible, but all stay alive. Addresses begin with a slash and may have a
+ * query. Whole records are passed in `params`, which stay in memory. Promises resolve when the new page is on top, and
+ * fail with "… is not found" for an unknown address.
  */
 export interface NavigationService {
   open(address: string, params?: PageQuery): Promise<void>
   replace(address: string, params?: PageQuery): Promise<void>
   relaunch(address: string, params?: PageQuery): Promise<void>
   back(delta?: number): Promise<void>
-  /** Bottom first. What is computed from it follows every move. */
+  /** Returns the open pages from bottom to top. Reactive. */
   pages(): OpenPage[]
 }
-
-/* ---- messages and questions -------------------------------------------------------------------------- */
 
 export interface ToastOptions {
   text: string
   duration?: number
   icon?: 'none' | 'success' | 'error'
-  /** Blocks the screen while it shows. */
+  /** Blocks the page while the message is visible. */
   mask?: boolean
   tone?: 'default' | 'warning'
 }
@@ -177,32 +168,32 @@ export interface ToastOptions {
 export interface ConfirmOptions {
   title: string
   content?: string
-  /** "确定" when left out. */
+  /** Defaults to "确定". */
   confirm?: string
-  /** "取消" when left out; false leaves only the confirm button. */
+  /** Defaults to "取消". False hides the cancel button. */
   cancel?: string | false
-  /** Something is lost when the person confirms: the button is red. */
+  /** Makes the confirm button red, as a warning that something will be deleted or discarded. */
   destroys?: boolean
 }
 
-/** A question with more than two ways on, each explained. */
+/** A question with several options, each with its explanation. */
 export interface Decision<Answer extends string = string> {
   badge?: string
   title: string
   content?: string
   options: { answer: Answer; label: string; tip?: string; tone?: 'primary' | 'warning' }[]
-  /** "取消" when left out. */
+  /** Defaults to "取消". */
   cancel?: string
 }
 
-const SHORTEST_TOAST_MS = 2000
-const LONGEST_TOAST_MS = 10_000
-/** Who looks at the foot of the page has to notice it first. */
-const READING_MS_PER_SIGN = 200
+const MIN_TOAST_MS = 2000
+const MAX_TOAST_MS = 10_000
+/** Generous, because the doctor may be looking at another part of the page. */
+const READING_MS_PER_CHARACTER = 200
 
-/** For how long a message stays that isn't closed before. */
+/** Longer texts stay longer, unless the caller sets the duration. */
 export const getToastDuration = ({ text, duration }: ToastOptions): number =>
-  duration ?? Math.min(Math.max(SHORTEST_TOAST_MS, text.length * READING_MS_PER_SIGN), LONGEST_TOAST_MS)
+  duration ?? Math.min(Math.max(MIN_TOAST_MS, text.length * READING_MS_PER_CHARACTER), MAX_TOAST_MS)
 
 export interface LoadingMask {
   title(text: string): void
@@ -212,38 +203,39 @@ export interface LoadingMask {
 export interface FeedbackService {
   toast(options: ToastOptions): void
   closeToast(): void
-  /** What the message on the screen says. A question closes it. */
+  /** Returns the text of the visible message, if there is one. */
   shownToast(): string | undefined
-  /** True when the person confirmed. */
+  /** Resolves with true if the doctor confirms. */
   ask(question: ConfirmOptions): Promise<boolean>
-  /** The position of the chosen item, -1 when none was chosen. */
+  /** Resolves with the index of the selected item, or -1 if the doctor cancels. */
   choose(items: string[], title?: string): Promise<number>
   decide<Answer extends string>(decision: Decision<Answer>): Promise<Answer | 'cancel'>
-  /** Covers the screen until closed; the title may change meanwhile. */
+  /** Shows the loading mask until the returned object closes it. */
   wait(title: string): LoadingMask
 }
 
-/* ---- events ------------------------------------------------------------------------------------------ */
-
-/** What is said to whoever listens, and what comes along with it. `src/devices/events.ts` adds those of devices. */
+/**
+ * Events between parts of the application, each with its payload. `src/devices/events.ts` adds those of measuring
+ * devices.
+ */
 export interface AppEvents {
-  /** Records have changed: lists load again. `saved` is the ID number of whoever's record was just saved. */
+  /** Records have changed, so lists reload. `saved` is the ID number of the resident whose record was just saved. */
   refresh: { refresh: true; saved?: string }
-  /** The doctor moves on to another of the resident's records: open record pages save themselves. */
+  /** Asks the open record page to save itself, because the doctor switches to another record of the resident. */
   'app:saveCurrentForm': undefined
-  /** A page's answer to that; `saved` is false when something keeps it from saving, and the doctor stays. */
+  /** The page's reply to `app:saveCurrentForm`. If `saved` is false, the doctor stays on the page. */
   'app:savedCurrentForm': { page: OpenPage['key']; saved: boolean }
-  /** The doctor doesn't want something that was unsaved: no copy of it stays. */
+  /** The doctor has discarded changes, so open forms update the backup of their unsaved content. */
   'app:givenUp': undefined
-  /** The archive that the page below had asked for is there. */
+  /** A new archive was saved, and the page below can continue with this resident. */
   infoTofamilySign: { certNumId: string; residentName: string }
   appDebugToolsChanged: undefined
-  /** Nobody needs it any more, neither what was drawn nor what it was given. */
+  /** A page was closed. The leak check watches whether its component instance and its data are released. */
   pageClosed: { instance: object; page: OpenPage }
 }
 
 export interface EventEmitter<Payloads> {
-  /** Answers the function that stops listening. */
+  /** Returns the function that removes the listener. */
   on<Name extends keyof Payloads>(name: Name, listener: (payload: Payloads[Name]) => void): () => void
   emit<Name extends keyof Payloads>(
     name: Name,
@@ -253,21 +245,19 @@ export interface EventEmitter<Payloads> {
 
 export type EventsService = EventEmitter<AppEvents>
 
-/* ---- Bluetooth --------------------------------------------------------------------------------------- */
-
 export interface BluetoothPeripheral {
-  /** Stands for one device in this application for as long as the browser remembers the choice. Not its address. */
+  /** Chosen by the browser, and valid as long as the browser remembers the device. Not the Bluetooth address. */
   id: string
-  /** As the device calls itself, empty when it doesn't. */
+  /** The name that the device reports, or an empty text. */
   name: string
 }
 
-/** Which devices the person is offered, and what is going to be used of the chosen one. */
+/** Which devices the browser offers to the doctor, and which of their services the application may use. */
 export interface BluetoothRequest {
-  /** One of these services or beginnings of a name is enough; with neither, every device nearby is offered. */
+  /** Devices with one of these services or name prefixes are offered. Without both lists, all devices are. */
   services?: readonly string[]
   names?: readonly string[]
-  /** All services that will ever be needed: a browser hides the others for good. */
+  /** All services that will ever be needed: the browser blocks the others for good. */
   use: readonly string[]
 }
 
@@ -275,13 +265,13 @@ export interface GattCharacteristic {
   uuid: string
   canRead: boolean
   canWrite: boolean
-  /** By notifications or by indications, which make no difference here. */
+  /** Supports notifications or indications. */
   canNotify: boolean
   read(): Promise<Uint8Array>
   write(bytes: readonly number[]): Promise<void>
-  /** Resolves when the device has agreed to report. There is one listener: a second takes the place of the first. */
-  listen(heard: (bytes: Uint8Array) => void): Promise<void>
-  /** Stops the reports and starts them anew, for the same listener. After a failure there may be none any more. */
+  /** Starts the notifications and resolves when the device has confirmed. A second listener replaces the first. */
+  listen(onData: (bytes: Uint8Array) => void): Promise<void>
+  /** Stops and restarts the notifications for the same listener. After an error they may stay off. */
   listenAgain(): Promise<void>
 }
 
@@ -290,35 +280,39 @@ export interface GattService {
   characteristics: GattCharacteristic[]
 }
 
-/** One connection. After a new one has been made, an old one reports nothing any more. */
+/** A connection stops reporting values once a newer one to the same device exists. */
 export interface BluetoothConnection {
   services(): Promise<GattService[]>
   close(): void
 }
 
 /**
- * Devices with Bluetooth Low Energy. A browser shows us only devices that the person has chosen in its own window.
- * UUIDs are whole and in small letters. Failures say in words what the doctor can do.
+ * Bluetooth Low Energy devices. Browsers allow access only to those that the doctor has selected in the browser's own
+ * dialog. UUIDs are complete and in lower case. Error messages tell the doctor what to do.
  */
 export interface BluetoothService {
-  /** `off` also stands for a device without Bluetooth: a browser doesn't tell the two apart. */
+  /** `off` can also mean that the device has no Bluetooth: browsers don't tell the difference. */
   state(): Promise<'on' | 'off' | 'unsupported'>
-  /** Opens the browser's window, which it allows only right after a tap. Nothing when the person chose nothing. */
+  /** Opens the browser's dialog, which is allowed only right after a tap. Returns undefined if the doctor cancels. */
   choose(request: BluetoothRequest): Promise<BluetoothPeripheral | undefined>
-  /** The devices that can be connected without asking. Many browsers forget them when the application closes. */
+  /**
+   * Returns the devices that can be connected without asking the doctor. Many browsers forget them when the application
+   * closes.
+   */
   chosen(): Promise<BluetoothPeripheral[]>
-  /** From then on the device must be chosen again. */
+  /** Makes the browser forget the device, so that the doctor has to select it again. */
   forget(id: string): Promise<void>
   /**
-   * Reports chosen devices each time they are heard nearby. Answers the function that stops, or nothing where the
-   * browser can't hear devices; connecting is then the only way to find out whether one is there.
+   * Reports selected devices each time they advertise nearby. Returns the function that stops this, or undefined if the
+   * browser doesn't support it. Then only an attempt to connect shows whether a device is there.
    */
-  hear(heard: (device: BluetoothPeripheral) => void): Promise<(() => void) | undefined>
-  /** May take very long for an absent device; the signal ends the attempt. `dropped` runs when the link is lost, not when we close it. */
-  connect(id: string, dropped: () => void, signal: AbortSignal): Promise<BluetoothConnection>
+  hear(onDevice: (device: BluetoothPeripheral) => void): Promise<(() => void) | undefined>
+  /**
+   * May take very long if the device is away; `signal` ends the attempt. `onDisconnect` runs when the connection is
+   * lost, but not after `close`.
+   */
+  connect(id: string, onDisconnect: () => void, signal: AbortSignal): Promise<BluetoothConnection>
 }
-
-/* ---- codes on paper ---------------------------------------------------------------------------------- */
 
 export interface ScannedCode {
   scanType: 'QRCODE' | 'CODE128'
@@ -327,13 +321,11 @@ export interface ScannedCode {
 
 export interface ScannerService {
   /**
-   * Shows in the element what the camera sees until there is a code in it; nothing when the signal ends it. Failures say
-   * in words what the doctor can do.
+   * Shows the camera picture in `video` until it contains a code. Returns undefined if `signal` ends the scan. Error
+   * messages tell the doctor what to do.
    */
   scan(video: HTMLVideoElement, signal: AbortSignal): Promise<ScannedCode | undefined>
 }
-
-/* ---- the running application ------------------------------------------------------------------------- */
 
 export interface SystemInfo {
   platform: string
@@ -348,7 +340,7 @@ export interface SystemInfo {
   safeAreaInsets: { top: number; bottom: number }
 }
 
-/** Of the application's scripts. Browsers round it, and read it anew only every few minutes. */
+/** The JavaScript heap. Browsers round the numbers and update them only every few minutes. */
 export interface ScriptMemory {
   usedBytes: number
   limitBytes: number
@@ -358,21 +350,24 @@ export interface RuntimeService {
   systemInfo(): Promise<SystemInfo>
   versionName: string
   versionCode: number
-  /** Nothing where the browser doesn't tell. */
+  /** Returns undefined if the browser doesn't report it. */
   scriptMemory(): ScriptMemory | undefined
   isShown(): boolean
-  /** Answers the function that stops listening. */
+  /** Returns the function that removes the listener. */
   onShow(listener: () => void): () => void
   onHide(listener: () => void): () => void
   onResize(listener: () => void): () => void
   networkType(): 'none' | 'unknown' | 'wifi' | 'cellular'
-  /** The screen stays on until all who need that have ended it. Answers what ends it. */
+  /** Keeps the screen on until each caller has called the function that it got. */
   keepAwake(): () => void
-  /** Whoever closes or reloads the application while this is needed is asked first. Answers what ends it. */
+  /**
+   * Makes the browser ask before the application is closed or reloaded while `isNeeded` returns true. Returns the
+   * function that ends this.
+   */
   askBeforeClosing(isNeeded: () => boolean): () => void
-  /** Whoever has confirmed already what ends with it isn't asked again. */
+  /** Reloads the application. `isConfirmed` skips the browser's question about unsaved changes. */
   restart(isConfirmed?: boolean): void
-  /** To where the person can paste it from. */
+  /** Copies the text to the clipboard. */
   copy(text: string): Promise<void>
 }
 

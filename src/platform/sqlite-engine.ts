@@ -1,4 +1,4 @@
-/** Statements on one SQLite connection, the same in the browser's worker and in Node's memory. */
+/** Runs statements on a SQLite connection, in the browser's worker as well as in Node for unit tests. */
 import type {
   Database,
   PreparedStatement,
@@ -8,7 +8,10 @@ import type {
 } from '@sqlite.org/sqlite-wasm'
 import type { SqlInput, SqlOutput, SqlRow } from './index'
 
-/** The package binds whole numbers beyond 32 bits as fractions, which a text column would keep as "1.7e12". */
+/**
+ * Converts a value for binding. Integers become BigInt, because SQLite's package binds those beyond 32 bits as
+ * fractions, which a text column would store as "1.7e12".
+ */
 export function toBoundValue(value: SqlInput | Uint8Array) {
   if (value === undefined) return null
   if (typeof value === 'boolean') return Number(value)
@@ -16,30 +19,39 @@ export function toBoundValue(value: SqlInput | Uint8Array) {
 }
 
 const encoder = new TextEncoder()
-const LONGEST_LETTER = 3
+const MAX_BYTES_PER_CHARACTER = 3
 
-/** Written straight into SQLite's memory. The package copies a text twice on its way, and forms are long. */
+/** Writes the text straight into SQLite's memory, because the package would copy it twice, and forms are long. */
 function bindText(
   { capi, oo1, wasm }: Sqlite3Static,
   statement: PreparedStatement,
-  place: number,
+  parameterNumber: number,
   text: string,
 ): void {
-  const room = text.length * LONGEST_LETTER
-  const memory = wasm.alloc(room || 1)
-  const { written } = encoder.encodeInto(text, wasm.heap8u().subarray(Number(memory), Number(memory) + room))
-  const code = capi.sqlite3_bind_text(statement.pointer!, place, memory, written, capi.SQLITE_WASM_DEALLOC)
-  oo1.DB.checkRc(null, code)
+  const maxBytes = text.length * MAX_BYTES_PER_CHARACTER
+  const memory = wasm.alloc(maxBytes || 1)
+  const { written } = encoder.encodeInto(
+    text,
+    wasm.heap8u().subarray(Number(memory), Number(memory) + maxBytes),
+  )
+  const resultCode = capi.sqlite3_bind_text(
+    statement.pointer!,
+    parameterNumber,
+    memory,
+    written,
+    capi.SQLITE_WASM_DEALLOC,
+  )
+  oo1.DB.checkRc(null, resultCode)
 }
 
-function bindAll(sqlite3: Sqlite3Static, statement: PreparedStatement, values: readonly SqlInput[]): void {
-  values.forEach((value, position) => {
-    if (typeof value === 'string') bindText(sqlite3, statement, position + 1, value)
-    else statement.bind(position + 1, toBoundValue(value))
+function bindValues(sqlite3: Sqlite3Static, statement: PreparedStatement, values: readonly SqlInput[]): void {
+  values.forEach((value, index) => {
+    if (typeof value === 'string') bindText(sqlite3, statement, index + 1, value)
+    else statement.bind(index + 1, toBoundValue(value))
   })
 }
 
-function fromColumn(value: unknown): SqlOutput {
+function toSqlOutput(value: unknown): SqlOutput {
   return typeof value === 'bigint' ? value.toString() : (value as SqlOutput)
 }
 
@@ -47,11 +59,11 @@ export function queryRows(db: Database, sql: string, values: readonly SqlInput[]
   const statement = db.prepare(sql)
   try {
     if (values.length) statement.bind(values.map(toBoundValue))
-    const names = statement.getColumnNames()
+    const columnNames = statement.getColumnNames()
     const rows: SqlRow[] = []
     while (statement.step()) {
       const row: SqlRow = {}
-      for (let i = 0; i < names.length; i++) row[names[i]!] = fromColumn(statement.get(i))
+      for (let i = 0; i < columnNames.length; i++) row[columnNames[i]!] = toSqlOutput(statement.get(i))
       rows.push(row)
     }
     return rows
@@ -61,8 +73,8 @@ export function queryRows(db: Database, sql: string, values: readonly SqlInput[]
 }
 
 /**
- * Once for each list of values: all of them or none, and a single trip to the disk. Answers how many rows were changed;
- * what triggers do besides doesn't count.
+ * Runs the statement for each list of values. If one run fails, all are undone. Returns the number of changed rows,
+ * without those that triggers change.
  */
 export function runStatement(
   sqlite3: Sqlite3Static,
@@ -70,28 +82,29 @@ export function runStatement(
   sql: string,
   valueLists: readonly (readonly SqlInput[])[] = [[]],
 ): number {
-  let changed = 0
-  const runAll = () => {
+  let changedRows = 0
+  const runForAllValues = () => {
     const statement = db.prepare(sql)
     try {
       for (const values of valueLists) {
-        bindAll(sqlite3, statement, values)
-        const before = db.changes(true)
+        bindValues(sqlite3, statement, values)
+        const changesBefore = db.changes(true)
         while (statement.step());
         statement.reset()
-        // A statement that changes no rows leaves the count of an earlier one.
-        if (db.changes(true) > before) changed += db.changes()
+        // `changes()` keeps its old value after a statement that changes nothing. Only the total tells whether this one
+        // did.
+        if (db.changes(true) > changesBefore) changedRows += db.changes()
       }
     } finally {
       statement.finalize()
     }
   }
-  if (valueLists.length > 1) inSavepoint(db, runAll)
-  else runAll()
-  return changed
+  if (valueLists.length > 1) runInSavepoint(db, runForAllValues)
+  else runForAllValues()
+  return changedRows
 }
 
-function inSavepoint(db: Database, work: () => void): void {
+function runInSavepoint(db: Database, work: () => void): void {
   db.exec('SAVEPOINT many')
   try {
     work()
@@ -100,27 +113,27 @@ function inSavepoint(db: Database, work: () => void): void {
     try {
       db.exec('ROLLBACK TO many; RELEASE many')
     } catch {
-      // A full device has ended the whole transaction, and the savepoint with it. What counts is the first error.
+      // A full device has already ended the transaction together with the savepoint. Only the first error matters.
     }
     throw error
   }
 }
 
-/** How SQLite reaches the file of a connection. */
+/** Returns the file of a connection and the functions with which SQLite reads and writes it. */
 export function getFileAccess({ capi, wasm }: Sqlite3Static, db: Database) {
-  const found = wasm.allocPtr(1)
+  const pointerMemory = wasm.allocPtr(1)
   try {
-    db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, found))
-    const pointer = wasm.peekPtr(found)
+    db.checkRc(capi.sqlite3_file_control(db.pointer!, 'main', capi.SQLITE_FCNTL_FILE_POINTER, pointerMemory))
+    const pointer = wasm.peekPtr(pointerMemory)
     const { $pMethods } = new capi.sqlite3_file(pointer)
-    type Methods = sqlite3_io_methods & Record<'$xRead' | '$xWrite' | '$xFileSize', WasmPointer>
-    return { pointer, methods: new capi.sqlite3_io_methods($pMethods) as Methods }
+    type FileMethods = sqlite3_io_methods & Record<'$xRead' | '$xWrite' | '$xFileSize', WasmPointer>
+    return { pointer, methods: new capi.sqlite3_io_methods($pMethods) as FileMethods }
   } finally {
-    wasm.dealloc(found)
+    wasm.dealloc(pointerMemory)
   }
 }
 
-/** A database's file as it is, whatever SQLite thinks of it. */
+/** The bytes of a database file, readable even if SQLite refuses the database. */
 export interface RawFile {
   size: number
   read(position: number, length: number): DataView
@@ -129,7 +142,7 @@ export interface RawFile {
 export function getRawFile(sqlite3: Sqlite3Static, db: Database): RawFile {
   const { wasm } = sqlite3
   const { pointer, methods } = getFileAccess(sqlite3, db)
-  const read = wasm.functionEntry(methods.$xRead)!
+  const readFile = wasm.functionEntry(methods.$xRead)!
   const withMemory = <T>(bytes: number, use: (memory: WasmPointer) => T): T => {
     const memory = wasm.alloc(bytes)
     try {
@@ -139,14 +152,14 @@ export function getRawFile(sqlite3: Sqlite3Static, db: Database): RawFile {
     }
   }
   return {
-    size: withMemory(8, (size) => {
-      wasm.functionEntry(methods.$xFileSize)!(pointer, size)
-      return Number(wasm.peek(size, 'i64'))
+    size: withMemory(8, (sizeMemory) => {
+      wasm.functionEntry(methods.$xFileSize)!(pointer, sizeMemory)
+      return Number(wasm.peek(sizeMemory, 'i64'))
     }),
     read: (position, length) =>
-      withMemory(length, (content) => {
-        read(pointer, content, length, BigInt(position))
-        return new DataView(wasm.heap8u().slice(Number(content), Number(content) + length).buffer)
+      withMemory(length, (contentMemory) => {
+        readFile(pointer, contentMemory, length, BigInt(position))
+        return new DataView(wasm.heap8u().slice(Number(contentMemory), Number(contentMemory) + length).buffer)
       }),
   }
 }

@@ -1,71 +1,71 @@
 /**
- * Reads rows straight from the pages of a database's file. SQLite itself gives up a whole table when a page that leads
- * to the others is damaged, and everything when a definition is. The format is documented and doesn't change.
+ * Reads rows directly from the pages of a SQLite file. SQLite itself gives up a whole table if one interior page is
+ * damaged, and the whole database if a definition is. The file format is documented and stable.
  */
 import type { RawFile } from './sqlite-engine'
 
-export type Value = string | number | bigint | Uint8Array | null
+export type SqliteValue = string | number | bigint | Uint8Array | null
 
 export interface SalvagedRow {
   id: number
-  values: Value[]
+  values: SqliteValue[]
 }
 
-const HEADER = 100
-/** What the first byte of a table's page says. */
-const INNER = 5
-const LEAF = 13
-/** Bytes of a value by its type; the last two stand for the numbers 0 and 1. From 12 on come texts and bytes. */
-const SIZES = [0, 1, 2, 3, 4, 6, 8, 8, 0, 0]
+const FILE_HEADER_BYTES = 100
+/** Values of the first byte of a table's page. */
+const INTERIOR_PAGE_TYPE = 5
+const LEAF_PAGE_TYPE = 13
+/** Types from 12 on are texts and blobs, whose size follows from the type. Types 8 and 9 are the numbers 0 and 1. */
+const BYTES_BY_SERIAL_TYPE = [0, 1, 2, 3, 4, 6, 8, 8, 0, 0]
 
-const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
+const utf8Decoder = new TextDecoder('utf-8', { ignoreBOM: true })
 
-/** Numbers that take as many bytes as they need, one after the other. */
-function numbersFrom(view: DataView, at = 0) {
-  const numbers = {
+/** Reads SQLite's variable-length integers, one after the other. */
+function createVarintReader(view: DataView, at = 0) {
+  const reader = {
     at,
     next() {
       let number = 0
       for (let length = 1; length < 9; length++) {
-        const byte = view.getUint8(numbers.at++)
+        const byte = view.getUint8(reader.at++)
         number = number * 128 + (byte & 127)
         if (byte < 128) return number
       }
-      return number * 256 + view.getUint8(numbers.at++)
+      return number * 256 + view.getUint8(reader.at++)
     },
   }
-  return numbers
+  return reader
 }
 
-function readValue(view: DataView, type: number, at: number, size: number): Value {
-  if (type === 0) return null
-  if (type === 6) return view.getBigInt64(at)
-  if (type === 7) return view.getFloat64(at)
-  if (type === 8 || type === 9) return type - 8
-  if (type >= 12) {
+function readValue(view: DataView, serialType: number, at: number, size: number): SqliteValue {
+  if (serialType === 0) return null
+  if (serialType === 6) return view.getBigInt64(at)
+  if (serialType === 7) return view.getFloat64(at)
+  if (serialType === 8 || serialType === 9) return serialType - 8
+  if (serialType >= 12) {
     const bytes = new Uint8Array(view.buffer, view.byteOffset + at, size)
-    return type % 2 ? decoder.decode(bytes) : bytes
+    return serialType % 2 ? utf8Decoder.decode(bytes) : bytes
   }
   let number = view.getInt8(at)
   for (let i = 1; i < size; i++) number = number * 256 + view.getUint8(at + i)
   return number
 }
 
-function readValues(record: DataView): Value[] {
-  const types = numbersFrom(record)
-  const values: Value[] = []
-  const end = types.next()
-  for (let at = end; types.at < end; ) {
-    const type = types.next()
-    const size = SIZES[type] ?? Math.floor((type - 12) / 2)
-    values.push(readValue(record, type, at, size))
+function readValues(record: DataView): SqliteValue[] {
+  const serialTypes = createVarintReader(record)
+  const values: SqliteValue[] = []
+  const headerSize = serialTypes.next()
+  for (let at = headerSize; serialTypes.at < headerSize; ) {
+    const serialType = serialTypes.next()
+    const size = BYTES_BY_SERIAL_TYPE[serialType] ?? Math.floor((serialType - 12) / 2)
+    values.push(readValue(record, serialType, at, size))
     at += size
   }
   return values
 }
 
-/** Nothing when it lies outside of its page, which only damage can do. */
-function ifReadable<T>(read: () => T): T | undefined {
+/** Returns undefined if `read` reaches beyond its page, which happens only with damaged pages. */
+function ignoreRangeError<T>(read: () => T): T | undefined {
   try {
     return read()
   } catch (error) {
@@ -76,86 +76,93 @@ function ifReadable<T>(read: () => T): T | undefined {
 
 export type Pages = ReturnType<typeof openDatabasePages>
 
-/** `usualSize` counts when the file itself can't say how large its pages are. */
-export function openDatabasePages(file: RawFile, usualSize = 8_192) {
-  const header = file.read(0, HEADER)
-  const isHeaderSound = decoder.decode(header).startsWith('SQLite format 3\0')
-  // 65,536 doesn't fit into its place, where a 1 stands for it.
-  const statedSize = header.getUint16(16) === 1 ? 65_536 : header.getUint16(16)
-  const size = isHeaderSound ? statedSize : usualSize
-  const count = Math.floor(file.size / size)
+/** `defaultPageSize` is used if the file's header is damaged. */
+export function openDatabasePages(file: RawFile, defaultPageSize = 8_192) {
+  const fileHeader = file.read(0, FILE_HEADER_BYTES)
+  const isHeaderIntact = utf8Decoder.decode(fileHeader).startsWith('SQLite format 3\0')
+  // The header stores 65,536 as 1, because the field has only two bytes.
+  const statedPageSize = fileHeader.getUint16(16) === 1 ? 65_536 : fileHeader.getUint16(16)
+  const pageSize = isHeaderIntact ? statedPageSize : defaultPageSize
+  const pageCount = Math.floor(file.size / pageSize)
 
-  function read(page: number): DataView {
-    if (page < 1 || page > count) throw new RangeError(`There is no page ${page}`)
-    return file.read((page - 1) * size, size)
+  function readPage(page: number): DataView {
+    if (page < 1 || page > pageCount) throw new RangeError(`There is no page ${page}`)
+    return file.read((page - 1) * pageSize, pageSize)
   }
 
-  /** The first page begins with the header of the file. */
-  const startOf = (page: number) => (page === 1 ? HEADER : 0)
+  /** The first page begins with the file header. */
+  const getPageHeaderStart = (page: number) => (page === 1 ? FILE_HEADER_BYTES : 0)
 
-  function cellsOf(page: number, view: DataView): number[] {
-    const start = startOf(page)
-    const first = start + (view.getUint8(start) === INNER ? 12 : 8)
-    return Array.from({ length: view.getUint16(start + 3) }, (_, cell) => view.getUint16(first + cell * 2))
+  function getCellPositions(page: number, view: DataView): number[] {
+    const headerStart = getPageHeaderStart(page)
+    const firstCellPointer = headerStart + (view.getUint8(headerStart) === INTERIOR_PAGE_TYPE ? 12 : 8)
+    return Array.from({ length: view.getUint16(headerStart + 3) }, (_, cell) =>
+      view.getUint16(firstCellPointer + cell * 2),
+    )
   }
 
-  /** What has no room beside the other rows of a page goes on elsewhere. */
+  /** Returns the bytes of a record, including those that continue on overflow pages. */
   function readRecord(page: DataView, at: number, length: number): DataView {
     if (length > file.size) throw new RangeError('The record is larger than the file')
-    const [most, each] = [size - 35, size - 4]
-    const least = Math.floor(((size - 12) * 32) / 255) - 23
-    const rest = least + ((length - least) % each)
-    const local = length <= most ? length : rest <= most ? rest : least
-    if (local === length) return new DataView(page.buffer, at, length)
+    const [maxLocalBytes, overflowPageBytes] = [pageSize - 35, pageSize - 4]
+    const minLocalBytes = Math.floor(((pageSize - 12) * 32) / 255) - 23
+    const preferredLocalBytes = minLocalBytes + ((length - minLocalBytes) % overflowPageBytes)
+    const localBytes =
+      length <= maxLocalBytes
+        ? length
+        : preferredLocalBytes <= maxLocalBytes
+          ? preferredLocalBytes
+          : minLocalBytes
+    if (localBytes === length) return new DataView(page.buffer, at, length)
     const record = new Uint8Array(length)
-    record.set(new Uint8Array(page.buffer, at, local))
-    let next = page.getUint32(at + local)
-    for (let filled = local; filled < length; filled += each) {
-      const more = read(next)
-      record.set(new Uint8Array(more.buffer, 4, Math.min(each, length - filled)), filled)
-      next = more.getUint32(0)
+    record.set(new Uint8Array(page.buffer, at, localBytes))
+    let nextPage = page.getUint32(at + localBytes)
+    for (let filled = localBytes; filled < length; filled += overflowPageBytes) {
+      const overflowPage = readPage(nextPage)
+      record.set(new Uint8Array(overflowPage.buffer, 4, Math.min(overflowPageBytes, length - filled)), filled)
+      nextPage = overflowPage.getUint32(0)
     }
     return new DataView(record.buffer)
   }
 
   return {
-    count,
-    /** Neither for a page that is damaged or holds something else than a table. */
+    count: pageCount,
+    /** Returns undefined for damaged pages and those that don't belong to a table. */
     kindOf(page: number): 'inner' | 'leaf' | undefined {
-      const kind = ifReadable(() => read(page).getUint8(startOf(page)))
-      return kind === INNER ? 'inner' : kind === LEAF ? 'leaf' : undefined
+      const pageType = ignoreRangeError(() => readPage(page).getUint8(getPageHeaderStart(page)))
+      return pageType === INTERIOR_PAGE_TYPE ? 'inner' : pageType === LEAF_PAGE_TYPE ? 'leaf' : undefined
     },
-    /** The pages to which an inner one leads. */
+    /** Returns the pages to which an interior page points. */
     childrenOf(page: number): number[] {
-      const view = read(page)
-      const cells = ifReadable(() => cellsOf(page, view).map((cell) => view.getUint32(cell)))
-      return [...(cells ?? []), view.getUint32(startOf(page) + 8)]
+      const view = readPage(page)
+      const cells = ignoreRangeError(() => getCellPositions(page, view).map((cell) => view.getUint32(cell)))
+      return [...(cells ?? []), view.getUint32(getPageHeaderStart(page) + 8)]
     },
-    /** Without those that are damaged. */
+    /** Returns the readable rows of a leaf page. */
     rowsOf(page: number): SalvagedRow[] {
-      const view = read(page)
-      const cells = ifReadable(() => cellsOf(page, view)) ?? []
-      const readRow = (cell: number) => {
-        const numbers = numbersFrom(view, cell)
-        const [length, id] = [numbers.next(), numbers.next()]
-        return { id, values: readValues(readRecord(view, numbers.at, length)) }
+      const view = readPage(page)
+      const cells = ignoreRangeError(() => getCellPositions(page, view)) ?? []
+      const readRow = (position: number) => {
+        const reader = createVarintReader(view, position)
+        const [length, id] = [reader.next(), reader.next()]
+        return { id, values: readValues(readRecord(view, reader.at, length)) }
       }
-      const rows = cells.flatMap((cell) => ifReadable(() => readRow(cell)) ?? [])
-      // Where a damaged page has nothing but zeros, they read like rows without columns.
+      const rows = cells.flatMap((cell) => ignoreRangeError(() => readRow(cell)) ?? [])
+      // Damaged pages that contain only zeros read like rows without columns.
       return rows.filter(({ values }) => values.length > 0)
     },
-    /** Pages that were given back and still hold what was deleted. */
+    /** Returns the pages on SQLite's free list, which still contain deleted rows. */
     unused(): Set<number> {
-      const found = new Set<number>()
-      let list = isHeaderSound ? header.getUint32(32) : 0
-      while (list && !found.has(list)) {
-        found.add(list)
-        const view = ifReadable(() => read(list))
-        const length = Math.min(view?.getUint32(4) ?? 0, size / 4 - 2)
-        for (let i = 0; i < length; i++) found.add(view!.getUint32(8 + i * 4))
-        list = view?.getUint32(0) ?? 0
+      const freePages = new Set<number>()
+      let trunkPage = isHeaderIntact ? fileHeader.getUint32(32) : 0
+      while (trunkPage && !freePages.has(trunkPage)) {
+        freePages.add(trunkPage)
+        const view = ignoreRangeError(() => readPage(trunkPage))
+        const leafCount = Math.min(view?.getUint32(4) ?? 0, pageSize / 4 - 2)
+        for (let i = 0; i < leafCount; i++) freePages.add(view!.getUint32(8 + i * 4))
+        trunkPage = view?.getUint32(0) ?? 0
       }
-      return found
+      return freePages
     },
   }
 }

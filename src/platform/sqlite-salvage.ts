@@ -1,79 +1,87 @@
-/** Builds a database anew from what can still be read of a damaged one. */
+/** Builds a new database from the readable rows of a damaged one. */
 import type { Database, PreparedStatement } from '@sqlite.org/sqlite-wasm'
 import type { DatabaseStructure } from './index'
 import { queryRows, type RawFile, toBoundValue } from './sqlite-engine'
-import { openDatabasePages, type Pages, type SalvagedRow, type Value } from './sqlite-pages'
+import { openDatabasePages, type Pages, type SalvagedRow, type SqliteValue } from './sqlite-pages'
 
 type Definition = DatabaseStructure['definitions'][number]
 
-const FIRST_PAGE = 1
-/** SQLite's answer to a statement that makes no sense. */
-const NOT_UNDERSTOOD = 1
+const SCHEMA_ROOT_PAGE = 1
+/** SQLite's result code for a statement that it can't parse. */
+const INVALID_SQL_CODE = 1
 
-const quote = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`
+const quoteName = (name: unknown) => `"${String(name).replaceAll('"', '""')}"`
 
-/** Where a table begins is known best by the file itself, how it is defined by what was kept of a sound one. */
-function combine(own: Definition[], kept: readonly Definition[]): Definition[] {
-  const placeOf = new Map(own.map(({ name, rootPage }) => [name, rootPage]))
-  const names = new Set(kept.map(({ name }) => name))
+/** Takes definitions from the backup if it has them, but root pages from the file itself, which is more recent. */
+function mergeDefinitions(readable: Definition[], backedUp: readonly Definition[]): Definition[] {
+  const rootPageByName = new Map(readable.map(({ name, rootPage }) => [name, rootPage]))
+  const backedUpNames = new Set(backedUp.map(({ name }) => name))
   return [
-    ...kept.map((one) => ({ ...one, rootPage: placeOf.get(one.name) ?? one.rootPage })),
-    ...own.filter(({ name }) => !names.has(name)),
+    ...backedUp.map((definition) => ({
+      ...definition,
+      rootPage: rootPageByName.get(definition.name) ?? definition.rootPage,
+    })),
+    ...readable.filter(({ name }) => !backedUpNames.has(name)),
   ]
 }
 
-/** False for a definition that is damaged. Every other failure, as a full device, ends it all. */
-function create(db: Database, { sql }: Definition): boolean {
+/** Returns false if the definition is damaged. Other errors, such as a full device, are thrown. */
+function createIfValid(db: Database, { sql }: Definition): boolean {
   try {
     db.exec(sql)
     return true
   } catch (error) {
-    if (error instanceof Error && 'resultCode' in error && error.resultCode === NOT_UNDERSTOOD) return false
+    if (error instanceof Error && 'resultCode' in error && error.resultCode === INVALID_SQL_CODE) return false
     throw error
   }
 }
 
 function openTable(db: Database, { name, rootPage }: Definition) {
   const columns = queryRows(db, 'SELECT name, type, pk FROM pragma_table_info(?)', [name]).map((column) => ({
-    name: quote(column.name),
+    name: quoteName(column.name),
     isText: /char|text/i.test(String(column.type)),
     isRowId: column.pk === 1 && column.type === 'INTEGER',
   }))
-  /** Rows from before a table got its last columns lack them. */
-  const inserts = new Map<number, PreparedStatement>()
-  const insertOf = (width: number) => {
-    const known = inserts.get(width)
-    if (known) return known
-    const names = [...columns.slice(0, width).map((column) => column.name), 'rowid']
-    const places = names.map(() => '?').join()
-    const insert = db.prepare(`INSERT OR IGNORE INTO ${quote(name)} (${names}) VALUES (${places})`)
-    inserts.set(width, insert)
+  /** One statement for each number of columns: rows that are older than the table's last columns are shorter. */
+  const insertByColumnCount = new Map<number, PreparedStatement>()
+  const prepareInsert = (columnCount: number) => {
+    const cachedInsert = insertByColumnCount.get(columnCount)
+    if (cachedInsert) return cachedInsert
+    const columnNames = [...columns.slice(0, columnCount).map((column) => column.name), 'rowid']
+    const placeholders = columnNames.map(() => '?').join()
+    const insert = db.prepare(
+      `INSERT OR IGNORE INTO ${quoteName(name)} (${columnNames}) VALUES (${placeholders})`,
+    )
+    insertByColumnCount.set(columnCount, insert)
     return insert
   }
   const table = {
     rootPage,
-    /** How many values are unusual in their columns. No row of this table has one that its column can't hold. */
-    oddities(values: Value[]): number {
+    /**
+     * Returns how many values are missing or look unusual for their columns. Infinity means that the row can't belong to
+     * this table.
+     */
+    oddities(values: SqliteValue[]): number {
       if (values.length > columns.length) return Infinity
-      let odd = columns.length - values.length
+      let oddValues = columns.length - values.length
       for (const [i, value] of values.entries()) {
         const { isText, isRowId } = columns[i]!
         const isNumber = typeof value === 'number' || typeof value === 'bigint'
         if (isRowId ? value !== null : isText && isNumber) return Infinity
-        if (!isText && typeof value === 'string') odd++
+        if (!isText && typeof value === 'string') oddValues++
       }
-      return odd
+      return oddValues
     },
-    /** False for a row that damage has made up. */
+    /** Returns false for a row that can't belong to this table. */
     add({ id, values }: SalvagedRow): boolean {
       if (table.oddities(values) === Infinity) return false
-      insertOf(values.length)
+      prepareInsert(values.length)
         .bind([...values, id].map(toBoundValue))
         .stepReset()
       return true
     },
     close() {
-      for (const insert of inserts.values()) insert.finalize()
+      for (const insert of insertByColumnCount.values()) insert.finalize()
     },
   }
   return table
@@ -81,34 +89,36 @@ function openTable(db: Database, { name, rootPage }: Definition) {
 
 type Table = ReturnType<typeof openTable>
 
-/** Which pages hold rows, and where the table of each begins. */
+/** Finds the pages with rows and the root page of the table to which each belongs. */
 function mapPages(pages: Pages) {
-  const unused = pages.unused()
-  const kinds = Array.from({ length: pages.count + 1 }, (_, page) =>
-    page && !unused.has(page) ? pages.kindOf(page) : undefined,
+  const unusedPages = pages.unused()
+  const kindByPage = Array.from({ length: pages.count + 1 }, (_, page) =>
+    page && !unusedPages.has(page) ? pages.kindOf(page) : undefined,
   )
-  const pagesOf = (kind: 'inner' | 'leaf') => [...kinds.keys()].filter((page) => kinds[page] === kind)
-  const above = new Map<number, number>()
-  const withGap: number[] = []
-  for (const page of pagesOf('inner')) {
+  const findPages = (kind: 'inner' | 'leaf') =>
+    [...kindByPage.keys()].filter((page) => kindByPage[page] === kind)
+  const parentByPage = new Map<number, number>()
+  const pagesWithLostChildren: number[] = []
+  for (const page of findPages('inner')) {
     for (const child of pages.childrenOf(page)) {
-      if (kinds[child]) above.set(child, page)
-      else withGap.push(page)
+      if (kindByPage[child]) parentByPage.set(child, page)
+      else pagesWithLostChildren.push(page)
     }
   }
-  const rootOf = (page: number) => {
-    const way = new Set([page])
-    for (let next = above.get(page); next && !way.has(next); next = above.get(next)) way.add(next)
-    return [...way].at(-1)!
+  const findRoot = (page: number) => {
+    const path = new Set([page])
+    for (let parent = parentByPage.get(page); parent && !path.has(parent); parent = parentByPage.get(parent))
+      path.add(parent)
+    return [...path].at(-1)!
   }
-  const damaged = new Set(withGap.map(rootOf))
+  const incompleteRoots = new Set(pagesWithLostChildren.map(findRoot))
   return {
-    leaves: pagesOf('leaf').map((page) => ({ page, root: rootOf(page) })),
-    isWhole: (root: number) => !!kinds[root] && !above.has(root) && !damaged.has(root),
+    leaves: findPages('leaf').map((page) => ({ page, root: findRoot(page) })),
+    isWhole: (root: number) => !!kindByPage[root] && !parentByPage.has(root) && !incompleteRoots.has(root),
   }
 }
 
-/** What the file says of its own tables and indexes. */
+/** Turns a row of SQLite's schema table into a definition. */
 const readDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow): Definition => ({
   type: String(type),
   name: String(name),
@@ -116,41 +126,48 @@ const readDefinition = ({ values: [type, name, , rootPage, sql] }: SalvagedRow):
   sql: String(sql ?? ''),
 })
 
-/** A page to which no way leads any more tells by its rows whose it is. */
-function recognise(rows: SalvagedRow[], tables: Table[]): Table | undefined {
-  const oddities = (table: Table) => rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
-  const [best] = tables
-    .map((table) => ({ table, odd: oddities(table) }))
+/** Finds the table whose columns fit the rows best, for a page that has lost its connection to the root page. */
+function findTableOfRows(rows: SalvagedRow[], tables: Table[]): Table | undefined {
+  const countOddValues = (table: Table) => rows.reduce((sum, { values }) => sum + table.oddities(values), 0)
+  const [bestMatch] = tables
+    .map((table) => ({ table, odd: countOddValues(table) }))
     .filter(({ odd }) => odd < Infinity)
     .sort((a, b) => a.odd - b.odd)
-  return best?.table
+  return bestMatch?.table
 }
 
 /**
- * All or nothing, into an empty database, with the indexes and triggers made anew. Answers how many rows could be read.
- * Of the damaged file only the pages are read: SQLite would refuse to work with one that has a damaged definition.
+ * Copies all readable rows into an empty database, in one transaction, and recreates indexes and triggers. Returns the
+ * number of rows. Reads the damaged file page by page, because SQLite refuses to open a database with a damaged
+ * definition.
  */
-export function copyReadableRows(from: RawFile, to: Database, kept?: DatabaseStructure): number {
-  const pages = openDatabasePages(from, kept?.pageSize)
+export function copyReadableRows(from: RawFile, to: Database, backup?: DatabaseStructure): number {
+  const pages = openDatabasePages(from, backup?.pageSize)
   const { leaves, isWhole } = mapPages(pages)
-  const own = leaves.filter(({ root }) => root === FIRST_PAGE).flatMap(({ page }) => pages.rowsOf(page))
-  const definitions = combine(own.map(readDefinition), kept?.definitions ?? [])
+  const schemaRows = leaves
+    .filter(({ root }) => root === SCHEMA_ROOT_PAGE)
+    .flatMap(({ page }) => pages.rowsOf(page))
+  const definitions = mergeDefinitions(schemaRows.map(readDefinition), backup?.definitions ?? [])
   const createAll = (type: string) =>
     definitions.filter(
-      (one) => one.type === type && one.sql && !one.name.startsWith('sqlite') && create(to, one),
+      (definition) =>
+        definition.type === type &&
+        definition.sql &&
+        !definition.name.startsWith('sqlite') &&
+        createIfValid(to, definition),
     )
 
-  let count = 0
+  let copiedRows = 0
   to.exec('BEGIN')
   const tables = createAll('table').map((definition) => openTable(to, definition))
-  const tableAt = new Map(tables.map((table) => [table.rootPage, table]))
-  const incomplete = tables.filter(({ rootPage }) => !isWhole(rootPage))
+  const tableByRoot = new Map(tables.map((table) => [table.rootPage, table]))
+  const incompleteTables = tables.filter(({ rootPage }) => !isWhole(rootPage))
   try {
     for (const { page, root } of leaves) {
-      if (root === FIRST_PAGE) continue
+      if (root === SCHEMA_ROOT_PAGE) continue
       const rows = pages.rowsOf(page)
-      const table = tableAt.get(root) ?? recognise(rows, incomplete)
-      for (const row of rows) if (table?.add(row)) count++
+      const table = tableByRoot.get(root) ?? findTableOfRows(rows, incompleteTables)
+      for (const row of rows) if (table?.add(row)) copiedRows++
     }
   } finally {
     for (const table of tables) table.close()
@@ -158,5 +175,5 @@ export function copyReadableRows(from: RawFile, to: Database, kept?: DatabaseStr
   createAll('index')
   createAll('trigger')
   to.exec('COMMIT')
-  return count
+  return copiedRows
 }

@@ -1,51 +1,54 @@
 /**
- * Bluetooth by script for unit tests: devices that are switched on and off, answer late, refuse or say nothing. It
- * keeps time with `setTimeout`, so a test that moves the clock moves the devices, too.
+ * Simulated Bluetooth for unit tests, with devices that can be switched off, answer late, refuse or stay silent. All
+ * delays use `setTimeout`, so fake timers control them.
  */
 import type { BluetoothPeripheral, BluetoothRequest, BluetoothService, GattService } from './index'
 
 export interface ScriptedDevice extends BluetoothPeripheral {
   isOn: boolean
-  /** Whether the browser remembers that the doctor chose it. */
+  /** The browser remembers that the doctor selected the device. */
   isChosen: boolean
-  /** By service and characteristic, what the device can do there. */
+  /** By service UUID and characteristic UUID. */
   services: Record<string, Record<string, { read?: number[]; write?: boolean; notify?: boolean }>>
-  /** How long it takes to connect, and to tell its services. `Infinity` stands for silence. */
+  /** Milliseconds until the device is connected, and until it lists its services. `Infinity` means never. */
   connectsIn: number
   answersIn: number
-  /** Each ends one try to connect. */
+  /** Error messages for the next attempts to connect, one each. */
   refusals: string[]
-  /** What was written to it, by characteristic. */
+  /** Values that were written to the device. */
   written: { uuid: string; bytes: number[] }[]
-  /** How often its reports were stopped and started anew, and whether it refuses that. */
+  /** Counts the calls of `listenAgain`, which fail if `isStubborn` is true. */
   restarts: number
   isStubborn: boolean
-  /** Sends a value to whoever listens. */
+  /** Reports a value to the characteristic's listener. */
   send(characteristic: string, bytes: readonly number[]): void
   switchOff(): void
 }
 
-const HEARD_EVERY_MS = 1_000
+const ADVERTISING_INTERVAL_MS = 1_000
 
 export function createScriptedBluetooth() {
   const devices: ScriptedDevice[] = []
-  const links = new Map<ScriptedDevice, () => void>()
-  const listeners = new Map<ScriptedDevice, Map<string, (bytes: Uint8Array) => void>>()
+  const disconnectByDevice = new Map<ScriptedDevice, () => void>()
+  const listenersByDevice = new Map<ScriptedDevice, Map<string, (bytes: Uint8Array) => void>>()
 
   const central = {
     state: 'on' as Awaited<ReturnType<BluetoothService['state']>>,
     canHear: true,
-    /** What the doctor will choose in the browser's window, and what was offered there. */
+    /**
+     * The device that the doctor selects in the browser's dialog, or the error that it throws. `requests` lists what was
+     * offered.
+     */
     choice: undefined as ScriptedDevice | Error | undefined,
     requests: [] as BluetoothRequest[],
-    /** Every try to connect, by the device's id. */
+    /** IDs of the devices to which a connection was attempted. */
     connects: [] as string[],
-    /** Searches that are running. */
+    /** Number of active searches. */
     hearing: 0,
 
     switchTo(state: 'on' | 'off') {
       central.state = state
-      if (state === 'off') for (const drop of [...links.values()]) drop()
+      if (state === 'off') for (const disconnect of [...disconnectByDevice.values()]) disconnect()
     },
 
     add(id: string, name: string, services: ScriptedDevice['services']): ScriptedDevice {
@@ -62,11 +65,11 @@ export function createScriptedBluetooth() {
         restarts: 0,
         isStubborn: false,
         send(characteristic, bytes) {
-          listeners.get(device)?.get(characteristic)?.(Uint8Array.from(bytes))
+          listenersByDevice.get(device)?.get(characteristic)?.(Uint8Array.from(bytes))
         },
         switchOff() {
           device.isOn = false
-          links.get(device)?.()
+          disconnectByDevice.get(device)?.()
         },
       }
       devices.push(device)
@@ -74,13 +77,13 @@ export function createScriptedBluetooth() {
     },
   }
 
-  const find = (id: string) => devices.find((device) => device.id === id && device.isChosen)
-  const after = (ms: number) =>
+  const findChosenDevice = (id: string) => devices.find((device) => device.id === id && device.isChosen)
+  const wait = (ms: number) =>
     new Promise<void>((resolve) => {
       if (Number.isFinite(ms)) setTimeout(resolve, ms)
     })
 
-  function describe(device: ScriptedDevice): GattService[] {
+  function toGattServices(device: ScriptedDevice): GattService[] {
     return Object.entries(device.services).map(([service, characteristics]) => ({
       uuid: service,
       characteristics: Object.entries(characteristics).map(
@@ -91,7 +94,7 @@ export function createScriptedBluetooth() {
           canNotify: notify,
           read: async () => Uint8Array.from(read ?? []),
           write: async (bytes) => void device.written.push({ uuid, bytes: [...bytes] }),
-          listen: async (heard) => void listeners.get(device)?.set(uuid, heard),
+          listen: async (onData) => void listenersByDevice.get(device)?.set(uuid, onData),
           async listenAgain() {
             device.restarts++
             if (device.isStubborn) throw new Error('refused')
@@ -113,43 +116,44 @@ export function createScriptedBluetooth() {
     async forget(id) {
       for (const device of devices) if (device.id === id) device.isChosen = false
     },
-    async hear(heard) {
+    async hear(onDevice) {
       if (!central.canHear) return undefined
       central.hearing++
       const timer = setInterval(() => {
-        for (const device of devices) if (device.isChosen && device.isOn && !links.has(device)) heard(device)
-      }, HEARD_EVERY_MS)
+        for (const device of devices)
+          if (device.isChosen && device.isOn && !disconnectByDevice.has(device)) onDevice(device)
+      }, ADVERTISING_INTERVAL_MS)
       return () => {
         central.hearing--
         clearInterval(timer)
       }
     },
-    async connect(id, dropped, signal) {
+    async connect(id, onDisconnect, signal) {
       central.connects.push(id)
-      const device = find(id)
+      const device = findChosenDevice(id)
       if (!device) throw new Error('unknown device')
-      const aborted = new Promise<never>((_, reject) => {
+      const whenAborted = new Promise<never>((_, reject) => {
         signal.addEventListener('abort', () => reject(signal.reason), { once: true })
       })
-      await Promise.race([after(device.isOn ? device.connectsIn : Number.POSITIVE_INFINITY), aborted])
-      const refusal = central.state === 'off' ? 'Bluetooth is off' : device.refusals.shift()
-      if (refusal) throw new Error(refusal)
-      const end = () => {
-        if (links.get(device) !== drop) return
-        links.delete(device)
-        listeners.delete(device)
+      await Promise.race([wait(device.isOn ? device.connectsIn : Number.POSITIVE_INFINITY), whenAborted])
+      const failureMessage = central.state === 'off' ? 'Bluetooth is off' : device.refusals.shift()
+      if (failureMessage) throw new Error(failureMessage)
+      const close = () => {
+        if (disconnectByDevice.get(device) !== disconnect) return
+        disconnectByDevice.delete(device)
+        listenersByDevice.delete(device)
       }
-      const drop = () => {
-        end()
-        dropped()
+      const disconnect = () => {
+        close()
+        onDisconnect()
       }
-      links.set(device, drop)
-      listeners.set(device, new Map())
+      disconnectByDevice.set(device, disconnect)
+      listenersByDevice.set(device, new Map())
       return {
-        close: end,
+        close,
         async services() {
-          await after(device.answersIn)
-          return describe(device)
+          await wait(device.answersIn)
+          return toGattServices(device)
         },
       }
     },

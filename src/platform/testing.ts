@@ -1,4 +1,4 @@
-/** A device in memory for unit tests: the real SQLite engine, storage and files that vanish with the test. */
+/** A platform in memory for unit tests, with the real SQLite engine. */
 import sqlite3InitModule, { type Database } from '@sqlite.org/sqlite-wasm'
 import { shallowReactive } from 'vue'
 import { normalizePagePath, parseAddress } from './address'
@@ -24,7 +24,7 @@ import { createScriptedBluetooth } from './testing-bluetooth'
 
 const sqlite3 = await sqlite3InitModule()
 
-const memoryStorage = (): StorageService => ({
+const createMemoryStorage = (): StorageService => ({
   ...createStorageValues(),
   flush: async () => {},
   persist: async () => true,
@@ -32,102 +32,105 @@ const memoryStorage = (): StorageService => ({
   freeBytes: async () => Infinity,
 })
 
-/** Each test platform has a disk of its own, so tests can't see each other's databases. */
-function memorySqlite(disk: string, documents: Map<string, string>): SqliteService {
-  const open = new Map<string, Database>()
-  /** Path to the engine's own file name; a removed path gets a new one when it is used again. */
-  const files = new Map<string, string>()
-  const fileName = (path: string) => {
-    const known = files.get(path)
-    if (known) return known
-    const name = `/${disk}-${++fileCount}.db`
-    files.set(path, name)
+/** Each test platform has its own `diskName`, so that tests don't see each other's databases. */
+function createMemorySqlite(diskName: string, documents: Map<string, string>): SqliteService {
+  const openDatabases = new Map<string, Database>()
+  /** The engine's file name for each path. A deleted path gets a new one when it is used again. */
+  const fileNameByPath = new Map<string, string>()
+  const getFileName = (path: string) => {
+    const existingName = fileNameByPath.get(path)
+    if (existingName) return existingName
+    const name = `/${diskName}-${++fileCount}.db`
+    fileNameByPath.set(path, name)
     return name
   }
-  const database = (name: string) => {
-    const db = open.get(name)
+  const getOpenDatabase = (name: string) => {
+    const db = openDatabases.get(name)
     if (!db) throw new Error(`database ${name} is not open`)
     return db
   }
   return {
     async open(name, path) {
-      open.get(name)?.close()
-      open.set(name, new sqlite3.oo1.DB(fileName(path), 'c'))
+      openDatabases.get(name)?.close()
+      openDatabases.set(name, new sqlite3.oo1.DB(getFileName(path), 'c'))
     },
     async close(name) {
-      open.get(name)?.close()
-      open.delete(name)
+      openDatabases.get(name)?.close()
+      openDatabases.delete(name)
     },
     query: async <T = SqlRow>(name: string, sql: string, values = []) =>
-      queryRows(database(name), sql, values) as T[],
-    run: async (name, sql, values = []) => runStatement(sqlite3, database(name), sql, [values]),
-    runMany: async (name, sql, valueLists) => runStatement(sqlite3, database(name), sql, valueLists),
-    exists: async (path) => files.has(path),
+      queryRows(getOpenDatabase(name), sql, values) as T[],
+    run: async (name, sql, values = []) => runStatement(sqlite3, getOpenDatabase(name), sql, [values]),
+    runMany: async (name, sql, valueLists) => runStatement(sqlite3, getOpenDatabase(name), sql, valueLists),
+    exists: async (path) => fileNameByPath.has(path),
     async copy(from, to) {
-      if (!files.has(from)) throw new Error(`${from} is missing`)
-      files.delete(to)
-      const db = new sqlite3.oo1.DB(fileName(from))
+      if (!fileNameByPath.has(from)) throw new Error(`${from} is missing`)
+      fileNameByPath.delete(to)
+      const db = new sqlite3.oo1.DB(getFileName(from))
       try {
-        runStatement(sqlite3, db, 'VACUUM INTO ?', [[fileName(to)]])
+        runStatement(sqlite3, db, 'VACUUM INTO ?', [[getFileName(to)]])
       } finally {
         db.close()
       }
     },
     async salvage(from, to, structure) {
-      if (!files.has(from)) throw new Error(`${from} is missing`)
-      files.delete(to)
-      const databases = [new sqlite3.oo1.DB(fileName(from)), new sqlite3.oo1.DB(fileName(to), 'c')] as const
-      let rows = 0
+      if (!fileNameByPath.has(from)) throw new Error(`${from} is missing`)
+      fileNameByPath.delete(to)
+      const databases = [
+        new sqlite3.oo1.DB(getFileName(from)),
+        new sqlite3.oo1.DB(getFileName(to), 'c'),
+      ] as const
+      let copiedRows = 0
       try {
-        rows = copyReadableRows(getRawFile(sqlite3, databases[0]), databases[1], structure)
-        return rows
+        copiedRows = copyReadableRows(getRawFile(sqlite3, databases[0]), databases[1], structure)
+        return copiedRows
       } finally {
         for (const db of databases) db.close()
-        if (!rows) files.delete(to)
+        if (!copiedRows) fileNameByPath.delete(to)
       }
     },
-    remove: async (path) => void files.delete(path),
+    remove: async (path) => void fileNameByPath.delete(path),
     async saveToDocuments(path, documentPath) {
-      if (!files.has(path)) throw new Error(`${path} is missing`)
+      if (!fileNameByPath.has(path)) throw new Error(`${path} is missing`)
       documents.set(documentPath, `database ${path}`)
     },
   }
 }
 
-function memoryFiles(files: Map<string, string>): FilesService {
-  const read = (path: string) => {
+function createMemoryFiles(files: Map<string, string>): FilesService {
+  const readExisting = (path: string) => {
     const text = files.get(path)
     if (text === undefined) throw new Error(`${path} is missing`)
     return text
   }
-  const bytes = (text: string) => new TextEncoder().encode(text).length
+  const countBytes = (text: string) => new TextEncoder().encode(text).length
   return {
     async list(folder) {
       const prefix = `${folder}/`
       return [...files]
         .filter(([path]) => path.startsWith(prefix) && !path.slice(prefix.length).includes('/'))
-        .map(([path, text]) => ({ name: path.slice(prefix.length), size: bytes(text) }))
+        .map(([path, text]) => ({ name: path.slice(prefix.length), size: countBytes(text) }))
     },
-    size: async (path) => (files.has(path) ? bytes(read(path)) : undefined),
-    readText: async (path) => read(path),
+    size: async (path) => (files.has(path) ? countBytes(readExisting(path)) : undefined),
+    readText: async (path) => readExisting(path),
     append: async (path, text) => void files.set(path, (files.get(path) ?? '') + text),
     async move(from, to) {
-      files.set(to, read(from))
+      files.set(to, readExisting(from))
       files.delete(from)
     },
     remove: async (path) => void files.delete(path),
     removeAll: async () => files.clear(),
     async offerDownload(path, name) {
-      read(path)
+      readExisting(path)
       return name
     },
   }
 }
 
-/** Never used twice, as what is remembered of a page outlives a test. */
+/** Never reset, because some modules remember pages across tests. */
 let nextPageKey = 1
 
-function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
+function createMemoryNavigation(): NavigationService & { stack: OpenPage[] } {
   const stack: OpenPage[] = shallowReactive([])
   const toPage = (address: string, params = {}): OpenPage => {
     const { path, query } = parseAddress(address)
@@ -143,16 +146,16 @@ function memoryNavigation(): NavigationService & { stack: OpenPage[] } {
   }
 }
 
-/** What the tested code showed, and what the person in front of it will answer. */
+/** Records what the tested code shows, and answers its questions. */
 export interface TestFeedback extends FeedbackService {
   toasts: string[]
   questions: (ConfirmOptions | Decision)[]
   waits: string[]
-  /** Taken in order; with none left every question is declined. */
+  /** Answers to the next questions, in order. Without any left, questions are declined. */
   answers: (boolean | number | string)[]
 }
 
-function scriptedFeedback(): TestFeedback {
+function createScriptedFeedback(): TestFeedback {
   let shownToast: string | undefined
   const feedback: TestFeedback = {
     toasts: [],
@@ -189,31 +192,31 @@ function scriptedFeedback(): TestFeedback {
   return feedback
 }
 
-let disks = 0
+let diskCount = 0
 let fileCount = 0
 
 export function installTestPlatform(
-  reply: (request: HttpRequest) => HttpReply | Promise<HttpReply> = () => {
+  respond: (request: HttpRequest) => HttpReply | Promise<HttpReply> = () => {
     throw new Error('request:fail')
   },
 ) {
   const documents = new Map<string, string>()
-  const feedback = scriptedFeedback()
-  const navigation = memoryNavigation()
+  const feedback = createScriptedFeedback()
+  const navigation = createMemoryNavigation()
   const requests: HttpRequest[] = []
   const visibility = createEventEmitter<{ show: undefined; hide: undefined }>()
   const { central, service } = createScriptedBluetooth()
   installPlatform({
     bluetooth: service,
-    storage: memoryStorage(),
-    files: memoryFiles(documents),
-    sqlite: memorySqlite(`disk${++disks}`, documents),
+    storage: createMemoryStorage(),
+    files: createMemoryFiles(documents),
+    sqlite: createMemorySqlite(`disk${++diskCount}`, documents),
     http: {
       async request(request) {
         requests.push(request)
-        return reply(request)
+        return respond(request)
       },
-      picture: async (url) => String((await reply({ url })).data),
+      picture: async (url) => String((await respond({ url })).data),
     },
     events: createEventEmitter(),
     feedback,

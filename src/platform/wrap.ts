@@ -1,44 +1,44 @@
-/** The one way to stand around what a device gives us: to look on, to hold back, or to answer instead. */
+/** Wraps methods of the platform's services, to observe calls, prevent them or return another result. */
 
 type Method = (...args: never[]) => unknown
 type MethodName<Service> = {
   [Name in keyof Service]: Service[Name] extends Method ? Name : never
 }[keyof Service]
 
-/** Is handed the method as it was before, and what the caller gave. */
+/** Gets the wrapped method and the caller's arguments. */
 export type MethodWrapper<Call> = Call extends (...args: infer Args) => infer Result
   ? (method: Call, ...args: Args) => Result
   : never
 
-const standing = new WeakMap<object, { around: unknown; method: unknown }>()
+const wrapInfos = new WeakMap<object, { wrapper: unknown; method: unknown }>()
 
-function standsAround(method: unknown, around: unknown): boolean {
-  const outermost = typeof method === 'function' ? standing.get(method) : undefined
-  return outermost !== undefined && (outermost.around === around || standsAround(outermost.method, around))
+function isWrappedBy(method: unknown, wrapper: unknown): boolean {
+  const wrapInfo = typeof method === 'function' ? wrapInfos.get(method) : undefined
+  return wrapInfo !== undefined && (wrapInfo.wrapper === wrapper || isWrappedBy(wrapInfo.method, wrapper))
 }
 
 /**
- * Of several around one method the last one hears a call first. Answers what takes it away again; nothing when it stands
- * there already, or when this device has no such method.
+ * Wraps a method. The last added wrapper is called first. Returns the function that removes it, or undefined if it is
+ * already in place or the method doesn't exist.
  */
 export function wrapMethod<Service extends object, Name extends MethodName<Service>>(
   service: Service,
   name: Name,
-  around: MethodWrapper<Service[Name]>,
+  wrapper: MethodWrapper<Service[Name]>,
 ): (() => void) | undefined {
   const method = service[name]
-  if (typeof method !== 'function' || standsAround(method, around)) return undefined
-  let isOn = true
-  function wrapped(this: unknown, ...args: unknown[]): unknown {
-    if (!isOn) return Reflect.apply(method as Method, this, args)
-    const call = (...changed: unknown[]) => Reflect.apply(method as Method, this, changed)
-    return Reflect.apply(around, undefined, [call, ...args])
+  if (typeof method !== 'function' || isWrappedBy(method, wrapper)) return undefined
+  let isActive = true
+  function wrappedMethod(this: unknown, ...args: unknown[]): unknown {
+    if (!isActive) return Reflect.apply(method as Method, this, args)
+    const callMethod = (...newArgs: unknown[]) => Reflect.apply(method as Method, this, newArgs)
+    return Reflect.apply(wrapper, undefined, [callMethod, ...args])
   }
-  standing.set(wrapped, { around, method })
-  service[name] = wrapped as Service[Name]
+  wrapInfos.set(wrappedMethod, { wrapper, method })
+  service[name] = wrappedMethod as Service[Name]
   return () => {
-    isOn = false
-    // Whoever came later still calls us.
-    if (service[name] === wrapped) service[name] = method
+    isActive = false
+    // A later wrapper may still call this one, which then only passes the call on.
+    if (service[name] === wrappedMethod) service[name] = method
   }
 }

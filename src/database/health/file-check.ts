@@ -1,5 +1,5 @@
 /** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
-import { NAMELESS_DATABASE, platform } from '@/platform'
+import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
 import { currentDatabase } from '../operations'
 import { clearResumeCursors } from '../resume-cursor'
 import { clearDatabaseCorruptionMarker, isCorruption, readDatabaseCorruptionMarker } from './guard'
@@ -133,14 +133,15 @@ export async function checkDatabaseFile(): Promise<void> {
   // A download that was interrupted must not go on behind pages whose records are gone.
   if (condition !== 'sound') clearResumeCursors()
   if (condition === 'damaged') await mend(currentDatabase.path)
-  else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE))) await mend(NAMELESS_DATABASE)
+  else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
+    await mend(NAMELESS_DATABASE_PATH)
   // An earlier start was ended while it put the backup in place.
   else if (condition !== 'sound' && (await isBackupSound()))
     await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
   else if (condition === 'missing' && readDatabaseStructureBackup()) await remember({ outcome: 'deleted' })
   // Whatever was written since the backup is in the file that has just passed.
   await sqlite.remove(VACUUM_BACKUP_PATH)
-  await sqlite.remove(NAMELESS_DATABASE)
+  await sqlite.remove(NAMELESS_DATABASE_PATH)
   clearDatabaseCorruptionMarker()
   void tellPerson()
 }

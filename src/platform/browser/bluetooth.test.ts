@@ -7,9 +7,12 @@ it.each([
     'User denied the browser permission to scan for Bluetooth devices.',
     expect.stringContaining('附近的设备'),
   ],
-])('tells a window that was closed from one that the phone no longer shows: %s', async (message, words) => {
-  const requestDevice = () => Promise.reject(new DOMException(message, 'NotFoundError'))
-  vi.stubGlobal('navigator', { bluetooth: { requestDevice } })
-  const answer = createBluetooth().choose({ use: [] })
-  expect(await answer.catch((error: Error) => error.message)).toEqual(words)
-})
+])(
+  'explains a missing permission, but not a dialog that the doctor closed: %s',
+  async (message, expectedResult) => {
+    const requestDevice = () => Promise.reject(new DOMException(message, 'NotFoundError'))
+    vi.stubGlobal('navigator', { bluetooth: { requestDevice } })
+    const selection = createBluetooth().choose({ use: [] })
+    expect(await selection.catch((error: Error) => error.message)).toEqual(expectedResult)
+  },
+)

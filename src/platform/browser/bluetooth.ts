@@ -1,66 +1,69 @@
 /**
- * Web Bluetooth. Chromium has it on every system but Linux, where it must be switched on. What lasts longer than the
- * page (`getDevices`) and hearing devices nearby (`watchAdvertisements`) are still missing in many browsers.
+ * Connects devices through the Web Bluetooth API. Chromium supports it on all systems, on Linux only after it is
+ * switched on. Many browsers lack `getDevices`, which returns devices selected earlier, and `watchAdvertisements`, which
+ * detects devices nearby.
  */
 import type { BluetoothConnection, BluetoothPeripheral, BluetoothService, GattCharacteristic } from '../index'
 
-const WORDS: Readonly<Record<string, string>> = {
+const ERROR_MESSAGES: Readonly<Record<string, string>> = {
   NetworkError: '设备未连接或连接已断开，请靠近设备后重试',
   NotAllowedError: '蓝牙权限未授予，请在设置中开启',
   SecurityError: '蓝牙权限未授予，请在设置中开启',
 }
 
-const NOT_PERMITTED =
+const SCAN_PERMISSION_MESSAGE =
   '需要位置和附近设备权限搜索蓝牙设备，请在设置中允许。在系统设置里找到浏览器，在它的权限里允许“附近的设备”，较旧的手机上是“位置信息”'
 
-const inWords = (error: unknown): Error => {
-  const words = error instanceof DOMException && WORDS[error.name]
-  return new Error(words || '设备没有正确回应，请重新打开设备后重试', { cause: error })
+const toReadableError = (error: unknown): Error => {
+  const message = error instanceof DOMException && ERROR_MESSAGES[error.name]
+  return new Error(message || '设备没有正确回应，请重新打开设备后重试', { cause: error })
 }
 
-const peripheral = ({ id, name }: BluetoothDevice): BluetoothPeripheral => ({ id, name: name ?? '' })
+const toPeripheral = ({ id, name }: BluetoothDevice): BluetoothPeripheral => ({ id, name: name ?? '' })
 
 const toBytes = ({ buffer, byteOffset, byteLength }: DataView) =>
   new Uint8Array(buffer.slice(byteOffset, byteOffset + byteLength))
 
-/** A device deals with one request at a time, and the browser refuses a second one. */
-function takeTurns() {
-  let last: Promise<unknown> = Promise.resolve()
+/** Runs one request after the other, because browsers refuse a second one while the first is running. */
+function createRequestQueue() {
+  let lastRequest: Promise<unknown> = Promise.resolve()
   return <Result>(request: () => Promise<Result>): Promise<Result> => {
-    const done = last.then(request).catch((error) => {
-      throw inWords(error)
+    const result = lastRequest.then(request).catch((error) => {
+      throw toReadableError(error)
     })
-    last = done.catch(() => {})
-    return done
+    lastRequest = result.catch(() => {})
+    return result
   }
 }
 
-function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothConnection {
-  const inTurn = takeTurns()
+function createConnection(gatt: BluetoothRemoteGATTServer, close: () => void): BluetoothConnection {
+  const enqueue = createRequestQueue()
 
-  const characteristic = (own: BluetoothRemoteGATTCharacteristic): GattCharacteristic => {
-    const { read, write, writeWithoutResponse, notify, indicate } = own.properties
+  const toGattCharacteristic = (characteristic: BluetoothRemoteGATTCharacteristic): GattCharacteristic => {
+    const { read, write, writeWithoutResponse, notify, indicate } = characteristic.properties
     return {
-      uuid: own.uuid,
+      uuid: characteristic.uuid,
       canRead: read,
       canWrite: write || writeWithoutResponse,
       canNotify: notify || indicate,
-      read: () => inTurn(async () => toBytes(await own.readValue())),
+      read: () => enqueue(async () => toBytes(await characteristic.readValue())),
       write: (bytes) =>
-        inTurn(() =>
-          own[write ? 'writeValueWithResponse' : 'writeValueWithoutResponse'](Uint8Array.from(bytes)),
+        enqueue(() =>
+          characteristic[write ? 'writeValueWithResponse' : 'writeValueWithoutResponse'](
+            Uint8Array.from(bytes),
+          ),
         ),
-      async listen(heard) {
-        own.oncharacteristicvaluechanged = () => {
-          if (own.value) heard(toBytes(own.value))
+      async listen(onData) {
+        characteristic.oncharacteristicvaluechanged = () => {
+          if (characteristic.value) onData(toBytes(characteristic.value))
         }
-        await inTurn(() => own.startNotifications())
+        await enqueue(() => characteristic.startNotifications())
       },
       listenAgain: () =>
-        inTurn(async () => {
-          // The device hears of a second start only after a stop.
-          await own.stopNotifications().catch(() => {})
-          await own.startNotifications()
+        enqueue(async () => {
+          // Without a stop, the browser wouldn't pass the second start on to the device.
+          await characteristic.stopNotifications().catch(() => {})
+          await characteristic.startNotifications()
         }),
     }
   }
@@ -68,12 +71,12 @@ function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): Bluetoo
   return {
     close,
     async services() {
-      const services = await inTurn(() => gatt.getPrimaryServices())
+      const services = await enqueue(() => gatt.getPrimaryServices())
       return Promise.all(
         services.map(async (service) => {
-          // The browser calls it a failure when a service has nothing that it lets us see.
-          const own = await inTurn(() => service.getCharacteristics()).catch(() => [])
-          return { uuid: service.uuid, characteristics: own.map(characteristic) }
+          // Browsers throw an error if a service has no characteristics that the application may use.
+          const characteristics = await enqueue(() => service.getCharacteristics()).catch(() => [])
+          return { uuid: service.uuid, characteristics: characteristics.map(toGattCharacteristic) }
         }),
       )
     },
@@ -81,121 +84,128 @@ function createLink(gatt: BluetoothRemoteGATTServer, close: () => void): Bluetoo
 }
 
 export function createBluetooth(): BluetoothService {
-  const api = navigator.bluetooth as Bluetooth | undefined
-  const devices = new Map<string, BluetoothDevice>()
-  /** A device has one connection. It ends with the last link that uses it. */
-  const links = new Map<BluetoothDevice, number>()
-  /** Whoever hears devices at the moment hears those, too, that are chosen meanwhile. */
-  const hearing = new Set<(device: BluetoothDevice) => Promise<void>>()
+  const bluetooth = navigator.bluetooth as Bluetooth | undefined
+  const selectedDevices = new Map<string, BluetoothDevice>()
+  /** Number of callers that share a device's GATT connection. It ends with the last of them. */
+  const connectionCounts = new Map<BluetoothDevice, number>()
+  /** Functions that watch a device, one for each running search. Newly selected devices are added to the search. */
+  const activeSearches = new Set<(device: BluetoothDevice) => Promise<void>>()
 
-  function use(device: BluetoothDevice, gatt: BluetoothRemoteGATTServer, dropped: () => void): () => void {
+  function shareGattConnection(
+    device: BluetoothDevice,
+    gatt: BluetoothRemoteGATTServer,
+    onDisconnect: () => void,
+  ): () => void {
     let isOpen = true
     const close = () => {
       if (!isOpen) return
       isOpen = false
-      device.removeEventListener('gattserverdisconnected', drop)
-      const others = links.get(device)! - 1
-      links.set(device, others)
-      if (!others) gatt.disconnect()
+      device.removeEventListener('gattserverdisconnected', onGattDisconnected)
+      const remainingConnections = connectionCounts.get(device)! - 1
+      connectionCounts.set(device, remainingConnections)
+      if (!remainingConnections) gatt.disconnect()
     }
-    const drop = () => {
+    const onGattDisconnected = () => {
       close()
-      dropped()
+      onDisconnect()
     }
-    links.set(device, (links.get(device) ?? 0) + 1)
-    device.addEventListener('gattserverdisconnected', drop)
+    connectionCounts.set(device, (connectionCounts.get(device) ?? 0) + 1)
+    device.addEventListener('gattserverdisconnected', onGattDisconnected)
     return close
   }
 
-  async function chosen(): Promise<BluetoothPeripheral[]> {
-    for (const device of (await api?.getDevices?.()) ?? []) {
-      if (!devices.has(device.id)) devices.set(device.id, device)
+  async function getSelectedDevices(): Promise<BluetoothPeripheral[]> {
+    for (const device of (await bluetooth?.getDevices?.()) ?? []) {
+      if (!selectedDevices.has(device.id)) selectedDevices.set(device.id, device)
     }
-    return [...devices.values()].map(peripheral)
+    return [...selectedDevices.values()].map(toPeripheral)
   }
 
   return {
     async state() {
-      if (!api) return 'unsupported'
-      return (await api.getAvailability()) ? 'on' : 'off'
+      if (!bluetooth) return 'unsupported'
+      return (await bluetooth.getAvailability()) ? 'on' : 'off'
     },
 
     async choose({ services = [], names = [], use }) {
-      if (!api) throw new Error('此浏览器不支持蓝牙设备，请使用 Chrome 或 Edge')
+      if (!bluetooth) throw new Error('此浏览器不支持蓝牙设备，请使用 Chrome 或 Edge')
       const filters = [
         ...services.map((service) => ({ services: [service] })),
         ...names.map((namePrefix) => ({ namePrefix })),
       ]
       try {
-        const offered = filters.length ? { filters } : { acceptAllDevices: true }
-        const device = await api.requestDevice({ ...offered, optionalServices: [...use] })
-        devices.set(device.id, device)
-        for (const hear of hearing) hear(device).catch(() => {})
-        return peripheral(device)
+        const deviceOptions = filters.length ? { filters } : { acceptAllDevices: true }
+        const device = await bluetooth.requestDevice({ ...deviceOptions, optionalServices: [...use] })
+        selectedDevices.set(device.id, device)
+        for (const watchDevice of activeSearches) watchDevice(device).catch(() => {})
+        return toPeripheral(device)
       } catch (error) {
-        if (!(error instanceof DOMException && error.name === 'NotFoundError')) throw inWords(error)
-        // Who once refused for good sees no window any more, which only the text tells from one that was closed.
+        if (!(error instanceof DOMException && error.name === 'NotFoundError')) throw toReadableError(error)
+        // After a permanent refusal the browser doesn't show the dialog any more. Only the error's text distinguishes
+        // this from a dialog that the doctor closed.
         if (error.message.includes('denied the browser permission'))
-          throw new Error(NOT_PERMITTED, { cause: error })
+          throw new Error(SCAN_PERMISSION_MESSAGE, { cause: error })
         return undefined
       }
     },
 
-    chosen,
+    chosen: getSelectedDevices,
 
     async forget(id) {
-      const device = devices.get(id)
-      devices.delete(id)
+      const device = selectedDevices.get(id)
+      selectedDevices.delete(id)
       await device?.forget?.()
     },
 
-    async hear(heard) {
-      await chosen()
-      const stop = new AbortController()
-      const { signal } = stop
-      const hear = async (device: BluetoothDevice) => {
-        device.addEventListener('advertisementreceived', () => heard(peripheral(device)), { signal })
+    async hear(onDevice) {
+      await getSelectedDevices()
+      const searchAbort = new AbortController()
+      const { signal } = searchAbort
+      const watchDevice = async (device: BluetoothDevice) => {
+        device.addEventListener('advertisementreceived', () => onDevice(toPeripheral(device)), { signal })
         await device.watchAdvertisements({ signal })
       }
-      const audible = [...devices.values()].filter((device) => 'watchAdvertisements' in device)
+      const watchableDevices = [...selectedDevices.values()].filter(
+        (device) => 'watchAdvertisements' in device,
+      )
       try {
-        // Some browsers offer it and refuse it.
-        await Promise.any(audible.map(hear))
+        // Some browsers have `watchAdvertisements`, but reject every call.
+        await Promise.any(watchableDevices.map(watchDevice))
       } catch {
-        stop.abort()
+        searchAbort.abort()
         return undefined
       }
-      hearing.add(hear)
+      activeSearches.add(watchDevice)
       return () => {
-        hearing.delete(hear)
-        stop.abort()
+        activeSearches.delete(watchDevice)
+        searchAbort.abort()
       }
     },
 
-    async connect(id, dropped, signal) {
-      if (!devices.has(id)) await chosen()
-      const device = devices.get(id)
+    async connect(id, onDisconnect, signal) {
+      if (!selectedDevices.has(id)) await getSelectedDevices()
+      const device = selectedDevices.get(id)
       const gatt = device?.gatt
       if (!device || !gatt) throw new Error('浏览器已不记得这台设备，请重新选择')
       signal.throwIfAborted()
 
-      let giveUp = () => {}
-      const givenUp = new Promise<never>((_, reject) => {
-        giveUp = () => {
-          if (!links.get(device)) gatt.disconnect()
+      let onAbort = () => {}
+      const whenAborted = new Promise<never>((_, reject) => {
+        onAbort = () => {
+          if (!connectionCounts.get(device)) gatt.disconnect()
           reject(signal.reason)
         }
       })
-      signal.addEventListener('abort', giveUp)
+      signal.addEventListener('abort', onAbort)
       try {
-        await Promise.race([gatt.connect(), givenUp])
+        await Promise.race([gatt.connect(), whenAborted])
       } catch (error) {
-        throw signal.aborted ? error : inWords(error)
+        throw signal.aborted ? error : toReadableError(error)
       } finally {
-        signal.removeEventListener('abort', giveUp)
+        signal.removeEventListener('abort', onAbort)
       }
 
-      return createLink(gatt, use(device, gatt, dropped))
+      return createConnection(gatt, shareGattConnection(device, gatt, onDisconnect))
     },
   }
 }

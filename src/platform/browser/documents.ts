@@ -1,4 +1,4 @@
-/** The private documents folder in the browser's own file system, which the page and its workers share. */
+/** The private documents folder in the browser's file system, which the page and its workers share. */
 
 async function openFolder(names: string[], create: boolean): Promise<FileSystemDirectoryHandle> {
   let folder = await navigator.storage.getDirectory()
@@ -6,16 +6,16 @@ async function openFolder(names: string[], create: boolean): Promise<FileSystemD
   return folder
 }
 
-const split = (path: string) => path.split('/').filter(Boolean)
+const splitPath = (path: string) => path.split('/').filter(Boolean)
 
 export const isNotFoundError = (error: unknown) =>
   error instanceof DOMException && error.name === 'NotFoundError'
 
-export const findFolder = (path: string) => openFolder(split(path), false)
+export const findFolder = (path: string) => openFolder(splitPath(path), false)
 
-/** The folder that holds a file, and the file's name in it. */
+/** Returns the folder that contains a file, and the file's name. */
 export async function findParentFolder(path: string, create = false) {
-  const names = split(path)
+  const names = splitPath(path)
   const name = names.pop() ?? ''
   return { folder: await openFolder(names, create), name }
 }
@@ -27,17 +27,17 @@ export async function findFile(path: string, create = false): Promise<FileSystem
 
 export const readFile = async (path: string) => (await findFile(path)).getFile()
 
-/** In workers only. Adds at the end or replaces what the file held. */
+/** Works only in workers, because pages have no `createSyncAccessHandle`. */
 export async function writeFile(
   path: string,
-  pieces: Iterable<AllowSharedBufferSource>,
+  chunks: Iterable<AllowSharedBufferSource>,
   mode: 'append' | 'replace',
 ) {
   const file = await (await findFile(path, true)).createSyncAccessHandle()
   try {
     if (mode === 'replace') file.truncate(0)
-    for (const piece of pieces)
-      if (file.write(piece, { at: file.getSize() }) < piece.byteLength) throw new Error('设备存储空间不足')
+    for (const chunk of chunks)
+      if (file.write(chunk, { at: file.getSize() }) < chunk.byteLength) throw new Error('设备存储空间不足')
     file.flush()
   } finally {
     file.close()
@@ -45,8 +45,8 @@ export async function writeFile(
 }
 
 /**
- * In workers only, before a file is removed: Chromium takes the size of a removed one off twice, and from the next start on
- * counts gigabytes that aren't there. A small device would be full.
+ * Call this before deleting a file: Chromium subtracts the size of a deleted file twice. After the next start it then
+ * counts gigabytes that don't exist, and a small device seems full. Works only in workers.
  */
 export async function emptyFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
   const file = await (await folder.getFileHandle(name)).createSyncAccessHandle()

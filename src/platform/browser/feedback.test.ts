@@ -2,13 +2,13 @@ import { expect, it } from 'vitest'
 import { createFeedback, dialogs } from './feedback'
 import { closeTopLayer } from './layers'
 
-it('lets the back key answer the question that is shown, not one that waits behind it', async () => {
+it('closes the visible question with the back key, not one that waits behind it', async () => {
   const feedback = createFeedback()
-  const decided = feedback.decide({ title: '切换', options: [{ answer: 'save', label: '保存' }] })
-  const confirmed = feedback.ask({ title: '更新' })
+  const decision = feedback.decide({ title: '切换', options: [{ answer: 'save', label: '保存' }] })
+  const confirmation = feedback.ask({ title: '更新' })
   expect(closeTopLayer()).toBe(true)
-  expect(await decided).toBe('cancel')
+  expect(await decision).toBe('cancel')
   expect(dialogs).toMatchObject([{ question: { title: '更新' } }])
   expect([closeTopLayer(), closeTopLayer()]).toEqual([true, false])
-  expect(await confirmed).toBe(false)
+  expect(await confirmation).toBe(false)
 })

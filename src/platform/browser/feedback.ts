@@ -1,4 +1,4 @@
-/** What the application says and asks. This is the state; `src/app/FeedbackHost.vue` shows it above every page. */
+/** State of the messages, questions and loading masks. `src/app/FeedbackHost.vue` shows them above every page. */
 import { reactive, shallowRef } from 'vue'
 import {
   type ConfirmOptions,
@@ -9,7 +9,7 @@ import {
 } from '../index'
 import { addLayer } from './layers'
 
-interface Waiting {
+interface ShownLoadingMask {
   title: string
 }
 
@@ -18,12 +18,12 @@ type Dialog =
   | { kind: 'choice'; title: string; items: string[]; answer(position: number): void }
   | { kind: 'decision'; decision: Decision; answer(answer: string): void }
 
-/** Its number tells it from the next one, which may look the same. */
+/** The number distinguishes two dialogs with the same content. */
 export type OpenDialog = Dialog & { number: number }
 
 export const currentToast = shallowRef<ToastOptions>()
-export const loadingMasks = reactive<Waiting[]>([])
-/** Shown one at a time, in the order in which they were asked. */
+export const loadingMasks = reactive<ShownLoadingMask[]>([])
+/** Only the first dialog is visible. The others wait for it to be answered. */
 export const dialogs = reactive<OpenDialog[]>([])
 
 let toastTimer: ReturnType<typeof setTimeout> | undefined
@@ -33,18 +33,18 @@ function closeToast(): void {
   currentToast.value = undefined
 }
 
-/** For the back key: gives the answer that changes nothing. */
+/** Gives the answer that changes nothing. Called by the back key. */
 function dismissShownDialog(): void {
-  const [shown] = dialogs
-  if (shown?.kind === 'question') shown.answer(false)
-  else if (shown?.kind === 'choice') shown.answer(-1)
-  else shown?.answer('cancel')
+  const [shownDialog] = dialogs
+  if (shownDialog?.kind === 'question') shownDialog.answer(false)
+  else if (shownDialog?.kind === 'choice') shownDialog.answer(-1)
+  else shownDialog?.answer('cancel')
 }
 
-let asked = 0
+let lastDialogNumber = 0
 
 function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog): Promise<Answer> {
-  // A message must not cover the choice.
+  // A message could cover the dialog.
   closeToast()
   return new Promise((resolve) => {
     const dialog = build((value) => {
@@ -55,7 +55,7 @@ function openDialog<Answer>(build: (answer: (value: Answer) => void) => Dialog):
       resolve(value)
     })
     const removeLayer = addLayer(dismissShownDialog)
-    dialogs.push({ ...dialog, number: ++asked })
+    dialogs.push({ ...dialog, number: ++lastDialogNumber })
   })
 }
 
@@ -64,7 +64,7 @@ export function createFeedback(): FeedbackService {
     toast(options) {
       closeToast()
       currentToast.value = options
-      // Whoever stands around the service sees it end, too.
+      // Calls the service's method instead of the local function, so that its wrappers notice the end, too.
       toastTimer = setTimeout(() => feedback.closeToast(), getToastDuration(options))
     },
     closeToast,
@@ -79,15 +79,15 @@ export function createFeedback(): FeedbackService {
           answer(decision.options.find((option) => option.answer === chosen)?.answer ?? 'cancel'),
       })),
     wait(title) {
-      const box = reactive({ title })
-      loadingMasks.push(box)
+      const mask = reactive({ title })
+      loadingMasks.push(mask)
       const removeLayer = addLayer(() => {})
       return {
         title: (text) => {
-          box.title = text
+          mask.title = text
         },
         close() {
-          const position = loadingMasks.indexOf(box)
+          const position = loadingMasks.indexOf(mask)
           if (position >= 0) loadingMasks.splice(position, 1)
           removeLayer()
         },

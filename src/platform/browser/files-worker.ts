@@ -1,4 +1,7 @@
-/** Works on the documents folder. A worker can add to a file in place; the page would copy it for every line. */
+/**
+ * Works on the documents folder. Only a worker can append to a file: a page would have to copy the whole file for each
+ * line.
+ */
 import type { FileEntry, FilesService } from '../index'
 import {
   emptyFile,
@@ -11,9 +14,9 @@ import {
 } from './documents'
 import { serveWorkerCalls } from './worker-calls'
 
-const PIECE = 4_194_304
+const CHUNK_BYTES = 4_194_304
 
-async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> {
+async function ignoreNotFound<T>(work: () => Promise<T>): Promise<T | undefined> {
   try {
     return await work()
   } catch (error) {
@@ -22,28 +25,28 @@ async function unlessMissing<T>(work: () => Promise<T>): Promise<T | undefined> 
   }
 }
 
-async function removeFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
+async function deleteFile(folder: FileSystemDirectoryHandle, name: string): Promise<void> {
   await emptyFile(folder, name)
   await folder.removeEntry(name)
 }
 
-async function removeFiles(folder: FileSystemDirectoryHandle): Promise<void> {
+async function deleteAllFiles(folder: FileSystemDirectoryHandle): Promise<void> {
   const entries: (FileSystemDirectoryHandle | FileSystemFileHandle)[] = []
   for await (const entry of folder.values()) entries.push(entry)
   for (const entry of entries)
-    await (entry.kind === 'directory' ? removeFiles(entry) : removeFile(folder, entry.name))
+    await (entry.kind === 'directory' ? deleteAllFiles(entry) : deleteFile(folder, entry.name))
 }
 
-/** A damaged database may be larger than the memory that the device has left. */
-function* piecesOf(content: File): Iterable<Uint8Array> {
+/** Reads in chunks, because a damaged database may be larger than the free memory. */
+function* readInChunks(content: File): Iterable<Uint8Array> {
   const reader = new FileReaderSync()
-  for (let at = 0; at < content.size; at += PIECE)
-    yield new Uint8Array(reader.readAsArrayBuffer(content.slice(at, at + PIECE)))
+  for (let at = 0; at < content.size; at += CHUNK_BYTES)
+    yield new Uint8Array(reader.readAsArrayBuffer(content.slice(at, at + CHUNK_BYTES)))
 }
 
 async function copyFile(file: FileSystemFileHandle, path: string): Promise<void> {
   try {
-    await writeFile(path, piecesOf(await file.getFile()), 'replace')
+    await writeFile(path, readInChunks(await file.getFile()), 'replace')
   } catch (error) {
     await service.remove(path)
     throw error
@@ -53,13 +56,13 @@ async function copyFile(file: FileSystemFileHandle, path: string): Promise<void>
 const service: Omit<FilesService, 'offerDownload'> = {
   async list(path) {
     const files: FileEntry[] = []
-    const folder = await unlessMissing(() => findFolder(path))
+    const folder = await ignoreNotFound(() => findFolder(path))
     for await (const entry of folder?.values() ?? []) {
       if (entry.kind === 'file') files.push({ name: entry.name, size: (await entry.getFile()).size })
     }
     return files
   },
-  size: (path) => unlessMissing(async () => (await readFile(path)).size),
+  size: (path) => ignoreNotFound(async () => (await readFile(path)).size),
   readText: async (path) => (await readFile(path)).text(),
   append: (path, text) => writeFile(path, [new TextEncoder().encode(text)], 'append'),
   async move(from, to) {
@@ -68,17 +71,17 @@ const service: Omit<FilesService, 'offerDownload'> = {
     try {
       await file.move(folder, name)
     } catch {
-      // Chromium 110 to 123 moves no file at all, and 109 none to where another is.
+      // Chromium 110 to 123 can't move files, and 109 can't replace an existing one.
       await copyFile(file, to)
       await service.remove(from)
     }
   },
   remove: async (path) =>
-    unlessMissing(async () => {
+    ignoreNotFound(async () => {
       const { folder, name } = await findParentFolder(path)
-      await removeFile(folder, name)
+      await deleteFile(folder, name)
     }),
-  removeAll: () => unlessMissing(async () => removeFiles(await findFolder(''))),
+  removeAll: () => ignoreNotFound(async () => deleteAllFiles(await findFolder(''))),
 }
 
 serveWorkerCalls(service)

@@ -4,17 +4,18 @@ import { createWorkerCaller } from './worker-calls'
 
 declare global {
   interface FileSystemFileHandle {
-    /** Replaces a file of that name. Browsers have it, TypeScript's library doesn't yet. */
+    /** Replaces an existing file of that name. Browsers support this, but TypeScript's library lacks it. */
     move(folder: FileSystemDirectoryHandle, name: string): Promise<void>
   }
 }
 
-const LARGEST_COPY = 16_777_216
+const MAX_COPIED_BYTES = 16_777_216
 
 async function offerDownload(path: string, name: string): Promise<string> {
   const file = await readFile(path)
-  // A log that grows while the browser saves it would spoil the download. A database doesn't, but may fill the memory.
-  const content = file.size > LARGEST_COPY ? file : new Blob([await file.arrayBuffer()])
+  // A log that grows during the download would spoil it, so the browser gets a copy. Large files are databases, which
+  // don't grow, and whose copy could fill the memory.
+  const content = file.size > MAX_COPIED_BYTES ? file : new Blob([await file.arrayBuffer()])
   const link = document.createElement('a')
   link.href = URL.createObjectURL(content)
   link.download = name
@@ -24,17 +25,17 @@ async function offerDownload(path: string, name: string): Promise<string> {
 }
 
 export function createFiles(): FilesService {
-  const call = createWorkerCaller(
+  const callWorker = createWorkerCaller(
     new Worker(new URL('./files-worker.ts', import.meta.url), { type: 'module' }),
   )
   return {
-    list: (folder) => call('list', folder),
-    size: (path) => call('size', path),
-    readText: (path) => call('readText', path),
-    append: (path, text) => call('append', path, text),
-    move: (from, to) => call('move', from, to),
-    remove: (path) => call('remove', path),
-    removeAll: () => call('removeAll'),
+    list: (folder) => callWorker('list', folder),
+    size: (path) => callWorker('size', path),
+    readText: (path) => callWorker('readText', path),
+    append: (path, text) => callWorker('append', path, text),
+    move: (from, to) => callWorker('move', from, to),
+    remove: (path) => callWorker('remove', path),
+    removeAll: () => callWorker('removeAll'),
     offerDownload,
   }
 }

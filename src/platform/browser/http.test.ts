@@ -4,7 +4,7 @@ import { createHttp } from './http'
 
 afterEach(() => vi.unstubAllGlobals())
 
-function answerWith(fetch: () => Promise<Response>, onLine = true) {
+function stubFetch(fetch: () => Promise<Response>, onLine = true) {
   vi.stubGlobal('location', { origin: 'https://app.test' })
   vi.stubGlobal('navigator', { onLine })
   const stub = vi.fn(fetch)
@@ -12,8 +12,8 @@ function answerWith(fetch: () => Promise<Response>, onLine = true) {
   return stub
 }
 
-it('sends requests to other origins through our host, body and headers unchanged', async () => {
-  const fetch = answerWith(async () => new Response('{"code":200}', { status: 500 }))
+it('sends requests to other origins through the host, with body and headers unchanged', async () => {
+  const fetch = stubFetch(async () => new Response('{"code":200}', { status: 500 }))
   const url = 'http://10.0.0.5:8080/korvel-sys/up?a=1&b=2'
   const reply = await createHttp().request({
     url,
@@ -40,11 +40,11 @@ it('sends requests to other origins through our host, body and headers unchanged
 
 const relayFailure = (reason: string) => async () =>
   new Response('{"message":"数据超过 64 MB"}', { status: 502, headers: { 'x-relay-error': reason } })
-const noHost = () => Promise.reject(new TypeError('Failed to fetch'))
+const failToFetch = () => Promise.reject(new TypeError('Failed to fetch'))
 
 it.each([
-  ['the host is away', noHost, true, /request:fail/, 'may have arrived'],
-  ['the device is offline', noHost, false, /request:fail/, 'not sent'],
+  ['the host is away', failToFetch, true, /request:fail/, 'may have arrived'],
+  ['the device is offline', failToFetch, false, /request:fail/, 'not sent'],
   ['the server is away', relayFailure('unreachable'), true, /unreachable http:\/\/10\.0\.0\.5 /, 'not sent'],
   ['the connection breaks', relayFailure('no-reply'), true, /request:fail/, 'may have arrived'],
   ['the server is slow', relayFailure('timeout'), true, /request:fail.*timeout/, 'may have arrived'],
@@ -58,8 +58,8 @@ it.each([
     /^不能访问 http:\/\/10\.0\.0\.5.*联系管理员/,
     'not sent',
   ],
-])('fails in a way callers can tell when %s', async (_case, fetch, onLine, message, outcome) => {
-  answerWith(fetch, onLine)
+])('reports whether the request may have arrived when %s', async (_case, fetch, onLine, message, outcome) => {
+  stubFetch(fetch, onLine)
   const error = await createHttp()
     .request({ url: 'http://10.0.0.5/a' })
     .catch((reason) => reason)
@@ -67,7 +67,7 @@ it.each([
   expect(error instanceof NotSentError).toBe(outcome === 'not sent')
 })
 
-it('gives up after the time-out', async () => {
+it('gives up after the timeout', async () => {
   vi.stubGlobal('location', { origin: 'https://app.test' })
   vi.stubGlobal('navigator', { onLine: true })
   vi.stubGlobal(

@@ -10,9 +10,9 @@ import { createScanner } from './scanner'
 import { createSqlite } from './sqlite'
 import { openStorage } from './storage'
 
-/** Only for the page that has the device (`claimDevice`): the database's files can't be shared. */
+/** Call this only after `claimDevice`, because two tabs can't share the database's files. */
 export async function installBrowserPlatform(): Promise<void> {
-  // The database's worker loads while the storage is read.
+  // Created first, so that its worker loads while the storage is read.
   const sqlite = createSqlite()
   const storage = await openStorage()
   installPlatform({

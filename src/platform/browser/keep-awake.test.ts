@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { keepAwake } from './keep-awake'
 
-it('leaves the screen on until the last who needs it has finished, and then lets it go dark', async () => {
+it('keeps the screen on until the last task has ended', async () => {
   const locks: { released: boolean }[] = []
   const request = async () => {
     const lock = {
@@ -18,7 +18,7 @@ it('leaves the screen on until the last who needs it has finished, and then lets
     await new Promise((resolve) => setTimeout(resolve))
     return locks.some(({ released }) => !released)
   }
-  // An upload that fails at once.
+  // Simulates an upload that fails at once.
   keepAwake()()
   const [endUpload, endSync] = [keepAwake(), keepAwake()]
   endUpload()

@@ -1,29 +1,29 @@
-/** Keeps the screen on while anybody needs it: an upload may end before the synchronisation that waits for its turn. */
-const needs = new Set<object>()
-let lock: WakeLockSentinel | undefined
-let latest = Promise.resolve()
+/** One object for each task that keeps the screen on, such as an upload and a synchronisation that waits for it. */
+const activeRequests = new Set<object>()
+let wakeLock: WakeLockSentinel | undefined
+let lastUpdate = Promise.resolve()
 
-async function settleLock(): Promise<void> {
+async function updateWakeLock(): Promise<void> {
   try {
-    if (!needs.size) await lock?.release()
-    else if (!lock || lock.released) lock = await navigator.wakeLock?.request('screen')
+    if (!activeRequests.size) await wakeLock?.release()
+    else if (!wakeLock || wakeLock.released) wakeLock = await navigator.wakeLock?.request('screen')
   } catch (error) {
-    // Refused on a low battery, for instance: the work goes on, only the screen may go dark.
+    // Browsers refuse this on a low battery, for example. The task continues, although the screen may turn off.
     console.warn('无法保持屏幕常亮', error)
   }
 }
 
-/** One after the other, or a second lock would take the place of one that is never released. */
+/** Updates one after the other: two at once could request two locks, and one of them would never be released. */
 export function renewWakeLock(): void {
-  latest = latest.then(settleLock)
+  lastUpdate = lastUpdate.then(updateWakeLock)
 }
 
 export function keepAwake(): () => void {
-  const need = {}
-  needs.add(need)
+  const request = {}
+  activeRequests.add(request)
   renewWakeLock()
   return () => {
-    needs.delete(need)
+    activeRequests.delete(request)
     renewWakeLock()
   }
 }

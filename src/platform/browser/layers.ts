@@ -1,20 +1,20 @@
-/** What lies above the pages: popups, questions, waiting boxes. The back key closes the topmost one first. */
+/** Popups, questions and loading masks above the pages. The back key closes the topmost one first. */
 
-const closers: (() => void)[] = []
+const closeFunctions: (() => void)[] = []
 
-/** Answers the function that takes the layer away again, however it was closed. */
+/** Returns the function that removes the layer. Call it however the layer was closed. */
 export function addLayer(close: () => void): () => void {
-  const layer = () => close()
-  closers.push(layer)
+  const uniqueClose = () => close()
+  closeFunctions.push(uniqueClose)
   return () => {
-    const position = closers.indexOf(layer)
-    if (position >= 0) closers.splice(position, 1)
+    const position = closeFunctions.indexOf(uniqueClose)
+    if (position >= 0) closeFunctions.splice(position, 1)
   }
 }
 
-/** True when there was one; it may refuse to close. */
+/** Returns false if there is no layer. A layer may also refuse to close, such as the loading mask. */
 export function closeTopLayer(): boolean {
-  const close = closers.at(-1)
+  const close = closeFunctions.at(-1)
   close?.()
   return close !== undefined
 }

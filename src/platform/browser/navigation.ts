@@ -1,9 +1,9 @@
 /**
- * The stack of open pages. Pages below the top one stay alive; `src/app/App.vue` draws them.
+ * The stack of open pages. Pages below the top one stay alive, and `src/app/App.vue` renders them.
  *
- * The browser's back button is the device's back key: some history entries lie above the application's own, so
- * that going back reaches us first. Only a tap puts back those that are used up: the key passes over all entries of a page
- * that adds one while nobody has touched it.
+ * The device's back key is the browser's back button. To catch it, guard entries lie in the browser's history above the
+ * application's own entry, and each press uses up one. Only a tap adds new ones, because the browser skips all entries
+ * that a page adds without a tap.
  */
 import { type Component, markRaw, nextTick, shallowRef } from 'vue'
 import { parseAddress } from '../address'
@@ -17,22 +17,22 @@ export interface StackedPage extends OpenPage {
 
 export interface PageSource {
   find(path: string): { load: PageLoader; entry?: boolean } | undefined
-  /** Where back leads from a page that is alone on the stack and no entry page. */
+  /** Opened when the doctor goes back from the only open page, unless that is an entry page. */
   home: string
 }
 
 export const pageStack = shallowRef<StackedPage[]>([])
 
-let source: PageSource = { find: () => undefined, home: '' }
+let pageSource: PageSource = { find: () => undefined, home: '' }
 let nextKey = 1
-/** Moves run one after the other, so that a page that loads slowly can't overtake the next one. */
+/** Page changes run one after the other, so that a page that loads slowly can't overtake the next one. */
 let lastMove: Promise<unknown> = Promise.resolve()
 
 export function setPageSource(pages: PageSource): void {
-  source = pages
+  pageSource = pages
 }
 
-const topPage = () => pageStack.value.at(-1)
+const getTopPage = () => pageStack.value.at(-1)
 
 function runHooks(page: StackedPage | undefined, hook: 'show' | 'hide' | 'unload'): void {
   for (const hooks of [...(page?.hooks ?? [])]) {
@@ -44,22 +44,26 @@ function runHooks(page: StackedPage | undefined, hook: 'show' | 'hide' | 'unload
   }
 }
 
-/** True when the page wants to stay or has moved on by itself. */
-function backPressHandled(from: 'backbutton' | 'navigateBack'): boolean {
-  return (topPage()?.hooks ?? []).some((hooks) => hooks.backPress?.(from) === true)
+/** Returns true if the page stays open or has opened another one itself. */
+function handleBackInPage(from: 'backbutton' | 'navigateBack'): boolean {
+  return (getTopPage()?.hooks ?? []).some((hooks) => hooks.backPress?.(from) === true)
 }
 
-function move(work: () => Promise<void>): Promise<void> {
-  const done = lastMove.then(work)
-  lastMove = done.catch(() => {})
-  return done
+function enqueueMove(work: () => Promise<void>): Promise<void> {
+  const move = lastMove.then(work)
+  lastMove = move.catch(() => {})
+  return move
 }
 
-async function put(address: string, params: OpenPage['query'] | undefined, keep: (count: number) => number) {
+async function openPage(
+  address: string,
+  params: OpenPage['query'] | undefined,
+  getKeptCount: (count: number) => number,
+) {
   const { path, query } = parseAddress(address)
-  const found = source.find(path)
-  if (!found) throw new Error(`page "${path}" is not found`)
-  const { default: component } = await found.load()
+  const pageEntry = pageSource.find(path)
+  if (!pageEntry) throw new Error(`page "${path}" is not found`)
+  const { default: component } = await pageEntry.load()
   const page: StackedPage = {
     key: nextKey++,
     route: path.replace(/^\//, ''),
@@ -67,84 +71,90 @@ async function put(address: string, params: OpenPage['query'] | undefined, keep:
     component: markRaw(component),
     hooks: [],
   }
-  const kept = pageStack.value.slice(0, keep(pageStack.value.length))
-  const leaving = pageStack.value.slice(kept.length).reverse()
-  if (leaving.length) for (const left of leaving) runHooks(left, 'unload')
-  else runHooks(topPage(), 'hide')
-  pageStack.value = [...kept, page]
+  const keptPages = pageStack.value.slice(0, getKeptCount(pageStack.value.length))
+  const closedPages = pageStack.value.slice(keptPages.length).reverse()
+  if (closedPages.length) for (const closedPage of closedPages) runHooks(closedPage, 'unload')
+  else runHooks(getTopPage(), 'hide')
+  pageStack.value = [...keptPages, page]
   await nextTick()
   runHooks(page, 'show')
 }
 
-async function takeBack(delta: number) {
+async function closeTopPages(delta: number) {
   if (pageStack.value.length < 2) {
-    if (!source.find(`/${topPage()?.route}`)?.entry) await put(source.home, undefined, () => 0)
+    if (!pageSource.find(`/${getTopPage()?.route}`)?.entry)
+      await openPage(pageSource.home, undefined, () => 0)
     return
   }
-  const kept = pageStack.value.slice(0, Math.max(1, pageStack.value.length - delta))
-  for (const left of pageStack.value.slice(kept.length).reverse()) runHooks(left, 'unload')
-  pageStack.value = kept
+  const keptPages = pageStack.value.slice(0, Math.max(1, pageStack.value.length - delta))
+  for (const closedPage of pageStack.value.slice(keptPages.length).reverse()) runHooks(closedPage, 'unload')
+  pageStack.value = keptPages
   await nextTick()
-  runHooks(topPage(), 'show')
+  runHooks(getTopPage(), 'show')
 }
 
-let opening: { address: string; params: OpenPage['query'] | undefined; done: Promise<void> } | undefined
+let pageBeingOpened:
+  | { address: string; params: OpenPage['query'] | undefined; done: Promise<void> }
+  | undefined
 
-/** A second tap while the page loads must not put two copies of one record on the stack. */
-function openOnce(address: string, params?: OpenPage['query']): Promise<void> {
-  if (opening?.address === address && JSON.stringify(opening.params) === JSON.stringify(params)) {
-    return opening.done
+/** Ignores a second tap while the page loads, which would open the same record twice. */
+function openUnlessOpening(address: string, params?: OpenPage['query']): Promise<void> {
+  if (
+    pageBeingOpened?.address === address &&
+    JSON.stringify(pageBeingOpened.params) === JSON.stringify(params)
+  ) {
+    return pageBeingOpened.done
   }
-  const done = move(() => put(address, params, (count) => count)).finally(() => {
-    if (opening?.done === done) opening = undefined
+  const done = enqueueMove(() => openPage(address, params, (count) => count)).finally(() => {
+    if (pageBeingOpened?.done === done) pageBeingOpened = undefined
   })
-  opening = { address, params, done }
+  pageBeingOpened = { address, params, done }
   return done
 }
 
-/** More often than this nobody presses the key without a tap in between. */
-const GUARDS = 10
+/** More presses of the back key without a tap in between are unlikely. */
+const MAX_GUARD_ENTRIES = 10
 
-/** How many entries of ours lie between the present one and the application's own. */
-const guardsBelow = () => Number(history.state?.guards ?? 0)
+/** Returns the number of guard entries between the application's own history entry and the current one. */
+const readGuardCount = () => Number(history.state?.guards ?? 0)
 
-/** The same, as far as we have heard. */
-let guards = 0
+/** The last known number of guard entries, to tell the back button from the forward button. */
+let guardCount = 0
 
-function guardHistory(tap: Event): void {
-  // What the application itself clicks is no touch.
-  if (!tap.isTrusted) return
-  while (guards < GUARDS) history.pushState({ guards: ++guards }, '')
+function addGuardEntries(click: Event): void {
+  // Clicks by scripts don't count as taps for the browser.
+  if (!click.isTrusted) return
+  while (guardCount < MAX_GUARD_ENTRIES) history.pushState({ guards: ++guardCount }, '')
 }
 
-function hearMove(): void {
-  const before = guards
-  // A link that names a page of ours is no back key. It adds an entry.
-  if (location.hash) history.replaceState({ guards: before + 1 }, '')
-  guards = guardsBelow()
-  // Nor is the forward button.
-  if (guards < before) pressBack()
+function onPopState(): void {
+  const guardCountBefore = guardCount
+  // A link to a page adds a history entry, and isn't the back key.
+  if (location.hash) history.replaceState({ guards: guardCountBefore + 1 }, '')
+  guardCount = readGuardCount()
+  // With the forward button, the number increases.
+  if (guardCount < guardCountBefore) handleBackKey()
 }
 
-function pressBack(): void {
-  const leaves = pageStack.value.length < 2 && source.find(`/${topPage()?.route}`)?.entry
-  if (closeTopLayer() || backPressHandled('backbutton')) return
-  if (leaves) history.go(-Math.max(guards, 1))
+function handleBackKey(): void {
+  const leavesApplication = pageStack.value.length < 2 && pageSource.find(`/${getTopPage()?.route}`)?.entry
+  if (closeTopLayer() || handleBackInPage('backbutton')) return
+  if (leavesApplication) history.go(-Math.max(guardCount, 1))
   else void platform.navigation.back()
 }
 
 export function createNavigation(): NavigationService {
-  // The entries outlive a reload.
-  guards = guardsBelow()
-  addEventListener('popstate', hearMove)
-  addEventListener('click', guardHistory, { capture: true })
+  // History entries survive a reload.
+  guardCount = readGuardCount()
+  addEventListener('popstate', onPopState)
+  addEventListener('click', addGuardEntries, { capture: true })
   return {
-    open: openOnce,
-    replace: (address, params) => move(() => put(address, params, (count) => count - 1)),
-    relaunch: (address, params) => move(() => put(address, params, () => 0)),
+    open: openUnlessOpening,
+    replace: (address, params) => enqueueMove(() => openPage(address, params, (count) => count - 1)),
+    relaunch: (address, params) => enqueueMove(() => openPage(address, params, () => 0)),
     back: (delta = 1) =>
-      move(async () => {
-        if (!backPressHandled('navigateBack')) await takeBack(delta)
+      enqueueMove(async () => {
+        if (!handleBackInPage('navigateBack')) await closeTopPages(delta)
       }),
     pages: () => pageStack.value.map(({ key, route, query }) => ({ key, route, query })),
   }

@@ -7,10 +7,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('gives up where the line stalls before the download has begun', async () => {
+it('gives up if the connection stalls before the download begins', async () => {
   const registration = { update: () => new Promise(() => {}) }
   vi.stubGlobal('navigator', { serviceWorker: { getRegistration: async () => registration } })
-  const fetched = expect(fetchNewVersion()).rejects.toThrow('too long')
+  const expectedFailure = expect(fetchNewVersion()).rejects.toThrow('too long')
   await vi.advanceTimersByTimeAsync(60_000)
-  await fetched
+  await expectedFailure
 }, 10_000)

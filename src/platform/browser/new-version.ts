@@ -1,41 +1,43 @@
 /**
- * The service worker keeps the application's files for use without a network. A newer version is stored beside the
- * one in use and takes its place when told to.
+ * The service worker stores the application's files for offline use. It stores a new version beside the current one and
+ * activates it on request.
  */
 
-const DOWNLOAD_LIMIT_MS = 60_000
-const RETRY_MS = 10_000
-const LONGEST_PAUSE_MS = 160_000
-/** By then a good line has stored the application. */
-const USUAL_MS = 20_000
+const DOWNLOAD_TIMEOUT_MS = 60_000
+const FIRST_RETRY_DELAY_MS = 10_000
+const MAX_RETRY_DELAY_MS = 160_000
+/** With a good connection, the application is stored by then. */
+const EXPECTED_STORING_MS = 20_000
 
-const whenState = (worker: ServiceWorker, isReached: (state: ServiceWorkerState) => boolean): Promise<void> =>
+const waitForState = (
+  worker: ServiceWorker,
+  isReached: (state: ServiceWorkerState) => boolean,
+): Promise<void> =>
   new Promise((resolve, reject) => {
-    const look = () => {
+    const checkState = () => {
       if (worker.state === 'redundant') reject(new Error('The new version could not be stored'))
       else if (isReached(worker.state)) resolve()
     }
-    worker.addEventListener('statechange', look)
-    look()
+    worker.addEventListener('statechange', checkState)
+    checkState()
   })
 
-const timeLimit = (): Promise<never> =>
+const failAfterTimeout = (): Promise<never> =>
   new Promise((_, reject) => {
-    setTimeout(() => reject(new Error('The new version took too long to load')), DOWNLOAD_LIMIT_MS)
+    setTimeout(() => reject(new Error('The new version took too long to load')), DOWNLOAD_TIMEOUT_MS)
   })
 
 /**
- * True for a page that is shown although the browser doesn't trust its certificate: it loads everything then, but keeps
- * nothing for use without a network. On a weak line, or behind a network's own login page, the page doesn't get the script
- * either.
+ * Returns true if the browser refuses the service worker because it doesn't trust the host's certificate. If the script
+ * can't be fetched either, the reason is a weak connection or a network's login page.
  */
 async function isCertificateRefused(): Promise<boolean> {
-  const refusal = await navigator.serviceWorker?.register('/sw.js').then(
+  const registrationError = await navigator.serviceWorker?.register('/sw.js').then(
     () => undefined,
     (error) => error,
   )
   return (
-    refusal?.name === 'SecurityError' &&
+    registrationError?.name === 'SecurityError' &&
     (await fetch('/sw.js').then(
       ({ ok, redirected, headers }) =>
         ok && !redirected && /javascript/.test(headers.get('content-type') ?? ''),
@@ -44,54 +46,52 @@ async function isCertificateRefused(): Promise<boolean> {
   )
 }
 
-let isMissing = false
-let hasFailed = false
+let isNotStoredYet = false
+let hasAttemptFailed = false
 
-/** Whether the application doesn't open without a network yet, and the line is too weak to store it soon. */
-export const shouldStayConnected = (): boolean => isMissing && (hasFailed || performance.now() > USUAL_MS)
+/** Returns true while the application can't be opened offline and the connection is too weak to store it soon. */
+export const shouldStayConnected = (): boolean =>
+  isNotStoredYet && (hasAttemptFailed || performance.now() > EXPECTED_STORING_MS)
 
 /**
- * The browser gives up when the line is gone for a moment, so it is told anew until the application is stored. False when
- * its certificate keeps it from that.
+ * Retries until the application is stored, because browsers give up after a short interruption. Returns false if the
+ * host's certificate prevents it.
  */
 export async function storeForOffline(): Promise<boolean> {
   const { serviceWorker } = navigator
-  isMissing = !(await serviceWorker?.getRegistration())?.active
+  isNotStoredYet = !(await serviceWorker?.getRegistration())?.active
   void serviceWorker?.ready.then(() => {
-    isMissing = false
+    isNotStoredYet = false
   })
-  let pause = RETRY_MS
-  while (isMissing) {
-    // A network's own login page may have come first, and the script only after it.
+  let retryDelay = FIRST_RETRY_DELAY_MS
+  while (isNotStoredYet) {
+    // Checks twice, because the doctor may have passed a network's login page during the first check.
     if ((await isCertificateRefused()) && (await isCertificateRefused())) {
-      isMissing = false
+      isNotStoredYet = false
       return false
     }
     const worker = (await serviceWorker?.getRegistration())?.installing
     if (worker) {
-      await whenState(worker, (state) => state === 'activated').catch(() => {})
-      // Each time large files may be loaded in vain, and mobile data costs money.
-      pause = Math.min(2 * pause, LONGEST_PAUSE_MS)
+      await waitForState(worker, (state) => state === 'activated').catch(() => {})
+      // Waits longer each time: a failed attempt may have downloaded large files, and mobile data costs money.
+      retryDelay = Math.min(2 * retryDelay, MAX_RETRY_DELAY_MS)
     }
-    hasFailed = true
-    await new Promise((resolve) => setTimeout(resolve, pause))
+    hasAttemptFailed = true
+    await new Promise((resolve) => setTimeout(resolve, retryDelay))
   }
   return true
 }
 
-/**
- * Resolves when the newest version is on the device, with the function that puts it in use from the next loading of
- * the page on.
- */
+/** Downloads the newest version. Returns the function that activates it for the next page load. */
 export async function fetchNewVersion(): Promise<() => Promise<void>> {
   const registration = await navigator.serviceWorker?.getRegistration()
-  await Promise.race([registration?.update(), timeLimit()])
+  await Promise.race([registration?.update(), failAfterTimeout()])
   const worker = registration?.installing ?? registration?.waiting
-  // Without one every loading of the page fetches the newest files.
+  // Either this is the newest version, or there is no service worker and each page load fetches the newest files.
   if (!worker) return async () => {}
-  await Promise.race([whenState(worker, (state) => state !== 'installing'), timeLimit()])
+  await Promise.race([waitForState(worker, (state) => state !== 'installing'), failAfterTimeout()])
   return async () => {
     worker.postMessage({ type: 'SKIP_WAITING' })
-    await whenState(worker, (state) => state === 'activated')
+    await waitForState(worker, (state) => state === 'activated')
   }
 }

@@ -1,4 +1,7 @@
-/** What browsers made of Chromium 109 to 125 lack. Newer ones don't load it: it also replaces some of what is there. */
+/**
+ * Adds functions that Chromium 109 to 125 lack. Newer browsers don't load this file, because it would replace some of
+ * their own functions, too.
+ */
 import 'core-js/modules/es.array.to-sorted'
 import 'core-js/modules/es.array.to-spliced'
 import 'core-js/modules/es.array.with'

@@ -1,10 +1,10 @@
-/** The running application: what it runs on, its version, and when the person looks at it. */
+/** Provides information about device and version, and reports when the application is shown or hidden. */
 import { version, versionCode } from '../../../package.json'
 import { createEventEmitter } from '../events'
 import type { RuntimeService, ScriptMemory, StorageService, SystemInfo } from '../index'
 import { keepAwake, renewWakeLock } from './keep-awake'
 
-/** What some browsers tell about the device and TypeScript's library doesn't know yet. */
+/** Properties that some browsers have, but TypeScript's library lacks. */
 interface DeviceHints {
   userAgentData?: {
     platform: string
@@ -13,26 +13,26 @@ interface DeviceHints {
   connection?: { type?: string }
 }
 
-const device: Navigator & DeviceHints = navigator
+const browser: Navigator & DeviceHints = navigator
 
-interface MemoryFigures {
+interface MemoryInfo {
   memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number }
 }
 
-function scriptMemory(): ScriptMemory | undefined {
-  const { memory }: MemoryFigures = performance as Performance & MemoryFigures
+function getScriptMemory(): ScriptMemory | undefined {
+  const { memory }: MemoryInfo = performance as Performance & MemoryInfo
   return memory && { usedBytes: memory.usedJSHeapSize, limitBytes: memory.jsHeapSizeLimit }
 }
 
-function deviceId(storage: StorageService): string {
-  const known = storage.get('deviceId')
-  if (typeof known === 'string' && known) return known
+function getOrCreateDeviceId(storage: StorageService): string {
+  const storedId = storage.get('deviceId')
+  if (typeof storedId === 'string' && storedId) return storedId
   const id = crypto.randomUUID()
   storage.set('deviceId', id)
   return id
 }
 
-function safeAreaInsets() {
+function measureSafeAreaInsets() {
   const probe = document.createElement('div')
   probe.style.cssText =
     'position:fixed;visibility:hidden;padding:env(safe-area-inset-top) 0 env(safe-area-inset-bottom)'
@@ -43,80 +43,82 @@ function safeAreaInsets() {
   return insets
 }
 
-async function systemInfo(storage: StorageService): Promise<SystemInfo> {
-  const platform = device.userAgentData?.platform ?? ''
-  // A browser may refuse to tell, and the application starts all the same.
-  const details = await device.userAgentData
+async function readSystemInfo(storage: StorageService): Promise<SystemInfo> {
+  const platform = browser.userAgentData?.platform ?? ''
+  // If the browser refuses, the application starts without these details.
+  const platformDetails = await browser.userAgentData
     ?.getHighEntropyValues(['model', 'platformVersion'])
     .catch(() => undefined)
-  const model = details?.model || platform || 'web'
+  const model = platformDetails?.model || platform || 'web'
   return {
     platform: platform.toLowerCase() || 'web',
     brand: platform || 'web',
     model,
     deviceModel: model,
-    deviceId: deviceId(storage),
-    system: details ? `${platform} ${details.platformVersion ?? ''}`.trim() : navigator.userAgent,
+    deviceId: getOrCreateDeviceId(storage),
+    system: platformDetails
+      ? `${platform} ${platformDetails.platformVersion ?? ''}`.trim()
+      : navigator.userAgent,
     version,
     windowWidth: innerWidth,
     windowHeight: innerHeight,
-    safeAreaInsets: safeAreaInsets(),
+    safeAreaInsets: measureSafeAreaInsets(),
   }
 }
 
-function networkType(): ReturnType<RuntimeService['networkType']> {
+function getNetworkType(): ReturnType<RuntimeService['networkType']> {
   if (!navigator.onLine) return 'none'
-  const type = device.connection?.type
+  const type = browser.connection?.type
   return type === 'wifi' || type === 'cellular' ? type : 'unknown'
 }
 
 export function createRuntime(storage: StorageService): RuntimeService {
-  const changes = createEventEmitter<{ show: undefined; hide: undefined }>()
-  let visible = document.visibilityState === 'visible'
+  const visibilityEvents = createEventEmitter<{ show: undefined; hide: undefined }>()
+  let isVisible = document.visibilityState === 'visible'
 
-  function look(): void {
-    const now = document.visibilityState === 'visible'
-    if (now === visible) return
-    visible = now
-    changes.emit(now ? 'show' : 'hide')
+  function updateVisibility(): void {
+    const isVisibleNow = document.visibilityState === 'visible'
+    if (isVisibleNow === isVisible) return
+    isVisible = isVisibleNow
+    visibilityEvents.emit(isVisibleNow ? 'show' : 'hide')
   }
-  document.addEventListener('visibilitychange', look)
-  addEventListener('pageshow', look)
+  document.addEventListener('visibilitychange', updateVisibility)
+  addEventListener('pageshow', updateVisibility)
   addEventListener('pagehide', () => {
-    if (visible) changes.emit('hide')
-    visible = false
+    if (isVisible) visibilityEvents.emit('hide')
+    isVisible = false
   })
 
-  // The browser drops the lock whenever the page is hidden.
-  changes.on('show', renewWakeLock)
+  // Browsers release the wake lock whenever the page is hidden.
+  visibilityEvents.on('show', renewWakeLock)
 
-  let isEndConfirmed = false
+  let isClosingConfirmed = false
 
   return {
-    systemInfo: () => systemInfo(storage),
+    systemInfo: () => readSystemInfo(storage),
     versionName: version,
     versionCode,
-    scriptMemory,
-    isShown: () => visible,
-    onShow: (listener) => changes.on('show', listener),
-    onHide: (listener) => changes.on('hide', listener),
+    scriptMemory: getScriptMemory,
+    isShown: () => isVisible,
+    onShow: (listener) => visibilityEvents.on('show', listener),
+    onHide: (listener) => visibilityEvents.on('hide', listener),
     onResize(listener) {
       addEventListener('resize', listener)
       return () => removeEventListener('resize', listener)
     },
-    networkType,
+    networkType: getNetworkType,
     keepAwake,
     askBeforeClosing(isNeeded) {
-      const ask = (event: BeforeUnloadEvent) => {
-        // Up to Chromium 118 `preventDefault` alone asks nobody.
-        if (!isEndConfirmed && isNeeded()) event.returnValue = true
+      const onBeforeUnload = (event: BeforeUnloadEvent) => {
+        // Up to Chromium 118, `preventDefault` alone doesn't make the browser ask.
+        if (!isClosingConfirmed && isNeeded()) event.returnValue = true
       }
-      addEventListener('beforeunload', ask)
-      return () => removeEventListener('beforeunload', ask)
+      addEventListener('beforeunload', onBeforeUnload)
+      return () => removeEventListener('beforeunload', onBeforeUnload)
     },
     restart(isConfirmed = false) {
       const reload = () => {
-        isEndConfirmed = isConfirmed
+        isClosingConfirmed = isConfirmed
         location.reload()
       }
       storage.flush().then(reload, reload)

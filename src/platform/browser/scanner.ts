@@ -1,11 +1,13 @@
 /**
- * Reads codes with the camera, by a decoder that we bring along. Some phones' own finds nothing without their maker's
- * services, and doesn't say so.
+ * Scans codes with the camera. Brings its own decoder, because the browser's built-in one finds nothing on phones that
+ * lack their maker's services, and reports no error.
  */
 import type { ScannedCode, ScannerService } from '../index'
 
-/** By what the decoder calls them. */
-const SCAN_TYPES: Readonly<Record<string, ScannedCode['scanType']>> = { QRCode: 'QRCODE', Code128: 'CODE128' }
+const SCAN_TYPE_BY_FORMAT: Readonly<Record<string, ScannedCode['scanType']>> = {
+  QRCode: 'QRCODE',
+  Code128: 'CODE128',
+}
 
 async function loadDecoder() {
   const [{ prepareZXingModule, readBarcodes }, { default: wasm }] = await Promise.all([
@@ -19,13 +21,13 @@ async function loadDecoder() {
     canvas.width = video.videoWidth
     canvas.height = video.videoHeight
     context.drawImage(video, 0, 0)
-    const picture = context.getImageData(0, 0, canvas.width, canvas.height)
-    const [code] = await readBarcodes(picture, { formats: ['QRCode', 'Code128'], maxNumberOfSymbols: 1 })
+    const frame = context.getImageData(0, 0, canvas.width, canvas.height)
+    const [code] = await readBarcodes(frame, { formats: ['QRCode', 'Code128'], maxNumberOfSymbols: 1 })
     return code
   }
 }
 
-function explain(error: unknown): Error {
+function toCameraError(error: unknown): Error {
   const name = error instanceof Error ? error.name : ''
   if (name === 'NotAllowedError') return new Error('没有使用相机的权限，请在浏览器的设置里允许，或直接输入')
   if (name === 'NotFoundError') return new Error('这台设备没有可用的相机，请直接输入')
@@ -39,11 +41,11 @@ async function openCamera(): Promise<MediaStream> {
       video: { facingMode: 'environment', width: { ideal: 1280 }, height: { ideal: 720 } },
     })
   } catch (error) {
-    throw explain(error)
+    throw toCameraError(error)
   }
 }
 
-const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 100))
+const waitForNextFrame = () => new Promise((resolve) => setTimeout(resolve, 100))
 
 export function createScanner(): ScannerService {
   return {
@@ -55,13 +57,13 @@ export function createScanner(): ScannerService {
         const decode = await loadDecoder()
         while (!signal.aborted) {
           const code = video.videoWidth ? await decode(video) : undefined
-          const scanType = code && SCAN_TYPES[code.format]
+          const scanType = code && SCAN_TYPE_BY_FORMAT[code.format]
           if (scanType) return { scanType, scanValue: code.text }
-          await nextFrame()
+          await waitForNextFrame()
         }
         return undefined
       } catch (error) {
-        // A picture that is taken off the screen ends with a failure, too.
+        // Playback also fails when the video element is removed from the page.
         if (signal.aborted) return undefined
         throw new Error('扫描失败，请重试，或直接输入', { cause: error })
       } finally {

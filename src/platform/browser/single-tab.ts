@@ -1,23 +1,26 @@
-/** The database's files can be open in one page only: whoever holds this lock has the device. */
-const LOCK = 'device'
-const PATIENCE_MS = 2000
+/** Only one tab can open the database's files. It holds this lock until it is closed. */
+const LOCK_NAME = 'device'
+const LOCK_TIMEOUT_MS = 2000
 
-/** Takes the lock for the life of the page. */
-const hold = (signal?: AbortSignal) =>
+/** Resolves when this page has the lock, and keeps it until the page is closed. */
+const acquireLock = (signal?: AbortSignal) =>
   new Promise<void>((resolve, reject) => {
     navigator.locks
-      .request(LOCK, { signal }, () => {
+      .request(LOCK_NAME, { signal }, () => {
         resolve()
         return new Promise(() => {})
       })
       .catch(reject)
   })
 
-/** False when the application is open in another tab. A page that was just reloaded lets go a little late. */
+/**
+ * Returns false if the application is open in another tab. Waits a moment, because a reloaded page releases its lock
+ * late.
+ */
 export async function claimDevice(): Promise<boolean> {
-  const signal = AbortSignal.timeout(PATIENCE_MS)
+  const signal = AbortSignal.timeout(LOCK_TIMEOUT_MS)
   try {
-    await hold(signal)
+    await acquireLock(signal)
     return true
   } catch (error) {
     if (signal.aborted) return false
@@ -25,5 +28,5 @@ export async function claimDevice(): Promise<boolean> {
   }
 }
 
-/** Resolves when the other tab was closed; the device then belongs to this page. */
-export const whenDeviceIsFree = (): Promise<void> => hold()
+/** Resolves when the other tab is closed and this page has the lock. */
+export const whenDeviceIsFree = (): Promise<void> => acquireLock()

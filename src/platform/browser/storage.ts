@@ -1,187 +1,196 @@
-/** Key-value storage: a map in memory, loaded before anything else starts and written behind to IndexedDB. */
+/**
+ * Key-value storage. All values are loaded into memory at the start, and changes are written to IndexedDB in the
+ * background.
+ */
 import { platform, type StorageService } from '../index'
 
 /**
- * Everything is kept as text, so whatever a caller does to a value it was given stays with the caller. Large
- * texts, such as photographs, cost nothing to hand out; other values are parsed anew each time.
+ * Values are kept as text, so that callers can't change a stored object by accident. Texts, such as photographs, are
+ * returned without parsing.
  */
-type Kept = string | { json: string }
+type StoredValue = string | { json: string }
 
-const TABLE = 'values'
-const RETRY_MS = 10_000
-const LONGEST_CLEARING_MS = 30_000
+const OBJECT_STORE_NAME = 'values'
+const RETRY_DELAY_MS = 10_000
+const CLEARING_TIMEOUT_MS = 30_000
 
-function keep(value: unknown): Kept | undefined {
+function toStoredValue(value: unknown): StoredValue | undefined {
   if (typeof value === 'string') return value
   const json: string | undefined = JSON.stringify(value)
   return json === undefined ? undefined : { json }
 }
 
-const giveOut = (kept: Kept | undefined): unknown => (typeof kept === 'object' ? JSON.parse(kept.json) : kept)
+const fromStoredValue = (storedValue: StoredValue | undefined): unknown =>
+  typeof storedValue === 'object' ? JSON.parse(storedValue.json) : storedValue
 
-/** The storage without a device behind it. `changed` hears of every key that was set or removed. */
+/** The part of the storage that works in memory. `onChange` gets each key that was set or removed. */
 export function createStorageValues(
-  values = new Map<string, Kept>(),
-  changed: (key: string) => void = () => {},
+  values = new Map<string, StoredValue>(),
+  onChange: (key: string) => void = () => {},
 ) {
   const remove = (key: string) => {
-    if (values.delete(key)) changed(key)
+    if (values.delete(key)) onChange(key)
   }
   return {
-    get: (key: string) => giveOut(values.get(key)),
+    get: (key: string) => fromStoredValue(values.get(key)),
     set(key: string, value: unknown) {
-      const kept = keep(value)
-      if (kept === undefined) return remove(key)
-      values.set(key, kept)
-      changed(key)
+      const storedValue = toStoredValue(value)
+      if (storedValue === undefined) return remove(key)
+      values.set(key, storedValue)
+      onChange(key)
     },
     remove,
     keys: () => [...values.keys()],
   }
 }
 
-const finished = <T>(request: IDBRequest<T>) =>
+const toPromise = <T>(request: IDBRequest<T>) =>
   new Promise<T>((resolve, reject) => {
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error)
   })
 
 let connection: Promise<IDBDatabase> | undefined
-/** When the last connection ended. A storage that is empty from then on isn't a new device's. */
-let endedAt: number | undefined
+/** If the storage is empty after this time, its data was cleared. Otherwise the device is new. */
+let connectionEndedAt: number | undefined
 
 async function openDatabase(): Promise<IDBDatabase> {
   const request = indexedDB.open('storage', 1)
   request.onupgradeneeded = () => {
-    request.result.createObjectStore(TABLE)
-    if (endedAt !== undefined) tellCleared()
+    request.result.createObjectStore(OBJECT_STORE_NAME)
+    if (connectionEndedAt !== undefined) warnAboutClearedData()
   }
-  const database = await finished(request)
-  // The browser may end a connection by itself: after an error on the device, or because somebody clears its data.
+  const database = await toPromise(request)
+  // Browsers close the connection after an error on the device, or when their data is cleared.
   database.onclose = () => {
-    end(database)
-    // At once, to find out which. After a failure whatever is saved next tries again.
+    endConnection(database)
+    // Reconnects at once, to find out which of the two happened. If that fails, the next save tries again.
     connect().catch(() => {})
   }
   return database
 }
 
-/** One on which a write has failed may be ending, and never answers again. */
-function end(database: IDBDatabase): void {
+/** After a failed write, the connection may never respond again. */
+function endConnection(database: IDBDatabase): void {
   if (!database.onclose) return
   database.onclose = null
   database.close()
   connection = undefined
-  endedAt = Date.now()
+  connectionEndedAt = Date.now()
 }
 
-/** While the browser clears its data it opens nothing, and what is to be saved waits. */
-async function openAgain(since: number): Promise<IDBDatabase> {
+/** Retries for a while, because browsers open no database while they clear their data. */
+async function reopenDatabase(since: number): Promise<IDBDatabase> {
   for (;;) {
     try {
       return await openDatabase()
     } catch (error) {
       const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
-      if (isFull || Date.now() > since + LONGEST_CLEARING_MS) throw error
+      if (isFull || Date.now() > since + CLEARING_TIMEOUT_MS) throw error
       await new Promise((resolve) => setTimeout(resolve, 100))
     }
   }
 }
 
 function connect(): Promise<IDBDatabase> {
-  connection ??= (endedAt === undefined ? openDatabase() : openAgain(endedAt)).catch((error) => {
-    connection = undefined
-    throw error
-  })
+  connection ??= (connectionEndedAt === undefined ? openDatabase() : reopenDatabase(connectionEndedAt)).catch(
+    (error) => {
+      connection = undefined
+      throw error
+    },
+  )
   return connection
 }
 
-async function load(): Promise<Map<string, Kept>> {
-  const table = (await connect()).transaction(TABLE).objectStore(TABLE)
-  const [keys, values] = await Promise.all([finished(table.getAllKeys()), finished<Kept[]>(table.getAll())])
+async function loadValues(): Promise<Map<string, StoredValue>> {
+  const objectStore = (await connect()).transaction(OBJECT_STORE_NAME).objectStore(OBJECT_STORE_NAME)
+  const [keys, values] = await Promise.all([
+    toPromise(objectStore.getAllKeys()),
+    toPromise<StoredValue[]>(objectStore.getAll()),
+  ])
   return new Map(keys.map((key, i) => [String(key), values[i]!]))
 }
 
-async function write(entries: [key: string, value: Kept | undefined][]): Promise<void> {
+async function writeEntries(entries: [key: string, value: StoredValue | undefined][]): Promise<void> {
   const database = await connect()
-  const written = new Promise<void>((resolve, reject) => {
-    const transaction = database.transaction(TABLE, 'readwrite', { durability: 'strict' })
+  const whenWritten = new Promise<void>((resolve, reject) => {
+    const transaction = database.transaction(OBJECT_STORE_NAME, 'readwrite', { durability: 'strict' })
     transaction.oncomplete = () => resolve()
     transaction.onabort = () => reject(transaction.error)
-    const table = transaction.objectStore(TABLE)
+    const objectStore = transaction.objectStore(OBJECT_STORE_NAME)
     for (const [key, value] of entries) {
-      if (value === undefined) table.delete(key)
-      else table.put(value, key)
+      if (value === undefined) objectStore.delete(key)
+      else objectStore.put(value, key)
     }
     transaction.commit()
   })
-  await written.catch((error) => {
-    end(database)
+  await whenWritten.catch((error) => {
+    endConnection(database)
     throw error
   })
 }
 
 export async function openStorage(): Promise<StorageService> {
-  const values = await load()
-  const unsaved = new Set<string>()
+  const values = await loadValues()
+  const unsavedKeys = new Set<string>()
   let lastSave = Promise.resolve()
-  let saving = 0
-  let due = false
-  let retry: ReturnType<typeof setTimeout> | undefined
-  let refusal: unknown
+  let runningSaves = 0
+  let isSaveScheduled = false
+  let retryTimer: ReturnType<typeof setTimeout> | undefined
+  let lastError: unknown
 
   /**
-   * One value that is too large must not keep the others from the device, so after a failure each goes alone, also a single
-   * one: the connection may just have ended.
+   * After an error, each key is saved alone, so that one value that is too large doesn't block the others. This also
+   * repeats a single key, because the connection may just have ended.
    */
-  async function saveKeys(keys: string[], isLast = false): Promise<void> {
+  async function saveKeys(keys: string[], isRetry = false): Promise<void> {
     try {
-      await write(keys.map((key) => [key, values.get(key)]))
+      await writeEntries(keys.map((key) => [key, values.get(key)]))
     } catch (error) {
-      if (!isLast) {
+      if (!isRetry) {
         for (const key of keys) await saveKeys([key], true)
         return
       }
       console.error('本机存储写入失败', keys, error)
-      unsaved.add(keys[0]!)
-      if (!refusal) tellPerson()
-      refusal = error
+      unsavedKeys.add(keys[0]!)
+      if (!lastError) warnAboutFailedSave()
+      lastError = error
     }
   }
 
-  function save(): void {
-    due = false
-    clearTimeout(retry)
-    if (!unsaved.size) return
-    const keys = [...unsaved]
-    unsaved.clear()
-    saving++
+  function saveUnsavedKeys(): void {
+    isSaveScheduled = false
+    clearTimeout(retryTimer)
+    if (!unsavedKeys.size) return
+    const keys = [...unsavedKeys]
+    unsavedKeys.clear()
+    runningSaves++
     lastSave = saveKeys(keys).finally(() => {
-      saving--
-      if (!unsaved.size) refusal = undefined
-      else if (refusal) retry = setTimeout(save, RETRY_MS)
-      else save()
+      runningSaves--
+      if (!unsavedKeys.size) lastError = undefined
+      else if (lastError) retryTimer = setTimeout(saveUnsavedKeys, RETRY_DELAY_MS)
+      else saveUnsavedKeys()
     })
   }
 
   const saveWhenHidden = () => {
-    if (document.visibilityState === 'hidden') save()
+    if (document.visibilityState === 'hidden') saveUnsavedKeys()
   }
   document.addEventListener('visibilitychange', saveWhenHidden)
-  addEventListener('pagehide', save)
+  addEventListener('pagehide', saveUnsavedKeys)
 
   return {
     ...createStorageValues(values, (key) => {
-      unsaved.add(key)
-      // While a write is under way, changes gather and follow together.
-      if (due || saving) return
-      due = true
-      queueMicrotask(save)
+      unsavedKeys.add(key)
+      // Changes during a save are collected and saved together afterwards.
+      if (isSaveScheduled || runningSaves) return
+      isSaveScheduled = true
+      queueMicrotask(saveUnsavedKeys)
     }),
     async flush() {
-      save()
+      saveUnsavedKeys()
       await lastSave
-      if (refusal) throw refusal
+      if (lastError) throw lastError
     },
     persist: () => navigator.storage.persist(),
     usedBytes: async () => (await navigator.storage.estimate()).usage ?? 0,
@@ -192,7 +201,7 @@ export async function openStorage(): Promise<StorageService> {
   }
 }
 
-function tellPerson(): void {
+function warnAboutFailedSave(): void {
   void platform.feedback.ask({
     title: '数据未能保存到设备',
     content:
@@ -202,8 +211,11 @@ function tellPerson(): void {
   })
 }
 
-/** The database's files stay open until the application is closed, and all that is here is in memory. */
-function tellCleared(): void {
+/**
+ * Until the application is closed, all data can still be uploaded: the database's files stay open, and the storage is in
+ * memory.
+ */
+function warnAboutClearedData(): void {
   void platform.feedback.ask({
     title: '本机数据已被清除',
     content:

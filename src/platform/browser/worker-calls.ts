@@ -1,62 +1,64 @@
-/** Calls of a service that lives in a worker. They are answered one after the other, in the order they came. */
+/**
+ * Lets a page call the functions of a service that runs in a worker. The worker runs the calls in order, one at a time.
+ */
 
-interface Call {
+interface WorkerCall {
   id: number
   method: string
   args: unknown[]
 }
 
-interface Answer {
+interface CallResult {
   id: number
   result?: unknown
   error?: unknown
 }
 
-interface Waiting {
+interface PendingCall {
   resolve(result: unknown): void
   reject(error: unknown): void
 }
 
 export function createWorkerCaller(worker: Worker) {
-  const waiting = new Map<number, Waiting>()
+  const pendingCalls = new Map<number, PendingCall>()
   let lastId = 0
-  let broken: Error | undefined
+  let workerError: Error | undefined
 
-  worker.onmessage = ({ data }: MessageEvent<Answer>) => {
-    const caller = waiting.get(data.id)
-    waiting.delete(data.id)
-    if (data.error) caller?.reject(data.error)
-    else caller?.resolve(data.result)
+  worker.onmessage = ({ data }: MessageEvent<CallResult>) => {
+    const pendingCall = pendingCalls.get(data.id)
+    pendingCalls.delete(data.id)
+    if (data.error) pendingCall?.reject(data.error)
+    else pendingCall?.resolve(data.result)
   }
   worker.onerror = ({ message }) => {
-    broken = new Error(`本机数据组件无法运行，请重新打开应用（${message || '未能加载'}）`)
-    for (const caller of waiting.values()) caller.reject(broken)
-    waiting.clear()
+    workerError = new Error(`本机数据组件无法运行，请重新打开应用（${message || '未能加载'}）`)
+    for (const pendingCall of pendingCalls.values()) pendingCall.reject(workerError)
+    pendingCalls.clear()
   }
 
   return <Result>(method: string, ...args: unknown[]) =>
     new Promise<Result>((resolve, reject) => {
-      if (broken) throw broken
+      if (workerError) throw workerError
       const id = ++lastId
-      worker.postMessage({ id, method, args } satisfies Call)
-      waiting.set(id, { resolve: (result) => resolve(result as Result), reject })
+      worker.postMessage({ id, method, args } satisfies WorkerCall)
+      pendingCalls.set(id, { resolve: (result) => resolve(result as Result), reject })
     })
 }
 
-/** The worker's side. An error crosses over as an error with its message. */
+/** Called in the worker. Errors are passed on to the page. */
 export function serveWorkerCalls(service: object): void {
-  const functions = new Map<string, (...args: unknown[]) => unknown>(Object.entries(service))
+  const methods = new Map<string, (...args: unknown[]) => unknown>(Object.entries(service))
 
-  async function answer({ id, method, args }: Call): Promise<void> {
+  async function runCall({ id, method, args }: WorkerCall): Promise<void> {
     try {
-      postMessage({ id, result: await functions.get(method)?.(...args) } satisfies Answer)
+      postMessage({ id, result: await methods.get(method)?.(...args) } satisfies CallResult)
     } catch (error) {
-      postMessage({ id, error } satisfies Answer)
+      postMessage({ id, error } satisfies CallResult)
     }
   }
 
-  let lastAnswer = Promise.resolve()
-  addEventListener('message', ({ data }: MessageEvent<Call>) => {
-    lastAnswer = lastAnswer.then(() => answer(data))
+  let lastCall = Promise.resolve()
+  addEventListener('message', ({ data }: MessageEvent<WorkerCall>) => {
+    lastCall = lastCall.then(() => runCall(data))
   })
 }

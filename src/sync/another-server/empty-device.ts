@@ -4,7 +4,7 @@
  */
 import { VACUUM_BACKUP_PATH } from '@/database/health/vacuum'
 import { currentDatabase } from '@/database/operations'
-import { NAMELESS_DATABASE, platform } from '@/platform'
+import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
 
 const ASKED_FOR = 'isToBeEmptied'
 
@@ -30,7 +30,8 @@ export async function deleteAllDataAndRestart(): Promise<void> {
 export async function deleteAllDataIfRequested(): Promise<void> {
   const { storage, sqlite, files } = platform
   if (!storage.get(ASKED_FOR)) return
-  for (const path of [currentDatabase.path, VACUUM_BACKUP_PATH, NAMELESS_DATABASE]) await sqlite.remove(path)
+  for (const path of [currentDatabase.path, VACUUM_BACKUP_PATH, NAMELESS_DATABASE_PATH])
+    await sqlite.remove(path)
   await files.removeAll()
   for (const key of storage.keys()) if (!KEPT.includes(key)) storage.remove(key)
   await storage.flush()
