@@ -1,29 +1,32 @@
-/** When the doctor last saw something new: a page, its record, what lies above them, or what that had covered. */
+/**
+ * Remembers when new content appeared on the screen: a page, a record, a popup, or what a closed popup uncovers. Taps
+ * that follow too soon were meant for the former content.
+ */
 
-/** Longer than a double tap lasts, shorter than anybody reads. */
+/** Longer than a double tap takes, but too short to read new content. */
 export const DOUBLE_TAP_MS = 450
-/** Sooner than anybody sees what has come to light, and taps on it. */
-const GLANCE_MS = 250
+/** Too short to notice uncovered content and tap it. */
+const REACTION_MS = 250
 
 export const contentChange = {
-  /** Never, as long as it isn't drawn. */
+  /** A time of `performance.now()`, or infinity until the new content is drawn. */
   drawnAt: 0,
-  /** For so long after that a finger at its former place means what stood there before. */
+  /** How long after `drawnAt` a tap at the same place is still meant for the former content. */
   restMs: 0,
 }
 
-let latest = 0
+let changeCount = 0
 
-/** To be called once it is in the document. A slow phone draws it a good while later. */
-export function markContentChanged(restMs = GLANCE_MS): void {
-  const number = ++latest
-  // What comes and what goes may be drawn together.
+/** Call this once the new content is in the document. A slow phone draws it much later. */
+export function markContentChanged(restMs = REACTION_MS): void {
+  const changeNumber = ++changeCount
+  // Several changes may be drawn at once: the longest time applies.
   contentChange.restMs =
     contentChange.drawnAt === Number.POSITIVE_INFINITY ? Math.max(contentChange.restMs, restMs) : restMs
   contentChange.drawnAt = Number.POSITIVE_INFINITY
-  const drawn = () => {
-    if (number === latest) contentChange.drawnAt = performance.now()
+  const onDrawn = () => {
+    if (changeNumber === changeCount) contentChange.drawnAt = performance.now()
   }
-  // Right after the drawing, before whatever else is waiting by then.
-  requestAnimationFrame(() => scheduler.postTask(drawn, { priority: 'user-blocking' }))
+  // Runs right after drawing, before other waiting tasks.
+  requestAnimationFrame(() => scheduler.postTask(onDrawn, { priority: 'user-blocking' }))
 }

@@ -1,17 +1,18 @@
-/** What a screen reader is told of a box: that it is asked for, and what is wrong with it. */
+/** Tells screen readers the label of an input, whether it is required, and what is wrong with it. */
 import { type ComputedRef, computed, type InjectionKey, inject, provide } from 'vue'
 
 export interface FieldAria {
-  /** For whoever comes to the box by key, past the label. */
+  /** Read out when the doctor reaches the input by keyboard, which skips the visible label. */
   'aria-label'?: string
   'aria-required'?: true
   'aria-invalid'?: true
   'aria-describedby'?: string
 }
 
-const fieldMarks: InjectionKey<ComputedRef<FieldAria>> = Symbol('field marks')
+const fieldAriaKey: InjectionKey<ComputedRef<FieldAria>> = Symbol('field marks')
 
-export const provideFieldAria = (marks: () => FieldAria) => provide(fieldMarks, computed(marks))
+export const provideFieldAria = (getAria: () => FieldAria) => provide(fieldAriaKey, computed(getAria))
 
-/** For `v-bind` on the box itself; nothing outside a labelled field. */
-export const useFieldAria = (): ComputedRef<FieldAria> => inject(fieldMarks, () => computed(() => ({})), true)
+/** Returns the attributes to `v-bind` on the input itself, or none outside a labelled field. */
+export const useFieldAria = (): ComputedRef<FieldAria> =>
+  inject(fieldAriaKey, () => computed(() => ({})), true)

@@ -1,13 +1,16 @@
-/** What working by keyboard takes beside the browser's own: Esc, ticks, and a focus that never gets lost. */
+/**
+ * Keyboard support that the browser lacks: Esc closes popups, checkboxes of the component library react to keys, and the
+ * focus never gets lost.
+ */
 import { dialogs, loadingMasks } from '@/platform/browser/feedback'
 import { closeTopLayer } from '@/platform/browser/layers'
 
-/** Enough to find one that is still there after a long popup. */
-const MOST_VISITED = 50
+/** Enough to find an element that still exists after a long popup was closed. */
+const FOCUS_HISTORY_LIMIT = 50
 
-/** The last one that had the focus comes last. */
-let visited: HTMLElement[] = []
-let isByKey = false
+/** Elements that had the focus, the latest last. */
+let focusHistory: HTMLElement[] = []
+let isUsingKeyboard = false
 
 const canTakeFocus = (element: HTMLElement) =>
   element.isConnected &&
@@ -16,67 +19,72 @@ const canTakeFocus = (element: HTMLElement) =>
   !element.closest('[inert]')
 
 /**
- * What had the focus may go: a deleted row, a closed popup, the page before. Whoever works by keyboard goes on at the
- * last place that is still there, or at the beginning of a new page. A finger needs no focus, which could call the
- * keyboard up.
+ * Moves the focus when its element disappears, such as a deleted row or a closed popup: to the latest element that still
+ * exists, or to the start of a new page.
+ * Touch needs no focus, which could open the on-screen keyboard.
  */
 export function restoreFocus(): void {
-  if (!isByKey || document.activeElement !== document.body) return
+  if (!isUsingKeyboard || document.activeElement !== document.body) return
   const page = [...document.querySelectorAll<HTMLElement>('.page')].findLast(canTakeFocus)
-  const place = visited.findLast(canTakeFocus) ?? page
-  if (place === page) page?.setAttribute('tabindex', '-1')
-  place?.focus()
+  const target = focusHistory.findLast(canTakeFocus) ?? page
+  if (target === page) page?.setAttribute('tabindex', '-1')
+  target?.focus()
 }
 
-function pressed(event: KeyboardEvent): void {
-  isByKey = true
+function onKeyDown(event: KeyboardEvent): void {
+  isUsingKeyboard = true
   if (event.defaultPrevented) return
   if (event.key === 'Escape' && closeTopLayer()) event.preventDefault()
-  // Ticks and days that are no buttons to the browser hear a finger alone.
+  // Checkboxes, switches and calendar days that are a `div` only react to clicks by themselves.
   const { key, target } = event
-  const isDrawn = target instanceof HTMLDivElement && /checkbox|switch|gridcell/.test(target.role ?? '')
-  if (isDrawn && (key === ' ' || key === 'Enter')) {
+  const isCustomControl =
+    target instanceof HTMLDivElement && /checkbox|switch|gridcell/.test(target.role ?? '')
+  if (isCustomControl && (key === ' ' || key === 'Enter')) {
     event.preventDefault()
     target.click()
   }
 }
 
-/** Instead of the key itself, when an input method has taken it. */
-const TAKEN = 229
+/** The browser reports this code for keys that an input method has handled. */
+const INPUT_METHOD_KEY_CODE = 229
 
 /**
- * A key that chooses among an input method's words answers nothing else; the "next" key of a phone's keyboard means the
- * page also while a word is underlined. A waiting box covers what is below it for the finger; a key would still press it a
- * second time.
+ * Stops keys that belong to an input method. Enter on a phone's keyboard passes, because it means "next" even while a
+ * word is underlined.
+ * Stops keys below a loading mask, where they would press the same button again.
  */
-function refuse(event: KeyboardEvent): void {
-  if (event.isComposing && (event.key !== 'Enter' || event.keyCode === TAKEN)) event.stopPropagation()
+function blockKey(event: KeyboardEvent): void {
+  if (event.isComposing && (event.key !== 'Enter' || event.keyCode === INPUT_METHOD_KEY_CODE))
+    event.stopPropagation()
   if (!loadingMasks.length || dialogs.length || !['Enter', ' ', 'Tab'].includes(event.key)) return
   event.preventDefault()
   event.stopPropagation()
 }
 
-/** What the doctor was writing in before they went to look at another application. */
-let interrupted: EventTarget | null = null
+/** The input that had the focus when the doctor switched to another application. */
+let elementBeforeSwitch: EventTarget | null = null
 
-/** It stays the active element meanwhile: nobody has left it, and who comes back goes on at the same letter. */
-function ignoreAbsence(event: FocusEvent): void {
+/**
+ * Hides the focus events of switching applications: the doctor hasn't left the input, and continues at the same letter.
+ */
+function ignoreAppSwitch(event: FocusEvent): void {
   const { type, target } = event
-  if (type === 'blur' || type === 'focusout') interrupted = target === document.activeElement ? target : null
-  if (target === interrupted) event.stopPropagation()
+  if (type === 'blur' || type === 'focusout')
+    elementBeforeSwitch = target === document.activeElement ? target : null
+  if (target === elementBeforeSwitch) event.stopPropagation()
 }
 
 export function installKeyboardHandling(): void {
   for (const type of ['blur', 'focusout', 'focus', 'focusin'] as const)
-    document.addEventListener(type, ignoreAbsence, { capture: true })
-  document.addEventListener('keydown', refuse, { capture: true })
-  document.addEventListener('keydown', pressed)
+    document.addEventListener(type, ignoreAppSwitch, { capture: true })
+  document.addEventListener('keydown', blockKey, { capture: true })
+  document.addEventListener('keydown', onKeyDown)
   document.addEventListener('pointerdown', () => {
-    isByKey = false
+    isUsingKeyboard = false
   })
   document.addEventListener('focusin', ({ target }) => {
-    const others = visited.filter((element) => element !== target && element.isConnected)
-    visited = [...others, target as HTMLElement].slice(-MOST_VISITED)
+    const otherElements = focusHistory.filter((element) => element !== target && element.isConnected)
+    focusHistory = [...otherElements, target as HTMLElement].slice(-FOCUS_HISTORY_LIMIT)
   })
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!relatedTarget) setTimeout(() => canTakeFocus(target as HTMLElement) || restoreFocus())

@@ -1,7 +1,9 @@
-/** What stands in a box that shows a long text on several lines, but takes only one. */
+/**
+ * Returns the text of a textarea that wraps long lines but takes no line breaks, and replaces pasted ones with blanks.
+ */
 export function readSingleLine(event: Event): string {
-  const box = event.target as HTMLTextAreaElement
-  const line = box.value.replace(/\s*\n\s*/g, ' ')
-  if (line !== box.value) box.value = line
+  const textarea = event.target as HTMLTextAreaElement
+  const line = textarea.value.replace(/\s*\n\s*/g, ' ')
+  if (line !== textarea.value) textarea.value = line
   return line
 }

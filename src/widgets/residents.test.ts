@@ -21,7 +21,7 @@ beforeEach(async () => {
   ])
 })
 
-const numbers = (residents: { certNumId: string }[]) => residents.map(({ certNumId }) => certNumId)
+const idNumbersOf = (residents: { certNumId: string }[]) => residents.map(({ certNumId }) => certNumId)
 
 it.each([
   ['1011', ['11011919480315012X', '110119196003150158', '110119197003150777']],
@@ -30,9 +30,9 @@ it.each([
   ['丽.买', ['650102196003150158']],
   ['赵敏。', ['650102198003150158']],
   ['%', []],
-])('suggests for %j the archives that changed last, each resident once', async (text, expected) => {
+])('finds archives for %j, the latest change first and one for each ID number', async (text, expected) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  expect(numbers(await searchResidents(text))).toEqual(expected)
+  expect(idNumbersOf(await searchResidents(text))).toEqual(expected)
 })
 
 it.each([
@@ -44,11 +44,14 @@ it.each([
   ['李秀英。', [], expect.objectContaining({ certNumId: '11011919480315012X' })],
   ['赵敏', [], expect.objectContaining({ certNumId: '650102198003150158' })],
   ['王强', [], '王强'],
-  // Not the resident whose archive has no ID number.
+  // A blank doesn't stand for the archive without an ID number.
   [' ', [], ' '],
-])('finds out whom %j means', async (text, answers, found) => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  feedback.answers.push(...answers)
-  expect(await identifyResident(text)).toEqual(found)
-  expect(feedback.questions).toHaveLength(text === '张伟' ? 1 : 0)
-})
+])(
+  'identifies the resident that %j stands for, and asks if there are several',
+  async (text, answers, expected) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    feedback.answers.push(...answers)
+    expect(await identifyResident(text)).toEqual(expected)
+    expect(feedback.questions).toHaveLength(text === '张伟' ? 1 : 0)
+  },
+)

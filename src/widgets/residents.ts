@@ -7,58 +7,57 @@ import { notDeletedCondition } from '@/database/soft-delete'
 import { platform } from '@/platform'
 import { parseRecord } from '@/records/stored'
 
-const COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
+const ARCHIVE_COLUMNS = ['residentName', 'certNumId', 'infoNum', 'specPopClass', 'data'] as const
 
-/** Empty texts stand for what the archive lacks. */
-type ArchiveRow = Record<(typeof COLUMNS)[number], string>
+/** Missing values are empty texts. */
+type ArchiveRow = Record<(typeof ARCHIVE_COLUMNS)[number], string>
 
 export interface Resident extends ArchiveRow {
   sex: string
 }
 
-const MOST_SUGGESTIONS = 20
+const SUGGESTION_LIMIT = 20
 
-/** Of archives with the same ID number the newest counts. Those without one are different people. */
-const onePerIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
+/** Keeps the newest archive of each ID number. Archives without a number belong to different residents. */
+const uniqueByIdNumber = (rows: ArchiveRow[]): ArchiveRow[] =>
   uniqueBy(rows, (row) => normalizeIdNumber(row.certNumId) || row)
 
-/** The archives themselves, which may hold photographs, are read only for the rows that are answered. */
-async function readArchives(condition: string, text: string): Promise<Resident[]> {
+/** Selects the IDs first, because reading `data` with its photos is slow. */
+async function findArchives(condition: string, text: string): Promise<Resident[]> {
   const rows = await sqlModel<ArchiveRow>(
-    `SELECT ${COLUMNS.map((column) => `COALESCE(${column}, '') AS ${column}`)} FROM profile WHERE id IN (
+    `SELECT ${ARCHIVE_COLUMNS.map((column) => `COALESCE(${column}, '') AS ${column}`)} FROM profile WHERE id IN (
        SELECT id FROM profile WHERE ${notDeletedCondition()} AND (${condition})
        ORDER BY lastTime DESC LIMIT ?2
      ) ORDER BY lastTime DESC`,
-    [text, MOST_SUGGESTIONS, nameToLikePattern(text)],
+    [text, SUGGESTION_LIMIT, nameToLikePattern(text)],
   )
-  return onePerIdNumber(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
+  return uniqueByIdNumber(rows).map((row) => ({ ...row, sex: String(parseRecord(row.data)?.sex ?? '') }))
 }
 
-/** Those whose name or ID number contains the text, the one that changed last first. */
+/** Finds residents whose name or ID number contains the text, the latest change first. */
 export const searchResidents = (text: string): Promise<Resident[]> =>
-  readArchives(
+  findArchives(
     `residentName LIKE '%' || ?3 || '%' ESCAPE '\\' OR instr(upper(certNumId), upper(?1))`,
     text.trim(),
   )
 
-/** Blanks, and the end of a sentence: they may stand around a stored name. */
-const AROUND = 'char(9, 10, 13, 32, 160, 12288, 12290, 65377)'
+/** Whitespace and full stops that may surround a stored name. */
+const TRIMMED_CHARACTERS_SQL = 'char(9, 10, 13, 32, 160, 12288, 12290, 65377)'
 
-/** Those whose name or ID number is exactly this. */
+/** Finds residents whose name or ID number equals the text. */
 export const findResidentsExactly = (text: string): Promise<Resident[]> =>
-  readArchives(
-    `trim(residentName, ${AROUND}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
+  findArchives(
+    `trim(residentName, ${TRIMMED_CHARACTERS_SQL}) LIKE ?3 ESCAPE '\\' OR upper(certNumId) = upper(?1)`,
     text.trim(),
   )
 
 /**
- * Finds out whom a text means that was typed and not chosen, and asks when several residents bear the name. Answers
- * the text when it names nobody, and nothing when the doctor doesn't decide. Nobody is asked about a text that is out of
- * date by then.
+ * Finds the resident that a typed text stands for, and asks the doctor if several have that name. Returns the text if
+ * there is none, and undefined if the doctor doesn't decide. Doesn't ask if the text is no longer current.
  */
 export async function identifyResident(
   text: string,
-  isMeant = () => true,
+  isCurrent = () => true,
 ): Promise<Resident | string | undefined> {
   const name = text.trim()
   if (!name) return text
@@ -66,10 +65,10 @@ export async function identifyResident(
     console.error('查找居民失败', error)
     return []
   })
-  if (residents.length < 2 || !isMeant()) return residents[0] ?? text
-  const choice = await platform.feedback.choose(
+  if (residents.length < 2 || !isCurrent()) return residents[0] ?? text
+  const position = await platform.feedback.choose(
     residents.map(({ residentName, certNumId }) => `${residentName} ${certNumId}`),
     `有${residents.length}位居民叫“${name}”，请选择`,
   )
-  return residents[choice]
+  return residents[position]
 }

@@ -1,3 +1,3 @@
-/** On entering a box whose text is seldom corrected and often replaced: the next key takes the place of it all. */
+/** Focus handler for inputs whose text is usually replaced, not corrected. */
 export const selectAllText = ({ target }: Event): void =>
   (target as HTMLInputElement | HTMLTextAreaElement).select()

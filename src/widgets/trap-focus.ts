@@ -3,38 +3,38 @@ import type { ObjectDirective } from 'vue'
 import { DOUBLE_TAP_MS, markContentChanged } from './drawn'
 import { restoreFocus } from './keyboard'
 
-const traps = new WeakMap<HTMLElement, FocusTrap>()
+const activeTraps = new WeakMap<HTMLElement, FocusTrap>()
 
-function hold(element: HTMLElement, isShown: boolean): void {
-  if (isShown === traps.has(element)) return
+function updateTrap(element: HTMLElement, isShown: boolean): void {
+  if (isShown === activeTraps.has(element)) return
   if (!isShown) {
     markContentChanged()
-    traps.get(element)?.deactivate()
-    traps.delete(element)
+    activeTraps.get(element)?.deactivate()
+    activeTraps.delete(element)
     return
   }
   markContentChanged(DOUBLE_TAP_MS)
   element.tabIndex = -1
   const trap = createFocusTrap(element, {
-    // Not the first box in it, which would call the keyboard up.
+    // The first input would open the on-screen keyboard.
     initialFocus: element,
     fallbackFocus: element,
-    // The back key and Esc close what lies on top, wherever it came from.
+    // Esc and the back key close the top layer: see `closeTopLayer`.
     escapeDeactivates: false,
     allowOutsideClick: true,
     preventScroll: true,
-    // After a box was left by Enter the browser still knows the next one; the trap would begin at the top.
+    // After Enter has left an input, the browser itself continues there, but the trap would start at the top.
     isKeyForward: ({ key, shiftKey }) =>
       key === 'Tab' && !shiftKey && document.activeElement !== document.body,
     onPostDeactivate: restoreFocus,
   })
-  traps.set(element, trap)
+  activeTraps.set(element, trap)
   trap.activate()
 }
 
-/** `v-trap-focus="shown"`: Tab stays in what lies above the page, and the focus returns when that closes. */
+/** `v-trap-focus="isOpen"` keeps the Tab key within a popup, and restores the focus when the popup closes. */
 export const vTrapFocus: ObjectDirective<HTMLElement, boolean> = {
-  mounted: (element, { value }) => hold(element, value),
-  updated: (element, { value }) => hold(element, value),
-  beforeUnmount: (element) => hold(element, false),
+  mounted: (element, { value }) => updateTrap(element, value),
+  updated: (element, { value }) => updateTrap(element, value),
+  beforeUnmount: (element) => updateTrap(element, false),
 }

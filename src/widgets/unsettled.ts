@@ -1,26 +1,26 @@
 /**
- * Boxes that find out with the database, or with the doctor, what a typed text means. Who types and saves at once is
- * faster than that, so a save waits for them.
+ * Inputs whose typed text still has to be looked up in the database, or clarified with the doctor. A save waits for
+ * them.
  */
 import { type InjectionKey, inject, onScopeDispose, provide } from 'vue'
 
-/** Answers false when nothing can be saved as it stands. */
-type Settle = () => Promise<boolean>
+/** Returns false if the form can't be saved as it is. */
+type SettleInput = () => Promise<boolean>
 
-const boxesKey: InjectionKey<Set<Settle>> = Symbol('unsettled boxes')
+const pendingInputsKey: InjectionKey<Set<SettleInput>> = Symbol('unsettled boxes')
 
-/** For whoever saves what stands in the boxes below: settles them now. */
-export function providePendingInputs(): Settle {
-  const boxes = new Set<Settle>()
-  provide(boxesKey, boxes)
+/** Returns the function that a save calls first: it settles all inputs in the components below. */
+export function providePendingInputs(): SettleInput {
+  const pendingInputs = new Set<SettleInput>()
+  provide(pendingInputsKey, pendingInputs)
   return async () => {
-    for (const settle of boxes) if (!(await settle())) return false
+    for (const settle of pendingInputs) if (!(await settle())) return false
     return true
   }
 }
 
-export function usePendingInput(settle: Settle): void {
-  const boxes = inject(boxesKey, undefined)
-  boxes?.add(settle)
-  onScopeDispose(() => boxes?.delete(settle))
+export function usePendingInput(settle: SettleInput): void {
+  const pendingInputs = inject(pendingInputsKey, undefined)
+  pendingInputs?.add(settle)
+  onScopeDispose(() => pendingInputs?.delete(settle))
 }

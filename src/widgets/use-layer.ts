@@ -1,10 +1,10 @@
 import { type InjectionKey, onScopeDispose, type Ref, watch } from 'vue'
 import { addLayer } from '@/platform/browser/layers'
 
-/** For what stands in a popup, which stays when that closes: whether it is open. */
+/** Whether the surrounding popup is open. Its content stays mounted when it closes. */
 export const popupShownKey: InjectionKey<Ref<boolean>> = Symbol('popup shown')
 
-/** Lets the back key close something that the widget shows above the page. */
+/** Lets the back key close what a component shows above the page. */
 export function useCloseOnBack(shown: Ref<boolean>, close: () => void): void {
   let removeLayer: (() => void) | undefined
   watch(

@@ -5,68 +5,68 @@ import { type SuggestionSource, useSuggestions } from './use-suggestions'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function suggestions(source: SuggestionSource<string>) {
+function createSuggestions(source: SuggestionSource<string>) {
   const scope = effectScope()
-  const { found, search } = scope.run(() =>
+  const { suggestions, search } = scope.run(() =>
     useSuggestions(
       () => source,
       (item, text) => item.includes(text),
     ),
   )!
-  return { found, search, leave: () => scope.stop() }
+  return { suggestions, search, closePage: () => scope.stop() }
 }
 
-it('filters a list', () => {
-  const { found, search } = suggestions(['130', '213', '31'])
+it('filters a list by the text', () => {
+  const { suggestions, search } = createSuggestions(['130', '213', '31'])
   search('13')
-  expect(found.value).toEqual(['130', '213'])
+  expect(suggestions.value).toEqual(['130', '213'])
 })
 
-/** Answers "a" after 300 ms and everything else at once. */
-const slowForA = (text: string) =>
+/** Returns the results for "a" after 300 ms, and all others at once. */
+const searchSlowlyForA = (text: string) =>
   new Promise<string[]>((resolve) => setTimeout(resolve, text === 'a' ? 300 : 0, [text]))
 
-it('shows the answer to the latest search only', async () => {
-  const { found, search } = suggestions(slowForA)
+it('shows the results of the latest search only', async () => {
+  const { suggestions, search } = createSuggestions(searchSlowlyForA)
   search('a')
   search('ab')
   await vi.runAllTimersAsync()
-  expect(found.value).toEqual(['ab'])
+  expect(suggestions.value).toEqual(['ab'])
 })
 
-it('offers nobody who was found for the text before, also while the doctor is still typing', async () => {
-  const { found, search } = suggestions(slowForA)
+it('ignores results for the former text, also while the doctor is still typing', async () => {
+  const { suggestions, search } = createSuggestions(searchSlowlyForA)
   search('a')
   search('ab', 500)
   await vi.advanceTimersByTimeAsync(400)
-  expect(found.value).toEqual([])
+  expect(suggestions.value).toEqual([])
   await vi.runAllTimersAsync()
-  expect(found.value).toEqual(['ab'])
+  expect(suggestions.value).toEqual(['ab'])
 })
 
-it('offers nobody among whom others are about to appear', async () => {
-  const { found, search } = suggestions(['ab', 'b'])
+it('clears the suggestions if the new text has further matches', async () => {
+  const { suggestions, search } = createSuggestions(['ab', 'b'])
   search('ab')
   search('b', 150)
-  expect(found.value).toEqual([])
+  expect(suggestions.value).toEqual([])
   await vi.runAllTimersAsync()
-  expect(found.value).toEqual(['ab', 'b'])
+  expect(suggestions.value).toEqual(['ab', 'b'])
 })
 
-it('searches once in a pause, and never after its page is gone', async () => {
-  const source = vi.fn(slowForA)
-  const { found, search, leave } = suggestions(source)
+it('searches once the doctor stops typing, and ignores results after the page has closed', async () => {
+  const source = vi.fn(searchSlowlyForA)
+  const { suggestions, search, closePage } = createSuggestions(source)
   for (const text of ['z', 'zh', 'a']) search(text, 500)
   await vi.advanceTimersByTimeAsync(500)
   expect(source.mock.calls).toEqual([['a']])
-  leave()
+  closePage()
   await vi.runAllTimersAsync()
-  expect(found.value).toEqual([])
+  expect(suggestions.value).toEqual([])
 })
 
 it('keeps its suggestions when a search fails', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { found, search } = suggestions(async (text) => {
+  const { suggestions, search } = createSuggestions(async (text) => {
     if (text) throw new Error('locked')
     return ['all']
   })
@@ -74,5 +74,5 @@ it('keeps its suggestions when a search fails', async () => {
     search(text)
     await vi.runAllTimersAsync()
   }
-  expect(found.value).toEqual(['all'])
+  expect(suggestions.value).toEqual(['all'])
 })

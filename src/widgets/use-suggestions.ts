@@ -1,49 +1,53 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 
-/** Where suggestions come from: a list that is filtered, or a search of its own. */
+/** A list to filter, or a function that searches. */
 export type SuggestionSource<T> = readonly T[] | ((text: string) => readonly T[] | Promise<readonly T[]>)
 
 /**
- * Finds the suggestions for a text. Searches may overtake each other: only the answer to the latest one counts. A
- * search that fails leaves the suggestions as they were.
+ * Finds suggestions for a text. Only the results of the latest search count. If a search fails, the former suggestions
+ * stay.
  */
 export function useSuggestions<T>(
   source: () => SuggestionSource<T>,
   matches: (item: T, text: string) => boolean,
 ) {
-  const found = shallowRef<readonly T[]>([])
-  /** Until the answer is there, they are those for an earlier text. */
+  const suggestions = shallowRef<readonly T[]>([])
+  /** While true, the suggestions belong to an earlier text. */
   const isSearching = ref(false)
-  let searched = ''
-  let latest = 0
+  let lastText = ''
+  let searchCount = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  async function find(text: string, asked: number) {
-    const from = source()
+  async function updateSuggestions(text: string, searchNumber: number) {
+    const candidates = source()
     try {
-      const items = typeof from === 'function' ? await from(text) : from.filter((item) => matches(item, text))
-      if (asked === latest) found.value = items
+      const items =
+        typeof candidates === 'function'
+          ? await candidates(text)
+          : candidates.filter((item) => matches(item, text))
+      if (searchNumber === searchCount) suggestions.value = items
     } catch (error) {
       console.warn('查找候选项失败', error)
     }
-    if (asked === latest) isSearching.value = false
+    if (searchNumber === searchCount) isSearching.value = false
   }
 
   function search(text: string, delay = 0) {
     clearTimeout(timer)
     isSearching.value = true
-    // To a text that doesn't go on from the one before others fit, too, and would push these away under the finger.
-    if (!text.includes(searched)) found.value = []
-    searched = text
-    // An answer that comes during the pause belongs to an earlier text, too.
-    const asked = ++latest
-    if (delay) timer = setTimeout(find, delay, text, asked)
-    else find(text, asked)
+    // Unless the new text contains the last one, it has further matches, which would move these suggestions under the
+    // finger.
+    if (!text.includes(lastText)) suggestions.value = []
+    lastText = text
+    // Counted before the delay, so that results for an earlier text are ignored meanwhile.
+    const searchNumber = ++searchCount
+    if (delay) timer = setTimeout(updateSuggestions, delay, text, searchNumber)
+    else updateSuggestions(text, searchNumber)
   }
 
   onScopeDispose(() => {
     clearTimeout(timer)
-    latest++
+    searchCount++
   })
-  return { found, isSearching, search }
+  return { suggestions, isSearching, search }
 }

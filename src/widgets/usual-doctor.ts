@@ -4,9 +4,9 @@ import { parseRecord } from '@/records/stored'
 import { useAppStore } from '@/store/app'
 import type { ChoiceStorageKey } from '@/store/choices'
 
-/** Whom `DeDoctorSelectPicker` has remembered under this key, else whoever is logged in. */
+/** Returns the doctor last selected in `DeDoctorSelectPicker` under this key, or else the logged-in doctor. */
 export function getDefaultDoctor(storageKey: ChoiceStorageKey): { name: string; doctorNo: string } {
-  const remembered = parseRecord(platform.storage.get(storageKey))
-  const { name, doctorNo } = remembered ?? useAppStore().userInfo.doctorInfo ?? {}
+  const lastChoice = parseRecord(platform.storage.get(storageKey))
+  const { name, doctorNo } = lastChoice ?? useAppStore().userInfo.doctorInfo ?? {}
   return { name: toText(name), doctorNo: toText(doctorNo) }
 }

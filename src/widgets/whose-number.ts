@@ -6,29 +6,31 @@ import type { Resident } from './residents'
 
 export type IdNumberOwner = Pick<Resident, 'residentName' | 'certNumId'>
 
-/** Answers whether whoever is written here is the one whose ID number was typed. Asks when the names differ. */
+/**
+ * Returns whether the entered name belongs to the ID number's owner. If it differs from the owner's name, the doctor
+ * decides.
+ */
 export async function confirmIdNumberOwner(
-  written: unknown,
+  enteredName: unknown,
   { residentName, certNumId }: IdNumberOwner,
 ): Promise<boolean> {
-  const name = normalizeName(written)
-  if (!name || !residentName || name === normalizeName(residentName)) return true
+  const normalizedName = normalizeName(enteredName)
+  if (!normalizedName || !residentName || normalizedName === normalizeName(residentName)) return true
   return platform.feedback.ask({
     title: '姓名和身份证号不一致',
-    content: `身份证号${certNumId}的个人档案是${residentName}的，这里填写的是${written}。`,
+    content: `身份证号${certNumId}的个人档案是${residentName}的，这里填写的是${enteredName}。`,
     confirm: `改为${residentName}`,
     cancel: '重填身份证号',
   })
 }
 
-/** What there is to say of a number that can't be right. */
 export const getIdNumberWarning = (number: string): string =>
   number && !validIdCard(number) ? '无效身份证号码，请检查下' : ''
 
-/** The number as it is stored. One that can't be right is the doctor's to correct, or to keep. */
-export function toCheckedIdNumber(typed: string): string {
-  const number = normalizeIdNumber(typed)
-  const doubt = getIdNumberWarning(number)
-  if (doubt) $toast(doubt)
+/** Returns the ID number as it is stored. An invalid one only causes a warning: the doctor can correct or keep it. */
+export function toCheckedIdNumber(typedNumber: string): string {
+  const number = normalizeIdNumber(typedNumber)
+  const warning = getIdNumberWarning(number)
+  if (warning) $toast(warning)
   return number
 }

@@ -1,4 +1,4 @@
-/** Popups in which something is written: it counts only once it is confirmed there, and isn't lost without a question. */
+/** Protects what the doctor enters in a popup until it is confirmed there: closing the popup asks first. */
 import { inject, nextTick, type Ref, shallowReactive, watch } from 'vue'
 import { formSnapshotGuard } from '@/common/change-signature'
 import { stackedPageKey } from '@/navigation/page'
@@ -6,45 +6,48 @@ import { guardPopup } from '@/navigation/unsaved-changes'
 import { type ConfirmOptions, type OpenPage, platform } from '@/platform'
 
 export interface PopupForm {
-  /** Tells the popups of a page apart. */
+  /** Identifies the popup on its page. */
   name: string
-  /** All that is written in it. */
+  /** Returns everything that is entered in the popup. */
   read(): unknown
-  /** What the doctor is asked before that is lost. */
+  /** Asked before the content is lost. */
   question: ConfirmOptions
-  /** Opens the popup with what was read from it before the device closed the application. */
-  reopen?(written: unknown): void
+  /** Opens the popup with content from `read` that was stored when the application was closed. */
+  reopen?(content: unknown): void
 }
 
-/** By page and name: the popup may not be drawn yet. */
-const left = shallowReactive(new Map<string, unknown>())
-const placeOf = ({ key }: Pick<OpenPage, 'key'>, name: string) => `${key} ${name}`
+/** By page and popup name, because the popup may not be mounted yet. */
+const contentsToReopen = shallowReactive(new Map<string, unknown>())
+const getPopupKey = ({ key }: Pick<OpenPage, 'key'>, name: string) => `${key} ${name}`
 
-/** Once the record below is there. */
-export function reopenPopups(page: OpenPage, written: Readonly<Record<string, unknown>>): void {
-  for (const [name, content] of Object.entries(written)) left.set(placeOf(page, name), content)
+/** Call this once the page's record is loaded. */
+export function reopenPopups(page: OpenPage, contents: Readonly<Record<string, unknown>>): void {
+  for (const [name, content] of Object.entries(contents))
+    contentsToReopen.set(getPopupKey(page, name), content)
 }
 
-/** Answers the doctor's own way out of a popup, which asks first. It is false when they go on writing. */
-export function usePopupGuard(writing: PopupForm | undefined, shown: Ref<boolean>, close: () => void) {
-  const snapshot = formSnapshotGuard(() => writing?.read())
+/**
+ * Returns the function that closes the popup for the doctor. It asks first if content would be lost, and returns false
+ * if the doctor continues editing.
+ */
+export function usePopupGuard(form: PopupForm | undefined, shown: Ref<boolean>, close: () => void) {
+  const snapshot = formSnapshotGuard(() => form?.read())
   let isReopened = false
   const hasUnsavedChanges = () => shown.value && (isReopened || snapshot.hasUnsavedChanges())
 
   async function leave(): Promise<boolean> {
-    const question = writing &&
-      hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...writing.question }
+    const question = form && hasUnsavedChanges() && { cancel: '继续编辑', destroys: true, ...form.question }
     if (question && !(await platform.feedback.ask(question))) return false
-    // While it slides away, its buttons pass under the finger.
+    // A second tap can arrive while the popup slides away.
     if (shown.value) close()
     if (question) platform.events.emit('app:givenUp')
     return true
   }
 
   const page = inject(stackedPageKey, undefined)
-  if (!writing || !page) return leave
+  if (!form || !page) return leave
 
-  const { name, read, reopen } = writing
+  const { name, read, reopen } = form
   watch(
     shown,
     (isShown, _, onCleanup) => {
@@ -54,15 +57,15 @@ export function usePopupGuard(writing: PopupForm | undefined, shown: Ref<boolean
     },
     { flush: 'sync' },
   )
-  const place = placeOf(page, name)
+  const popupKey = getPopupKey(page, name)
   watch(
-    () => left.get(place),
-    async (written) => {
-      if (written === undefined) return
-      left.delete(place)
-      // Whoever opens it may be about to be drawn, too.
+    () => contentsToReopen.get(popupKey),
+    async (content) => {
+      if (content === undefined) return
+      contentsToReopen.delete(popupKey)
+      // Waits until the popup is mounted.
       await nextTick()
-      reopen?.(written)
+      reopen?.(content)
       isReopened = true
     },
     { immediate: true },
