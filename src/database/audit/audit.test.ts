@@ -33,12 +33,12 @@ afterEach(() => {
 
 const countEntries = async () => (await findModel('audit_log')).length
 
-async function entries() {
+async function readEntries() {
   await vi.advanceTimersByTimeAsync(300)
   return findModel('audit_log')
 }
 
-it('marks deleted rows, hides them and records what went', async () => {
+it('marks and hides deleted rows and records their former values', async () => {
   setCachedConfig('userInfo', { id: 'U1', doctorInfo: { name: '李医生' } })
   const photo = `data:image/png;base64,${'A'.repeat(9_000)}`
   const data = '{"pwd":"5f4dcc3b"}'
@@ -53,7 +53,7 @@ it('marks deleted rows, hides them and records what went', async () => {
   expect(await findModel('profile', 'id = 1')).toMatchObject([
     { is_deleted: 1, delete_time: Date.now(), log_data: JSON.stringify(note) },
   ])
-  const [entry] = await entries()
+  const [entry] = await readEntries()
   expect(entry).toMatchObject({
     user_id: 'U1',
     user_name: '李医生',
@@ -70,13 +70,13 @@ it('marks deleted rows, hides them and records what went', async () => {
   })
 })
 
-it('records a deletion that met no row by the identifier it asked for', async () => {
+it('records the requested ID when a deletion matches no row', async () => {
   expect(await softDeleteModel('profile', "id = '42'")).toBe(0)
   expect(await softDeleteModel('profile', 'residentName = ? AND id = ?', undefined, ['王芳', 43])).toBe(0)
-  expect(await entries()).toMatchObject([{ record_id: '42' }, { record_id: '43', old_data: '' }])
+  expect(await readEntries()).toMatchObject([{ record_id: '42' }, { record_id: '43', old_data: '' }])
 })
 
-it('writes entries together: at once when there are ten, else a moment later', async () => {
+it('writes ten entries at once, and fewer after a short delay', async () => {
   const events = Array.from({ length: 12 }, (_, i) => ({ recordId: `${i}`, newData: '长'.repeat(9_000) }))
   const recorded = events.map((event) =>
     recordAuditLog({ actionType: 'insert', tableName: 'profile', ...event }),
@@ -84,12 +84,12 @@ it('writes entries together: at once when there are ten, else a moment later', a
   expect(await Promise.all(recorded)).toEqual(events.map(() => true))
   await vi.advanceTimersByTimeAsync(299)
   expect(await countEntries()).toBe(10)
-  const all = await entries()
+  const all = await readEntries()
   expect(all.map((entry) => entry.record_id)).toEqual(events.map(({ recordId }) => recordId))
   expect(all[0]!.new_data).toBe(`${'长'.repeat(8_000)}...[已截断]`)
 })
 
-it('keeps the entries that can be written when one of them fails', async () => {
+it('keeps the other entries when one can’t be written', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await executeSql('CREATE UNIQUE INDEX once ON audit_log (record_id)')
   for (const recordId of ['1', '1', '2'])
@@ -101,14 +101,14 @@ it('keeps the entries that can be written when one of them fails', async () => {
 it('lists the fields that an update changed', async () => {
   await addModel('profile', { id: 1, residentName: '王芳', reason: 'a' })
   await editModelWithAudit('profile', 'id = 1', { residentName: '王芳', reason: 'b', lastTime: 5 })
-  const [entry] = await entries()
+  const [entry] = await readEntries()
   expect(JSON.parse(String(entry!.diff_data))).toEqual([
     { field: 'reason', before: 'a', after: 'b' },
     { field: 'lastTime', before: null, after: 5 },
   ])
 })
 
-async function fill(count: number, daysAgo: number) {
+async function addOldEntries(count: number, daysAgo: number) {
   const create_time = Date.now() - daysAgo * DAY
   const entry = { action_type: 'delete', table_name: 'profile', old_data: 'x'.repeat(750), create_time }
   await addModel(
@@ -117,54 +117,51 @@ async function fill(count: number, daysAgo: number) {
   )
 }
 
-it('once a day, some seconds after the start, deletes old entries', async () => {
-  await fill(5_001, 31)
-  await fill(2, 29)
+it('deletes old entries once a day, shortly after the start', async () => {
+  await addOldEntries(5_001, 31)
+  await addOldEntries(2, 29)
   const errors = [31, 29].map((days) => ({ create_time: new Date(Date.now() - days * DAY).toISOString() }))
   await addModel('systemErrorLog', errors)
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(2)
   expect(await findModel('systemErrorLog')).toMatchObject([errors[1]!])
 
-  await fill(1, 31)
+  await addOldEntries(1, 31)
   await initAuditLogSystem()
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(3)
 
-  // That was before the clock was put right.
+  // With the clock set back, the last clean-up lies in the future and doesn't count.
   vi.setSystemTime(Date.now() - 2 * DAY)
-  await fill(1, 31)
+  await addOldEntries(1, 31)
   await initAuditLogSystem()
   await vi.advanceTimersByTimeAsync(5_000)
   expect(await countEntries()).toBe(3)
 })
 
 it.each([
-  ['to a file', {}, false, 10, 1],
-  ['nowhere while the file fails', {}, true, 100, 0],
-  ['for good without archives', { archiveEnabled: false }, false, 10, 0],
-])(
-  'moves the oldest entries of a log that is too large %s',
-  async (_where, options, fileFails, left, files) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {})
-    await fill(90, 2)
-    await fill(10, 1)
-    await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
-    if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
-    await cleanupAuditLogs()
-    expect(await countEntries()).toBe(left)
-    const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
-    expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(files ? [90] : [])
-  },
-)
+  ['moves entries to a file', {}, false, 10, 1],
+  ['keeps entries when the file can’t be written', {}, true, 100, 0],
+  ['deletes entries when archives are switched off', { archiveEnabled: false }, false, 10, 0],
+])('shrinks a log that is too large: %s', async (_where, options, fileFails, left, files) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await addOldEntries(90, 2)
+  await addOldEntries(10, 1)
+  await saveSystemConfig('auditLogConfig', { maxSizeBytes: 12_500, ...options })
+  if (fileFails) platform.files.append = () => Promise.reject(new Error('disk full'))
+  await cleanupAuditLogs()
+  expect(await countEntries()).toBe(left)
+  const archives = [...documents].filter(([path]) => path.startsWith('audit_archive/audit_log_'))
+  expect(archives.map(([, text]) => JSON.parse(text).length)).toEqual(files ? [90] : [])
+})
 
 it.each([
-  ['old ones', { archiveRetentionDays: 3 }, [1, 2, 3]],
+  ['those that are too old', { archiveRetentionDays: 3 }, [1, 2, 3]],
   ['all but the newest when all are old', { archiveRetentionDays: 0.5 }, [1]],
-  ['those beyond the number', { archiveMaxFiles: 2 }, [1, 2]],
-  ['those beyond the size, but never the last', { archiveMaxBytes: 5 }, [1]],
+  ['those beyond the maximum number', { archiveMaxFiles: 2 }, [1, 2]],
+  ['those beyond the maximum size, but not the newest', { archiveMaxBytes: 5 }, [1]],
   ['none without limits', {}, [1, 2, 3, 4]],
-])('plans to remove archives: %s', (_what, limits, kept) => {
+])('selects archives to remove: %s', (_what, limits, kept) => {
   const archives = [1, 4, 2, 3].map((days) => ({ name: `${days}`, size: 10, time: Date.now() - days * DAY }))
   const { keep, remove } = planArchiveCleanup(archives, limits)
   expect(keep.map(({ name }) => Number(name)).sort()).toEqual(kept)

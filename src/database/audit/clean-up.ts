@@ -1,4 +1,4 @@
-/** Keeps the audit log within its time and its size. */
+/** Deletes entries of the audit log that are too old, or that make it too large. */
 import { getTrustedTime } from '@/config/host-settings'
 import { saveSystemConfig } from '@/database/system-config'
 import type { SqlRow } from '@/platform'
@@ -21,7 +21,7 @@ export interface AuditCleanup {
 
 let isRunning = false
 
-/** In bytes, from the latest entries: measuring them all would take as long as reading them. */
+/** Estimates the size in bytes from the latest entries. Measuring all entries would take as long as reading them. */
 export async function estimateTableSize(): Promise<number> {
   const [size] = await sqlModel<{ bytes: number | null }>(`
     SELECT round(count(*) * (
@@ -33,21 +33,21 @@ export async function estimateTableSize(): Promise<number> {
   return size?.bytes ?? 0
 }
 
-/** The log of errors holds its times as texts. */
+/** Also cleans the error log, which stores its times as text. */
 async function deleteExpired({ retentionDays }: AuditConfig, result: AuditCleanup): Promise<void> {
   if (retentionDays <= 0) return
   const cutoff = getTrustedTime() - retentionDays * DAY_MS
   await executeSql('DELETE FROM systemErrorLog WHERE create_time < ?', [new Date(cutoff).toISOString()])
-  const rounds = repeatUntilDone(DELETE_BATCH, () =>
+  const deletedCounts = repeatUntilDone(DELETE_BATCH, () =>
     executeSql(
       'DELETE FROM audit_log WHERE id IN (SELECT id FROM audit_log WHERE create_time < ? ORDER BY id LIMIT ?)',
       [cutoff, DELETE_BATCH],
     ),
   )
-  for await (const deleted of rounds) result.deletedByTime += deleted
+  for await (const deleted of deletedCounts) result.deletedByTime += deleted
 }
 
-/** A log that is far too large shrinks over several runs. */
+/** Removes a limited number of rows, so a log that is far too large shrinks over several runs. */
 async function trimToSize(
   { maxSizeBytes, archiveEnabled }: AuditConfig,
   result: AuditCleanup,
@@ -57,7 +57,7 @@ async function trimToSize(
   const count = Math.min(TRIM_MAX_ROWS, Math.ceil((bytes - 0.8 * maxSizeBytes) / 1_000))
   const rows = await sqlModel<SqlRow>('SELECT * FROM audit_log ORDER BY create_time, id LIMIT ?', [count])
   if (archiveEnabled) {
-    // Rows whose file can't be written stay where they are.
+    // If the file can't be written, this throws, and the rows stay in the log.
     await archiveRowsToFile(rows)
     result.archived = rows.length
   }
@@ -66,7 +66,7 @@ async function trimToSize(
   ])
 }
 
-/** Answers what it got done, also when it failed on the way. */
+/** Returns the number of removed entries, even if a step fails. */
 export async function cleanupAuditLogs(): Promise<AuditCleanup> {
   const result = { deletedByTime: 0, archived: 0, deletedBySize: 0 }
   await flushAuditLogs()

@@ -1,10 +1,10 @@
 import { platform } from '@/platform'
 
-let known = ''
+let cachedDeviceInfo = ''
 
-/** The device in a JSON text, as the audit log keeps it; the empty text when it can't be read. */
+/** Returns the device as JSON text, or an empty text if it can't be read. */
 export async function getDeviceInfo(): Promise<string> {
-  if (known) return known
+  if (cachedDeviceInfo) return cachedDeviceInfo
   try {
     const {
       platform: name = '',
@@ -13,9 +13,9 @@ export async function getDeviceInfo(): Promise<string> {
       system = '',
       version = '',
     } = await platform.runtime.systemInfo()
-    known = JSON.stringify({ platform: name, brand, model, system, version })
+    cachedDeviceInfo = JSON.stringify({ platform: name, brand, model, system, version })
   } catch (error) {
     console.warn('读取设备信息失败', error)
   }
-  return known
+  return cachedDeviceInfo
 }

@@ -1,4 +1,4 @@
-/** Who changed what, when and on which device. Entries gather for a moment and are written together. */
+/** Records who changed what, when and on which device. Entries are collected for a moment and written together. */
 import { formatTime } from '@/common/dates'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
 import { addModel } from '../connection'
@@ -16,19 +16,19 @@ export interface AuditEvent {
   actionType: AuditAction
   tableName: string
   recordId?: string
-  /** Tells a person which record it was. */
+  /** Describes the record for people, such as "王芳 / X1". */
   recordDesc?: string
   oldData?: unknown
   newData?: unknown
   detail?: unknown
-  /** Recorded even when the configuration says no. */
+  /** Records the event even if the configuration excludes it. */
   force?: boolean
 }
 
-type Entry = Record<string, string | number>
+type AuditEntry = Record<string, string | number>
 
-let pending: Entry[] = []
-let timer: ReturnType<typeof setTimeout> | undefined
+let pendingEntries: AuditEntry[] = []
+let flushTimer: ReturnType<typeof setTimeout> | undefined
 
 function currentUser() {
   const user = getUserInfo()
@@ -40,7 +40,7 @@ function currentUser() {
   }
 }
 
-async function toEntry(event: AuditEvent): Promise<Entry> {
+async function createEntry(event: AuditEvent): Promise<AuditEntry> {
   const { actionType, tableName, recordId = '', recordDesc = '', oldData, newData, detail, force } = event
   const { detailMaxLen, queryDetailEnabled } = getAuditConfigSync()
   const toText = (value: unknown) => serialize(value, detailMaxLen)
@@ -62,33 +62,32 @@ async function toEntry(event: AuditEvent): Promise<Entry> {
   }
 }
 
-function isWanted({ actionType, tableName, force }: AuditEvent): boolean {
+function shouldRecord({ actionType, tableName, force }: AuditEvent): boolean {
   if (!tableName || tableName === 'audit_log') return false
   const { enabled, auditQueryEnabled } = getAuditConfigSync()
   return force || (enabled && (actionType !== 'query' || auditQueryEnabled))
 }
 
-/** True when the entry was taken. Never fails: a record's change must not depend on its trace. */
+/** Returns true if the event is recorded. Never fails, because a record must be saved even without its audit entry. */
 export async function recordAuditLog(event: AuditEvent): Promise<boolean> {
-  if (!isWanted(event)) return false
+  if (!shouldRecord(event)) return false
   try {
-    const entry = await toEntry(event)
-    pending.push(entry)
+    const entry = await createEntry(event)
+    pendingEntries.push(entry)
   } catch (error) {
     console.warn('[AuditLog] 记录审计日志失败:', error)
     return false
   }
-  if (pending.length >= FLUSH_BATCH_SIZE) void flushAuditLogs()
-  else timer ??= setTimeout(flushAuditLogs, FLUSH_INTERVAL)
+  if (pendingEntries.length >= FLUSH_BATCH_SIZE) void flushAuditLogs()
+  else flushTimer ??= setTimeout(flushAuditLogs, FLUSH_INTERVAL)
   return true
 }
 
-/** Writes everything that waits. */
 export async function flushAuditLogs(): Promise<void> {
-  clearTimeout(timer)
-  timer = undefined
-  const entries = pending
-  pending = []
+  clearTimeout(flushTimer)
+  flushTimer = undefined
+  const entries = pendingEntries
+  pendingEntries = []
   if (!entries.length) return
   try {
     await addModel('audit_log', entries)

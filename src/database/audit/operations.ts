@@ -1,4 +1,6 @@
-/** Operations on records that leave an entry in the audit log. Of many records, the entry describes the first. */
+/**
+ * Database operations that add an entry to the audit log. If they write several records, the entry describes the first.
+ */
 import { addModel, delModel, editModel, findModel, sqlModel } from '../connection'
 import { findFirstNonBlank } from '../journal/reader'
 import type { DataRecord } from '../journal/snapshot'
@@ -7,9 +9,9 @@ import type { SqlParameters } from '../operations'
 import { type AuditAction, type AuditEvent, recordAuditLog } from './log'
 
 const ID_COLUMNS = ['id', 'itemId', 'code']
-const DESCRIBING_COLUMNS = ['residentName', 'headResidentName', 'name', 'certNumId', 'infoNum', 'barcodeNum']
+const DESCRIPTION_COLUMNS = ['residentName', 'headResidentName', 'name', 'certNumId', 'infoNum', 'barcodeNum']
 
-/** Settings and downloaded reference data. */
+/** Tables with settings, reference data and the audit log itself. */
 const UNAUDITED_TABLES = [
   'system_config',
   'audit_log',
@@ -32,14 +34,14 @@ const TABLES_WITH_AUDITED_QUERIES = [
 ]
 
 export interface AuditOptions {
-  /** Bound to the condition. */
+  /** The values for the question marks of the condition. */
   values?: SqlParameters
-  /** Spares reading the record as it was before. */
+  /** The record before the change. It is read from the database if the caller doesn't have it. */
   oldRecord?: DataRecord
   recordId?: string
   recordDesc?: string
   detail?: unknown
-  /** Overrules what `shouldAutoAudit` says of the table. */
+  /** Overrides `shouldAutoAudit`. */
   audit?: boolean
 }
 
@@ -48,27 +50,34 @@ export const shouldAutoAudit = (table: string, action: AuditAction): boolean =>
     ? TABLES_WITH_AUDITED_QUERIES.includes(table)
     : table !== '' && !UNAUDITED_TABLES.includes(table)
 
-/** The 42 of `id = 42`, or of `id = ?` with that value. */
-function findIdIn(condition: string, values: SqlParameters): string | undefined {
-  let next = 0
-  const text = condition.replace(/\?/g, () => String(values[next++]))
+/** Returns 42 for `id = 42`, and for `id = ?` with the value 42. */
+function findIdInCondition(condition: string, values: SqlParameters): string | undefined {
+  let valueIndex = 0
+  const text = condition.replace(/\?/g, () => String(values[valueIndex++]))
   return /(?:^|\s)(?:id|itemId|code)\s*=\s*['"]?([^'"\s]+)/i.exec(text)?.[1]
 }
 
-const describe = (record: DataRecord = {}, condition = '', values: SqlParameters = []) => ({
-  recordId: findFirstNonBlank([...ID_COLUMNS.map((column) => record[column]), findIdIn(condition, values)]),
-  recordDesc: DESCRIBING_COLUMNS.map((column) => record[column])
+const describeRecord = (record: DataRecord = {}, condition = '', values: SqlParameters = []) => ({
+  recordId: findFirstNonBlank([
+    ...ID_COLUMNS.map((column) => record[column]),
+    findIdInCondition(condition, values),
+  ]),
+  recordDesc: DESCRIPTION_COLUMNS.map((column) => record[column])
     .filter(Boolean)
     .join(' / '),
 })
 
-const readFirst = (table: string, where: string, values?: SqlParameters): Promise<DataRecord | undefined> =>
+const readFirstRow = (
+  table: string,
+  where: string,
+  values?: SqlParameters,
+): Promise<DataRecord | undefined> =>
   sqlModel(`SELECT * FROM ${quote(table)}${where && ` WHERE ${where}`} LIMIT 1`, values).then(
     ([row]) => row,
     () => undefined,
   )
 
-function audit(options: AuditOptions, event: AuditEvent): void {
+function recordIfAudited(options: AuditOptions, event: AuditEvent): void {
   if (!(options.audit ?? shouldAutoAudit(event.tableName, event.actionType))) return
   const { recordId = event.recordId, recordDesc = event.recordDesc, detail = event.detail } = options
   void recordAuditLog({ ...event, recordId, recordDesc, detail })
@@ -79,10 +88,15 @@ export async function addModelWithAudit(
   data: DataRecord | readonly DataRecord[],
   options: AuditOptions = {},
 ): Promise<number> {
-  const added = await addModel(table, data)
-  const [first] = [data].flat()
-  audit(options, { actionType: 'insert', tableName: table, ...describe(first), newData: data })
-  return added
+  const addedCount = await addModel(table, data)
+  const [firstRecord] = [data].flat()
+  recordIfAudited(options, {
+    actionType: 'insert',
+    tableName: table,
+    ...describeRecord(firstRecord),
+    newData: data,
+  })
+  return addedCount
 }
 
 export async function editModelWithAudit(
@@ -91,11 +105,11 @@ export async function editModelWithAudit(
   data: DataRecord,
   options: AuditOptions = {},
 ): Promise<number> {
-  const { values, oldRecord: oldData = await readFirst(table, where, values) } = options
-  const changed = await editModel(table, where, data, values)
-  const described = describe(oldData, where, values)
-  audit(options, { actionType: 'update', tableName: table, ...described, oldData, newData: data })
-  return changed
+  const { values, oldRecord: oldData = await readFirstRow(table, where, values) } = options
+  const changedCount = await editModel(table, where, data, values)
+  const description = describeRecord(oldData, where, values)
+  recordIfAudited(options, { actionType: 'update', tableName: table, ...description, oldData, newData: data })
+  return changedCount
 }
 
 export async function delModelWithAudit(
@@ -103,19 +117,28 @@ export async function delModelWithAudit(
   where = '',
   options: AuditOptions = {},
 ): Promise<number> {
-  const { values, oldRecord: oldData = await readFirst(table, where, values) } = options
-  const deleted = await delModel(table, where, values)
-  audit(options, { actionType: 'delete', tableName: table, ...describe(oldData, where, values), oldData })
-  return deleted
+  const { values, oldRecord: oldData = await readFirstRow(table, where, values) } = options
+  const deletedCount = await delModel(table, where, values)
+  recordIfAudited(options, {
+    actionType: 'delete',
+    tableName: table,
+    ...describeRecord(oldData, where, values),
+    oldData,
+  })
+  return deletedCount
 }
 
 export async function findModelWithAudit(table: string, where = '', options: AuditOptions = {}) {
   const rows = await findModel(table, where, options.values)
-  audit(options, { actionType: 'query', tableName: table, detail: where ? `where: ${where}` : 'all' })
+  recordIfAudited(options, {
+    actionType: 'query',
+    tableName: table,
+    detail: where ? `where: ${where}` : 'all',
+  })
   return rows
 }
 
-/** Reads the rows as they are now, so it has to be called before the deletion. */
+/** Call it before the deletion, because it reads the row as it is now. */
 export async function recordSoftDeleteAudit(
   table: string,
   where: string,
@@ -123,7 +146,7 @@ export async function recordSoftDeleteAudit(
   newData: DataRecord,
   detail: unknown,
 ): Promise<void> {
-  const oldData = await readFirst(table, where, values)
-  const described = describe(oldData, where, values)
-  await recordAuditLog({ actionType: 'delete', tableName: table, ...described, oldData, newData, detail })
+  const oldData = await readFirstRow(table, where, values)
+  const description = describeRecord(oldData, where, values)
+  await recordAuditLog({ actionType: 'delete', tableName: table, ...description, oldData, newData, detail })
 }

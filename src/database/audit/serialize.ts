@@ -1,4 +1,4 @@
-/** Turns records into texts that are short enough to keep and free of photos and secrets. */
+/** Turns records into short texts without photos and secrets. */
 import { maskSecrets } from '@/common/mask'
 import { safeParse } from '@/common/text'
 import { isRecord } from '../journal/snapshot'
@@ -14,7 +14,7 @@ function shorten(text: string): string {
   return text.length > MAX_VALUE_LEN ? `${text.slice(0, MAX_VALUE_LEN)}...[truncated]` : text
 }
 
-/** The depth counts the records around the value. */
+/** `depth` counts the records that contain the value. */
 function stripLargeFields(value: unknown, depth = 0): unknown {
   if (typeof value === 'string') return shorten(value)
   const isTooDeep = depth > MAX_SERIALIZE_DEPTH
@@ -28,7 +28,7 @@ function stripLargeFields(value: unknown, depth = 0): unknown {
   return Object.fromEntries(fields.map(([name, member]) => [name, stripLargeFields(member, depth + 1)]))
 }
 
-/** Texts stay as they are, apart from their length. */
+/** Shortens the text and masks its secrets. Objects become JSON. */
 export function serialize(value: unknown, limit: number): string {
   if (value === undefined || value === null) return ''
   const text =
@@ -38,16 +38,16 @@ export function serialize(value: unknown, limit: number): string {
   return text.length > limit ? `${text.slice(0, limit)}...[已截断]` : text
 }
 
-/** What two values are compared by; nothing for a missing one. */
+/** Returns a text for comparing, or undefined if there is no value. */
 const normalizeCompareValue = (value: unknown): string | undefined =>
   JSON.stringify(typeof value === 'string' ? value : stripLargeFields(value))?.slice(0, MAX_VALUE_LEN)
 
-/** Looks at the fields that the new record names: an update leaves all others alone. */
+/** Compares only the fields of the new record, because an update leaves all others unchanged. */
 export function computeDiff(oldData: unknown, newData: unknown) {
-  const [before, after] = [safeParse(oldData), safeParse(newData)]
-  if (!isRecord(before) || !isRecord(after)) return []
-  return Object.keys(after)
+  const [oldRecord, newRecord] = [safeParse(oldData), safeParse(newData)]
+  if (!isRecord(oldRecord) || !isRecord(newRecord)) return []
+  return Object.keys(newRecord)
     .slice(0, MAX_DIFF_FIELDS)
-    .filter((field) => normalizeCompareValue(before[field]) !== normalizeCompareValue(after[field]))
-    .map((field) => ({ field, before: before[field], after: after[field] }))
+    .filter((field) => normalizeCompareValue(oldRecord[field]) !== normalizeCompareValue(newRecord[field]))
+    .map((field) => ({ field, before: oldRecord[field], after: newRecord[field] }))
 }

@@ -9,11 +9,11 @@ import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from './table'
 
 const CLEANUP_DELAY = 5_000
 
-async function createTable(): Promise<void> {
+async function createAuditTable(): Promise<void> {
   const columns = Object.entries(AUDIT_LOG_COLUMNS).map(([name, type]) => `${name} ${type}`)
   await runQueuedSqliteWriteStatement(`CREATE TABLE IF NOT EXISTS audit_log (${columns.join(', ')})`)
-  for (const [name, indexed] of Object.entries(AUDIT_LOG_INDEXES)) {
-    await createIndex('audit_log', name, indexed).catch((error) =>
+  for (const [name, indexColumns] of Object.entries(AUDIT_LOG_INDEXES)) {
+    await createIndex('audit_log', name, indexColumns).catch((error) =>
       console.error(`[AuditLog] 创建索引 ${name} 失败:`, error),
     )
   }
@@ -25,10 +25,10 @@ async function cleanUpOnceADay(): Promise<void> {
   await cleanupAuditArchives()
 }
 
-/** Once a start, with the database open. False when there is no audit log. */
+/** Call it once per start, after the database was opened. Returns false if there is no audit log. */
 export async function initAuditLogSystem(): Promise<boolean> {
   try {
-    await createTable()
+    await createAuditTable()
   } catch (error) {
     console.error('[AuditLog] 审计日志系统初始化失败:', error)
     return false

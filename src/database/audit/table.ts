@@ -1,4 +1,7 @@
-/** Where deletions and audited changes are recorded. The table stands outside the schema: only the audit writes it. */
+/**
+ * Columns of the table `audit_log`, which records deletions and audited changes. It isn't part of the schema, because
+ * only the audit writes to it.
+ */
 export const AUDIT_LOG_COLUMNS = {
   id: 'INTEGER PRIMARY KEY AUTOINCREMENT',
   user_id: 'TEXT',

@@ -1,9 +1,9 @@
 /**
- * The record of every data operation, kept in files beside the database: what a crash or a failed statement kept
- * from being stored can be restored from here.
+ * Records every data operation in files beside the database. Records that a crash or a failed statement kept out of the
+ * database are recovered from here.
  *
- * Handing an operation over costs the caller nothing. Lines are built on later ticks, a few at a time; when the
- * queue overflows, a gap line tells readers how many operations are missing.
+ * Callers don't wait: lines are built and written on later ticks, a few at a time. If the queue overflows, a gap line
+ * says how many operations are missing.
  */
 import { isRecord } from '@/common/values'
 import { getLoginInfo, getUserInfo } from '@/config/cache'
@@ -41,7 +41,7 @@ const IGNORE_TABLES = new Set([
 
 const ID_KEYS = ['id', 'itemId', 'barcodeNum', 'certNumId', 'code', 'visitId', 'residentId']
 
-const pending: { table: string; action: string; data: unknown }[] = []
+const pendingOps: { table: string; action: string; data: unknown }[] = []
 const stats = {
   enqueued: 0,
   written: 0,
@@ -53,19 +53,19 @@ const stats = {
 }
 let droppedCount = 0
 let schedulerRunning = false
-let paused = false
+let isPaused = false
 let restoreMode = false
-let account = ''
+let cachedAccount = ''
 
 function refreshAccountCache(): string {
   const user = getUserInfo()
-  account = findFirstNonBlank([getLoginInfo().account, user.account, user.doctorInfo?.id, user.id])
-  return account
+  cachedAccount = findFirstNonBlank([getLoginInfo().account, user.account, user.doctorInfo?.id, user.id])
+  return cachedAccount
 }
 
-const currentAccount = () => account || refreshAccountCache()
+const getAccount = () => cachedAccount || refreshAccountCache()
 
-function buildLine(table: string, action: string, data: unknown): string {
+function buildJournalLine(table: string, action: string, data: unknown): string {
   const serialize = (s: JsonValue | undefined, degraded?: true) => {
     stats.serializeCount++
     return JSON.stringify({
@@ -74,7 +74,7 @@ function buildLine(table: string, action: string, data: unknown): string {
       tb: table,
       a: action,
       id: isRecord(data) ? findFirstNonBlank(ID_KEYS.map((key) => data[key])) : '',
-      acct: currentAccount(),
+      acct: getAccount(),
       src: restoreMode ? 'restore' : 'user',
       s,
       __degraded: degraded,
@@ -90,14 +90,14 @@ function buildLine(table: string, action: string, data: unknown): string {
   return serialize({ __degraded: true, __oversized: true }, true)
 }
 
-function writeGap(): void {
+function writeGapLine(): void {
   const gap = {
     v: JOURNAL_VERSION,
     ts: Date.now(),
     tb: GAP_TABLE,
     a: 'drop',
     id: '',
-    acct: currentAccount(),
+    acct: getAccount(),
     src: 'system',
     dropped: droppedCount,
   }
@@ -106,11 +106,11 @@ function writeGap(): void {
   droppedCount = 0
 }
 
-function tick(): void {
-  if (droppedCount) writeGap()
-  for (const { table, action, data } of pending.splice(0, MAX_PER_TICK)) {
+function writeNextLines(): void {
+  if (droppedCount) writeGapLine()
+  for (const { table, action, data } of pendingOps.splice(0, MAX_PER_TICK)) {
     try {
-      fileLogger.writeRawLine(JOURNAL_PREFIX, buildLine(table, action, data))
+      fileLogger.writeRawLine(JOURNAL_PREFIX, buildJournalLine(table, action, data))
       stats.written++
       stats.lastWriteAt = Date.now()
     } catch (error) {
@@ -119,36 +119,35 @@ function tick(): void {
   }
 }
 
-function schedule(): void {
-  if (paused || schedulerRunning || !pending.length) return
+function scheduleWriting(): void {
+  if (isPaused || schedulerRunning || !pendingOps.length) return
   schedulerRunning = true
   setTimeout(() => {
     schedulerRunning = false
-    if (paused) return
-    tick()
-    schedule()
+    if (isPaused) return
+    writeNextLines()
+    scheduleWriting()
   })
 }
 
-/** Whether operations on this table are journaled. */
 export const shouldLogDataOp = (table: string) => table !== '' && !IGNORE_TABLES.has(table)
 
-/** Keeps the data by reference: the line shows it as it is when the line is built, a moment later. */
+/** Doesn't copy the data: if the caller changes it before the line is built, the journal shows the change. */
 export function logDataOp(table: string, action: string, data: unknown = {}): void {
   if (!shouldLogDataOp(table)) return
   stats.enqueued++
-  if (pending.length >= MAX_PENDING) {
-    pending.shift()
+  if (pendingOps.length >= MAX_PENDING) {
+    pendingOps.shift()
     droppedCount++
   }
-  pending.push({ table, action, data })
-  schedule()
+  pendingOps.push({ table, action, data })
+  scheduleWriting()
 }
 
-/** Writes everything that waits, paused or not; answers how many operations that were. */
+/** Writes all pending operations at once, even while the journal is paused. Returns their number. */
 function drainPending(): number {
-  const count = pending.length
-  while (pending.length) tick()
+  const count = pendingOps.length
+  while (pendingOps.length) writeNextLines()
   return count
 }
 
@@ -160,15 +159,15 @@ async function readOps(days = 30): Promise<JournalOps> {
 const getJournalStats = () => ({
   ...stats,
   ...readerStats,
-  pending: pending.length,
-  paused,
+  pending: pendingOps.length,
+  paused: isPaused,
   schedulerRunning,
   pendingDropped: droppedCount,
   fileLog: fileLogger.getLoggerStats(),
 })
 
 export const getDataOpStats = () => ({
-  pending: pending.length,
+  pending: pendingOps.length,
   dropped: stats.dropped + droppedCount,
   running: schedulerRunning,
   written: stats.written,
@@ -180,20 +179,20 @@ export const journal = {
   JOURNAL_PREFIX,
   appendOp: logDataOp,
   readOps,
-  /** Operations are still taken, and written after `resume`. */
+  /** Operations are still collected, and written after `resume`. */
   pause() {
-    paused = true
-    return paused
+    isPaused = true
+    return isPaused
   },
   resume() {
-    paused = false
-    schedule()
-    return paused
+    isPaused = false
+    scheduleWriting()
+    return isPaused
   },
   drainPending,
   parseJournalLine,
   shouldLogDataOp,
-  /** Marks the recovery's own writes, which must not count as the doctor's latest version of a record. */
+  /** Marks the writes of a recovery, which must not count as the doctor's latest version of a record. */
   setRestoreMode(on: boolean) {
     restoreMode = on
   },

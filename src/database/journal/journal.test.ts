@@ -17,14 +17,15 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-async function journaled(data: unknown) {
+async function journalAndRead(data: unknown) {
   journal.appendOp('followUp', 'update', data)
   const [op] = await journal.readOps()
   if (!op) throw new Error('nothing was journaled')
   return op
 }
 
-const numbered = (count: number) => Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i}`, i]))
+const createFields = (count: number) =>
+  Object.fromEntries(Array.from({ length: count }, (_, i) => [`f${i}`, i]))
 
 it.each([
   {
@@ -39,29 +40,33 @@ it.each([
     kept: { list: [...Array(20).fill(1), '__more:5'] },
   },
   { what: 'a batch', data: [{ id: 1 }, { id: 2 }, { id: 3 }], kept: { batchCount: 3, sample: { id: 1 } } },
-  { what: 'no members', data: {}, kept: undefined },
+  { what: 'an empty record', data: {}, kept: undefined },
   {
-    what: 'values that are no data',
+    what: 'values that JSON can’t hold',
     data: { at: new Date(0), go: () => 1, none: null },
     kept: { at: '1970-01-01T00:00:00.000Z', none: null, __omitted: ['go'] },
   },
-])('keeps of $what what can be restored', async ({ data, kept }) => {
-  expect((await journaled(data)).snapshotObj).toEqual(kept)
+])('stores a reduced snapshot of $what', async ({ data, kept }) => {
+  expect((await journalAndRead(data)).snapshotObj).toEqual(kept)
 })
 
-it('puts what identifies a wide record first and names what found no room', async () => {
-  const { recordId, snapshotObj } = await journaled({ ...numbered(600), certNumId: 'C1', itemId: '9' })
+it('puts the identifiers of a wide record first and lists the fields without room', async () => {
+  const { recordId, snapshotObj } = await journalAndRead({
+    ...createFields(600),
+    certNumId: 'C1',
+    itemId: '9',
+  })
   const { __omitted, ...kept } = snapshotObj as Record<string, unknown>
   expect(recordId).toBe('9')
   expect(Object.keys(kept).slice(0, 3)).toEqual(['itemId', 'certNumId', 'f0'])
   expect(__omitted).toEqual(Array.from({ length: 50 }, (_, i) => `f${Object.keys(kept).length - 2 + i}`))
 })
 
-it('keeps a form whole, without its pictures, so that a page can open it again', async () => {
-  const form = { ...numbered(1_000), itemId: '1234567890123456789', note: 'say "data: none"' }
+it('keeps a whole form except for its pictures, so that a page can open it again', async () => {
+  const form = { ...createFields(1_000), itemId: '1234567890123456789', note: 'say "data: none"' }
   const pictures = { photo: `data:image/png;base64,${'A'.repeat(90_000)}`, sign: 'iVBORw0K'.repeat(9_000) }
   const nested = JSON.stringify({ sign: pictures.photo })
-  const op = await journaled({ id: 5, data: JSON.stringify({ ...pictures, nested, ...form }) })
+  const op = await journalAndRead({ id: 5, data: JSON.stringify({ ...pictures, nested, ...form }) })
   const { data } = op.snapshotObj as { data: string }
   const stripped = '[Stripped Large Data]'
   expect(JSON.parse(data)).toEqual({
@@ -73,14 +78,14 @@ it('keeps a form whole, without its pictures, so that a page can open it again',
   expect(op.degraded).toBe(false)
 })
 
-it('drops forms whole, never in part, when a line has no room for them', async () => {
+it('drops a form rather than shortening it when a line has no room', async () => {
   const form = JSON.stringify(Array(6_000).fill(1))
-  const op = await journaled({ id: 5, name: '张三', list: [1], peData: form, lifeData: form })
+  const op = await journalAndRead({ id: 5, name: '张三', list: [1], peData: form, lifeData: form })
   expect(op).toMatchObject({ recordId: '5', degraded: true })
   expect(op.snapshotObj).toEqual({ id: 5, name: '张三', peData: form, __omitted: ['lifeData'] })
 })
 
-it('writes on later ticks, in order, and tells how many operations a full queue lost', async () => {
+it('writes operations later and in order, and counts those that a full queue has lost', async () => {
   journal.pause()
   journal.appendOp('audit_log', 'add', { id: 'never' })
   for (let id = 0; id < 600; id++) journal.appendOp('profile', 'add', { id })
@@ -95,7 +100,7 @@ it('writes on later ticks, in order, and tells how many operations a full queue 
   ])
 })
 
-it('reads operations back, oldest first, from both logs', async () => {
+it('reads operations from the journal and the data-operation log, oldest first', async () => {
   const legacy = { table: 'profile', action: 'add', recordId: '7', snapshot: '{"id":7}', ts: 50 }
   documents.set(
     'applog/data-op-2026-04-28.log',

@@ -24,7 +24,7 @@ export interface JournalGap {
   ts: number
 }
 
-/** Oldest first; `droppedTotal` counts the operations that the journal lost. */
+/** Operations from oldest to newest. `droppedTotal` counts those that the journal has lost. */
 export type JournalOps = JournalOp[] & { gaps: JournalGap[]; droppedTotal: number }
 
 export const readerStats = { parseErrors: 0 }
@@ -59,7 +59,7 @@ export function parseJournalLine(text: string): JournalOp | JournalGap | undefin
       degraded: line.__degraded === true,
     }
   }
-  // The data-operation log has a form of its own.
+  // Lines of the data-operation log have another format.
   const { extra } = line
   if (line.tag !== 'DATA-OP' || !isRecord(extra) || !extra.table) return undefined
   return {
@@ -75,17 +75,17 @@ export function parseJournalLine(text: string): JournalOp | JournalGap | undefin
 }
 
 export async function readJournal(days: number): Promise<JournalOps> {
-  const unreadable = (error: unknown) => {
+  const onReadFailed = (error: unknown) => {
     console.warn('读取操作日志失败', error)
     return ''
   }
-  const texts = [
-    await fileLogger.readLogs(days, JOURNAL_PREFIX).catch(unreadable),
-    await fileLogger.readDataOpLogs(days).catch(unreadable),
+  const logTexts = [
+    await fileLogger.readLogs(days, JOURNAL_PREFIX).catch(onReadFailed),
+    await fileLogger.readDataOpLogs(days).catch(onReadFailed),
   ]
   const ops: JournalOp[] = []
   const gaps: JournalGap[] = []
-  for (const text of texts) {
+  for (const text of logTexts) {
     for (const [index, line] of text.split('\n').entries()) {
       const entry = parseJournalLine(line)
       if (entry) 'gap' in entry ? gaps.push(entry) : ops.push(entry)

@@ -1,8 +1,8 @@
 /**
- * What the journal keeps of a record: bounded in size, without pictures, and good enough to restore the row.
+ * Creates the snapshots that the journal stores: limited in size and without pictures, but sufficient to restore a row.
  *
- * Texts are cut, but never those that hold JSON: a form whose text was cut could not be opened again. They are
- * kept whole, and left out only when the line has no room for them.
+ * Long texts are shortened, except for JSON, because a page can't open a shortened form. JSON is kept whole, or left out
+ * if the line has no room.
  */
 import { isRecord } from '@/common/values'
 import type { JsonValue } from '@/platform'
@@ -16,10 +16,10 @@ export const LARGE_DATA_PLACEHOLDER = '[Stripped Large Data]'
 const MAX_OMITTED_NAMES = 50
 const MAX_DEGRADED_CHARS = 2_000
 const MAX_DEGRADED_FIELD_LEN = 500
-/** What a journal line needs besides its snapshot. */
+/** Reserved for the parts of a journal line besides the snapshot. */
 const LINE_HEAD_CHARS = 500
 
-/** Come first in wide records, so that they are kept when the budget runs out. */
+/** Copied first from a record with many keys, before the budget runs out. */
 const PRIORITY_KEYS = [
   'id',
   'itemId',
@@ -45,82 +45,82 @@ export type DataRecord = Record<string, unknown>
 
 export { isRecord }
 
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text)
+const truncate = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text)
 
 const isJsonText = (value: unknown): value is string => typeof value === 'string' && /^[[{]/.test(value)
 
-/** At the beginning of a text, or of a text inside JSON; pictures also come as bare Base64. */
+/** Matches a picture at the start of a text, or of a text inside JSON. Some pictures are plain Base64. */
 const PICTURE_START = /(?<=^|")(?:data:\w+\\*\/|[A-Za-z0-9+/=]{64})/
 
 /**
- * The same JSON without its pictures. It is taken apart at its quotes: parsing would round long identifiers, and a
- * pattern that runs over megabytes of picture would hold up the page. In JSON within JSON a piece ends with the
- * backslashes that belong to the next quote.
+ * Removes pictures from JSON without parsing it, because parsing would round long identifiers. Splitting at the quotes
+ * is fast even with megabytes of pictures. In JSON within JSON, a piece ends with the backslashes of the next quote,
+ * which are kept.
  */
 function stripPictures(json: string): string {
   if (!PICTURE_START.test(json)) return json
-  const strip = (piece: string) => {
+  const stripPiece = (piece: string) => {
     const isPicture =
       PICTURE_START.test(piece.slice(0, 64)) && (piece.startsWith('data:') || piece.length > MAX_FIELD_LEN)
     return isPicture ? LARGE_DATA_PLACEHOLDER + (/\\+$/.exec(piece.slice(-16)) ?? '') : piece
   }
-  return json.split('"').map(strip).join('"')
+  return json.split('"').map(stripPiece).join('"')
 }
 
-function inKeepingOrder(record: DataRecord): string[] {
+function getKeysByPriority(record: DataRecord): string[] {
   const names = Object.keys(record).filter((name) => record[name] !== undefined)
   if (names.length <= PRIORITY_KEYS.length) return names
   return [...new Set([...PRIORITY_KEYS.filter((name) => record[name] !== undefined), ...names])]
 }
 
-/** Copies a value until the budget is used up; `omitted` names the members for which nothing was left. */
-function boundedCopy(data: unknown, budget: number, keepJsonTexts: boolean) {
+/** Copies a value until the budget is used up. `omitted` lists the keys that were left out. */
+function copyWithinBudget(data: unknown, budget: number, keepJsonTexts: boolean) {
   const omitted: string[] = []
-  let left = budget
+  let remainingBudget = budget
 
-  function charge(cost: number): boolean {
-    if (cost > left) return false
-    left -= cost
+  function spendBudget(cost: number): boolean {
+    if (cost > remainingBudget) return false
+    remainingBudget -= cost
     return true
   }
 
   function copyText(text: string): string | undefined {
     if (text.startsWith('data:')) return LARGE_DATA_PLACEHOLDER
-    const allowance = Math.min(MAX_FIELD_LEN, Math.floor((left - 16) / 2))
+    const allowance = Math.min(MAX_FIELD_LEN, Math.floor((remainingBudget - 16) / 2))
     if (allowance < 32) return undefined
-    const kept = cut(text, allowance)
-    charge(kept.length * 2 + 16)
-    return kept
+    const truncated = truncate(text, allowance)
+    spendBudget(truncated.length * 2 + 16)
+    return truncated
   }
 
   function copyList(list: unknown[], depth: number): JsonValue {
     const copies = list.slice(0, ARRAY_SAMPLE_MAX).map((item) => copy(item, depth + 1) ?? null)
-    const more = list.length - copies.length
-    return more ? [...copies, `__more:${more}`] : copies
+    const omittedCount = list.length - copies.length
+    return omittedCount ? [...copies, `__more:${omittedCount}`] : copies
   }
 
   function copyRecord(record: DataRecord, depth: number): JsonValue | undefined {
-    const names = inKeepingOrder(record)
+    const names = getKeysByPriority(record)
     if (!names.length) return undefined
     const result: Record<string, JsonValue> = {}
     for (const name of names) {
       const value = record[name]
-      let copied: JsonValue | undefined
-      if (keepJsonTexts && depth === 0 && isJsonText(value)) copied = stripPictures(value)
-      else if (charge(name.length + 8)) copied = copy(value, depth + 1)
-      if (copied === undefined) omitted.push(name)
-      else result[name] = copied
+      let copiedValue: JsonValue | undefined
+      if (keepJsonTexts && depth === 0 && isJsonText(value)) copiedValue = stripPictures(value)
+      else if (spendBudget(name.length + 8)) copiedValue = copy(value, depth + 1)
+      if (copiedValue === undefined) omitted.push(name)
+      else result[name] = copiedValue
     }
     return result
   }
 
-  /** Nothing when the value can't be kept. */
+  /** Returns undefined if the value can't be copied. */
   function copy(value: unknown, depth: number): JsonValue | undefined {
     if (value === null) return null
     if (typeof value === 'string') return copyText(value)
     if (typeof value === 'bigint') return copyText(String(value))
     if (typeof value === 'number' || typeof value === 'boolean') {
-      charge(8)
+      spendBudget(8)
       return value
     }
     if (value instanceof Date) return copy(value.toJSON(), depth)
@@ -133,53 +133,53 @@ function boundedCopy(data: unknown, budget: number, keepJsonTexts: boolean) {
 }
 
 export function createSnapshot(data: unknown): JsonValue | undefined {
-  if (typeof data === 'string') return cut(data, MAX_FIELD_LEN)
+  if (typeof data === 'string') return truncate(data, MAX_FIELD_LEN)
   if (Array.isArray(data)) {
-    // Rows are never restored from a batch, so its sample needs no whole forms.
-    const { copied } = boundedCopy(data[0] ?? {}, MAX_SNAPSHOT_CHARS / 2, false)
+    // Rows are never restored from a batch, so its sample doesn't need whole forms.
+    const { copied } = copyWithinBudget(data[0] ?? {}, MAX_SNAPSHOT_CHARS / 2, false)
     return { batchCount: data.length, ...(copied !== undefined && { sample: copied }) }
   }
-  const { copied, omitted } = boundedCopy(data ?? {}, MAX_SNAPSHOT_CHARS, true)
+  const { copied, omitted } = copyWithinBudget(data ?? {}, MAX_SNAPSHOT_CHARS, true)
   if (!omitted.length) return copied
   return { ...(isRecord(copied) && copied), __omitted: omitted.slice(0, MAX_OMITTED_NAMES) }
 }
 
-/** For a record that is too long for its line: short values, then as many whole JSON texts as there is room for. */
+/** Used when a record is too long for its line. Copies short values first, then as many whole JSON texts as fit. */
 export function createReducedSnapshot(data: unknown): JsonValue {
   const record = Array.isArray(data) ? data[0] : data
-  const names = isRecord(record) ? inKeepingOrder(record) : []
+  const names = isRecord(record) ? getKeysByPriority(record) : []
   if (!isRecord(record) || !names.length) return { __degraded: true }
 
   const result: Record<string, JsonValue> = {}
   const omitted: string[] = []
-  let used = 0
+  let usedChars = 0
   for (const name of names) {
     const value = record[name]
     if (isJsonText(value)) continue
-    const left = MAX_DEGRADED_CHARS - used - name.length - 16
-    if (typeof value === 'string' ? left < 32 : left <= 0) {
+    const remainingChars = MAX_DEGRADED_CHARS - usedChars - name.length - 16
+    if (typeof value === 'string' ? remainingChars < 32 : remainingChars <= 0) {
       omitted.push(name)
     } else if (typeof value === 'number' || typeof value === 'boolean') {
       result[name] = value
-      used += name.length + 24
+      usedChars += name.length + 24
     } else if (typeof value === 'string' && !value.startsWith('data:')) {
-      const kept = cut(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(left / 2)))
-      result[name] = kept
-      used += kept.length * 2 + name.length + 16
+      const truncated = truncate(value, Math.min(MAX_DEGRADED_FIELD_LEN, Math.floor(remainingChars / 2)))
+      result[name] = truncated
+      usedChars += truncated.length * 2 + name.length + 16
     }
   }
 
-  let room = HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omitted]).length
+  let remainingLineChars = HARD_SNAPSHOT_CHARS - LINE_HEAD_CHARS - JSON.stringify([result, omitted]).length
   for (const name of names) {
     const value = record[name]
     if (!isJsonText(value)) continue
     const text = stripPictures(value)
     const size = JSON.stringify({ [name]: text }).length
-    if (size > room) {
+    if (size > remainingLineChars) {
       omitted.push(name)
     } else {
       result[name] = text
-      room -= size
+      remainingLineChars -= size
     }
   }
   return omitted.length ? { ...result, __omitted: omitted.slice(0, MAX_OMITTED_NAMES) } : result

@@ -9,25 +9,29 @@ beforeEach(async () => {
   await prepareDatabase()
 })
 
-const numbers = async () => {
+const readMemberNumbers = async () => {
   const rows = await sqlModel<{ certNumId: string }>('SELECT certNumId FROM familyMember ORDER BY certNumId')
   return rows.map(({ certNumId }) => certNumId)
 }
-const withMembers = (...certNumIds: unknown[]) =>
+const createHouseholdData = (...certNumIds: unknown[]) =>
   JSON.stringify({ familyMemberList: certNumIds.map((certNumId) => ({ certNumId })) })
 
-it('knows the people of every household, whatever is written', async () => {
-  await addModel('familyFile', { id: 1, headCertNum: '11x', data: withMembers('11X', ' 12 ', '', null) })
+it('keeps the members of each household up to date after every write', async () => {
+  await addModel('familyFile', {
+    id: 1,
+    headCertNum: '11x',
+    data: createHouseholdData('11X', ' 12 ', '', null),
+  })
   await addModel('familyFile', { id: 2, headCertNum: '21', data: 'not JSON' })
-  expect(await numbers()).toEqual(['11X', '11x', '12', '21'])
+  expect(await readMemberNumbers()).toEqual(['11X', '11x', '12', '21'])
 
-  expect(await editRow('familyFile', 1, { data: withMembers('13') })).toBe(1)
-  expect(await numbers()).toEqual(['11X', '11x', '13', '21'])
+  expect(await editRow('familyFile', 1, { data: createHouseholdData('13') })).toBe(1)
+  expect(await readMemberNumbers()).toEqual(['11X', '11x', '13', '21'])
   await editRow('familyFile', 2, { headCertNum: '22' })
   await delModel('familyFile', 'id = 1')
-  expect(await numbers()).toEqual(['22'])
+  expect(await readMemberNumbers()).toEqual(['22'])
 
   await rebuildTable('familyFile')
   await addModel('familyFile', { id: 2, headCertNum: '23', data: '{"familyMemberList":null}' })
-  expect(await numbers()).toEqual(['23'])
+  expect(await readMemberNumbers()).toEqual(['23'])
 })

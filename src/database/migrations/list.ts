@@ -1,4 +1,4 @@
-/** Every change of the schema since the first version, oldest first. */
+/** All schema changes since the first version, oldest first. */
 import { AUDIT_LOG_COLUMNS, AUDIT_LOG_INDEXES } from '@/database/audit/table'
 import { clearDayOfUntouchedVisits } from '@/database/awaited-visits'
 import {
@@ -14,11 +14,20 @@ import type { Migration, MigrationStep } from './steps'
 const text = columnsOfType('TEXT')
 const integer = columnsOfType('INTEGER')
 
-const localKey = { id: 'INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL' }
+const rowIdColumn = { id: 'INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL' }
 
-const recipe = text('diseaseType', 'diseaseName', 'symptom', 'subSymptom', 'content', 'dose', 'times', 'memo')
+const recipeColumns = text(
+  'diseaseType',
+  'diseaseName',
+  'symptom',
+  'subSymptom',
+  'content',
+  'dose',
+  'times',
+  'memo',
+)
 
-const category = {
+const categoryColumns = {
   ...text('cate_name'),
   ...integer('pid'),
   ...text('pic', 'big_pic'),
@@ -26,15 +35,15 @@ const category = {
   ...text('add_time', 'diseaseType', 'diseaseName'),
 }
 
-const createCategory: MigrationStep = {
+const createCategoryTable: MigrationStep = {
   create: 'tcm_category',
-  columns: { ...localKey, ...text('diseaseType', 'diseaseName'), sort: 'INTEGER DEFAULT 0' },
+  columns: { ...rowIdColumn, ...text('diseaseType', 'diseaseName'), sort: 'INTEGER DEFAULT 0' },
 }
 
-const createDietaryFollowUp: MigrationStep = {
+const createDietaryFollowUpTable: MigrationStep = {
   create: 'tcm_dietary_followup',
   columns: {
-    ...localKey,
+    ...rowIdColumn,
     ...text('itemId', 'residentName', 'certNumId'),
     ...integer('visitDate'),
     ...text('doctorName', 'doctorId', 'tcmSetId', 'tcmData', 'populationClass', 'uploadStatus'),
@@ -43,10 +52,10 @@ const createDietaryFollowUp: MigrationStep = {
   },
 }
 
-const createVillageDoctor: MigrationStep = {
+const createVillageDoctorTable: MigrationStep = {
   create: 'tcm_village_doctor',
   columns: {
-    ...localKey,
+    ...rowIdColumn,
     doctor_id: 'TEXT UNIQUE',
     ...text('uid', 'name', 'phone', 'work_time', 'status'),
     is_bound: 'INTEGER DEFAULT 0',
@@ -54,38 +63,43 @@ const createVillageDoctor: MigrationStep = {
   },
 }
 
-const dietaryTables: MigrationStep[] = [
+const createDietaryTables: MigrationStep[] = [
   {
     create: 'tcm_dietary',
-    columns: { ...localKey, ...text('itemId', 'data'), ...recipe, ...integer('createTime', 'updateTime') },
+    columns: {
+      ...rowIdColumn,
+      ...text('itemId', 'data'),
+      ...recipeColumns,
+      ...integer('createTime', 'updateTime'),
+    },
   },
-  { addColumns: 'tcm_dietary', columns: recipe },
-  createDietaryFollowUp,
+  { addColumns: 'tcm_dietary', columns: recipeColumns },
+  createDietaryFollowUpTable,
   { addColumns: 'tcm_dietary_followup', columns: text('populationClass') },
-  createCategory,
+  createCategoryTable,
   { addColumns: 'tcm_category', columns: text('diseaseType', 'diseaseName') },
 ]
 
-const addSoftDeletion = (table: string): MigrationStep => ({
+const addSoftDeleteColumns = (table: string): MigrationStep => ({
   addColumns: table,
   columns: { is_deleted: 'INTEGER DEFAULT 0', delete_time: 'INTEGER', log_data: 'TEXT' },
 })
 
 const { profile, followUp, commonFollowUp, familyFile, personSign } = businessTables
 
-const removeCopies = (version: string): MigrationStep[] =>
+const createDedupeSteps = (version: string): MigrationStep[] =>
   [familyFile, profile, followUp, commonFollowUp, personSign].map((entry) => ({
     dedupe: entry,
     failure: `❌ V${version} ${entry.table} 去重失败:`,
   }))
 
-/** Without an index everything works, only slower. */
-const indexes = (
+/** The migration goes on without an index that can't be created: its absence only slows the application down. */
+const createIndexSteps = (
   version: string,
   name: string,
-  columnsOf: Partial<Record<BusinessTableName, string>>,
+  columnsByTable: Partial<Record<BusinessTableName, string>>,
 ): MigrationStep[] =>
-  Object.entries(columnsOf).map(([table, columns]) => ({
+  Object.entries(columnsByTable).map(([table, columns]) => ({
     index: `${table}_${name}`,
     on: table,
     columns: columns.split(', '),
@@ -93,19 +107,28 @@ const indexes = (
     afterFailure: 'go on',
   }))
 
-/** A download looks every record up, by each of its keys. */
-const lookupIndexes = ({ table, identity = [], linkKey }: BusinessTable): MigrationStep[] =>
+/** Downloads look up each record by these columns. */
+const createLookupIndexSteps = ({ table, identity = [], linkKey }: BusinessTable): MigrationStep[] =>
   [...identity, ...(linkKey ? [linkKey.columns.slice(0, 1)] : [])].flatMap((columns) =>
-    indexes('1.1.6', columns.join('_'), { [table]: columns.join(', ') }),
+    createIndexSteps('1.1.6', columns.join('_'), { [table]: columns.join(', ') }),
   )
 
-const revertMark = 'syncOrphanRevertedToNotUploadedAt'
+const revertMarkColumn = 'syncOrphanRevertedToNotUploadedAt'
 
-/** Of a household's contracts, those that were signed here and never uploaded. */
-const isNewContract = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
+/** Matches contracts of a household that were signed on this device and never uploaded. */
+const NEW_CONTRACT_CONDITION = `type = 'object' AND value ->> 'id' = 0 AND ifnull(value ->> 'no', '') = ''`
 
-/** Only servers end contracts: one that was never uploaded has this from the contract that it was copied from. */
-const noEnd = ['isTerminContract', 'dissolTime', 'dissolver', 'dissolverSigin', 'terminReason']
+/**
+ * Arguments of `json_set` that clear the end of a contract. Only servers end contracts, so an unsent contract has these
+ * values from the one that it was copied from.
+ */
+const EMPTY_CONTRACT_END_SQL = [
+  'isTerminContract',
+  'dissolTime',
+  'dissolver',
+  'dissolverSigin',
+  'terminReason',
+]
   .map((key) => `'$.${key}', ''`)
   .join()
 
@@ -113,19 +136,19 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.0.1',
     description: '新增膳食养生功能支持',
-    steps: dietaryTables.map((step) => ({
+    steps: createDietaryTables.map((step) => ({
       ...step,
       failure: '❌ 创建/更新 tcm_dietary 相关表失败',
       afterFailure: 'end',
     })),
   },
-  { version: '1.0.2', description: '修复膳食养生表结构 (强制更新)', steps: dietaryTables },
+  { version: '1.0.2', description: '修复膳食养生表结构 (强制更新)', steps: createDietaryTables },
   {
     version: '1.0.3',
     description: '更新药食同源分类表结构 (tcm_category)',
     steps: [
-      createCategory,
-      { addColumns: 'tcm_category', columns: category },
+      createCategoryTable,
+      { addColumns: 'tcm_category', columns: categoryColumns },
       {
         create: 'tcm_product',
         columns: {
@@ -140,9 +163,9 @@ export const migrations: readonly Migration[] = [
         },
       },
       { addColumns: 'tcm_product', columns: text('unique_code') },
-      createDietaryFollowUp,
+      createDietaryFollowUpTable,
       { addColumns: 'tcm_dietary_followup', columns: { ...text('order_ids'), ...integer('is_deleted') } },
-      createVillageDoctor,
+      createVillageDoctorTable,
     ],
   },
   {
@@ -162,16 +185,16 @@ export const migrations: readonly Migration[] = [
           ...text('phone', 'address'),
         },
       },
-      { addColumns: 'tcm_category', columns: category },
+      { addColumns: 'tcm_category', columns: categoryColumns },
       { addColumns: 'tcm_product', columns: text('unique_code') },
-      createVillageDoctor,
+      createVillageDoctorTable,
     ],
   },
   {
     version: '1.0.6',
     description: '增加软删除字段，兼容删除模式',
     steps: ['profile', 'followUp', 'familyFile', 'personSign', 'pushDatas', 'chineseMedicine'].map(
-      addSoftDeletion,
+      addSoftDeleteColumns,
     ),
   },
   {
@@ -208,7 +231,7 @@ export const migrations: readonly Migration[] = [
   {
     version: '1.0.9',
     description: 'commonFollowUp 表补充软删除字段，修复一般人群随访删除不生效',
-    steps: [addSoftDeletion('commonFollowUp')],
+    steps: [addSoftDeleteColumns('commonFollowUp')],
   },
   {
     version: '1.1.0',
@@ -262,30 +285,30 @@ export const migrations: readonly Migration[] = [
     version: '1.1.3',
     description:
       '安装后一次性数据去重：familyFile 按户主身份证、profile/followUp/commonFollowUp 按业务键物理清理历史重复行（本地未同步编辑优先保留）',
-    steps: removeCopies('1.1.3'),
+    steps: createDedupeSteps('1.1.3'),
   },
   {
     version: '1.1.4',
     description:
       '安装后一次性同步数据修复：孤儿回退误翻的「已上传→未上传」行按回退时间守卫恢复（回退后确有本地编辑的行保持未上传零丢失）+ 清残留标记 + 按业务键二轮去重',
     steps: [
-      ...removeCopies('1.1.4'),
+      ...createDedupeSteps('1.1.4'),
       ...[profile, followUp].map(
         ({ table }): MigrationStep => ({
-          // A row that was edited after it was reverted has something the server lacks, and stays unsent.
+          // A row that was edited after it was reverted has unsent changes, and keeps its status.
           update: table,
-          needs: [revertMark, 'lastTime'],
-          set: `uploadStatus = '已上传', ${revertMark} = NULL`,
-          where: `uploadStatus = '未上传' AND ${revertMark} IS NOT NULL AND lastTime != '' AND lastTime <= ${revertMark}`,
+          needs: [revertMarkColumn, 'lastTime'],
+          set: `uploadStatus = '已上传', ${revertMarkColumn} = NULL`,
+          where: `uploadStatus = '未上传' AND ${revertMarkColumn} IS NOT NULL AND lastTime != '' AND lastTime <= ${revertMarkColumn}`,
           failure: `❌ V1.1.4 ${table} 误翻自愈失败:`,
         }),
       ),
       ...[profile, followUp, commonFollowUp, familyFile].map(
         ({ table }): MigrationStep => ({
           update: table,
-          needs: [revertMark],
-          set: `${revertMark} = NULL`,
-          where: `uploadStatus = '已上传' AND ${revertMark} IS NOT NULL`,
+          needs: [revertMarkColumn],
+          set: `${revertMarkColumn} = NULL`,
+          where: `uploadStatus = '已上传' AND ${revertMarkColumn} IS NOT NULL`,
           failure: `❌ V1.1.4 ${table} 残留标记清理失败:`,
         }),
       ),
@@ -298,7 +321,7 @@ export const migrations: readonly Migration[] = [
       {
         index: 'followUp_list',
         on: 'followUp',
-        // The order of the lists, then everything that their filters ask for.
+        // The sort order of the list, then all columns that its filters use.
         columns: [
           'type',
           'lastTime DESC',
@@ -328,22 +351,22 @@ export const migrations: readonly Migration[] = [
           failure: `❌ V1.1.6 ${table} 清除无效标识失败:`,
         }),
       ),
-      ...[profile, followUp, commonFollowUp, familyFile, personSign].flatMap(lookupIndexes),
+      ...[profile, followUp, commonFollowUp, familyFile, personSign].flatMap(createLookupIndexSteps),
     ],
   },
   {
     version: '1.1.7',
     description: '各列表与按居民查找的索引：筛选、计数和"每居民最新随访"只读索引，不再逐行读取记录',
     steps: [
-      // What a resident has, and which visit is the latest that isn't deleted.
-      ...indexes('1.1.7', 'resident', {
+      // Finds a resident's records, and the latest visit that isn't deleted.
+      ...createIndexSteps('1.1.7', 'resident', {
         followUp: 'certNumId, type, followupDate DESC, is_deleted',
         commonFollowUp: 'certNumId, followupDate DESC, is_deleted',
         pushDatas: 'certNumId, examDateTamp DESC',
         chineseMedicine: 'certNumId, assesTime',
       }),
-      // The order of each list, then everything that its filters ask for.
-      ...indexes('1.1.7', 'list', {
+      // The sort order of each list, then all columns that its filters use.
+      ...createIndexSteps('1.1.7', 'list', {
         profile:
           'lastTime DESC, is_deleted, uploadStatus, divisionId, specPopClass, compeleteRate, certNumId, residentName',
         commonFollowUp:
@@ -354,7 +377,7 @@ export const migrations: readonly Migration[] = [
         pushDatas: 'id, is_deleted, statusName, examDateTamp, residentName',
         chineseMedicine: 'appId, is_deleted, statusName, examDateTamp, residentName',
       }),
-      // Those of a resident serve these searches, too.
+      // The new indexes that end in `_resident` replace these.
       { dropIndex: 'followUp_latest' },
       { dropIndex: 'followUp_certNumId' },
       { dropIndex: 'commonFollowUp_latest' },
@@ -377,11 +400,11 @@ export const migrations: readonly Migration[] = [
         set: "itemId = CAST(data ->> '$.id' AS TEXT)",
         where: `json_valid(data) AND ${buildNotEmptyCondition("data ->> '$.id'")}`,
       },
-      ...indexes('1.1.9', 'itemId', { personSign: 'itemId' }),
+      ...createIndexSteps('1.1.9', 'itemId', { personSign: 'itemId' }),
       {
         update: familyFile.table,
         needs: ['serverData'],
-        // Nobody knows any more what the server had, so everything that the household says counts as changed here.
+        // The server's version is unknown, so all values of the household count as changed on this device.
         set: "serverData = '{}'",
         where: `uploadStatus = '已上传' AND serverData IS NULL AND json_valid(data) AND (
           data ->> 'infoModStat' = '2' AND data ->> 'handeTime' > ifnull(data ->> 'updateTime', '')
@@ -399,13 +422,13 @@ export const migrations: readonly Migration[] = [
     steps: [
       { dropIndex: 'followUp_resident' },
       { dropIndex: 'commonFollowUp_resident' },
-      ...indexes('1.1.10', 'resident', {
+      ...createIndexSteps('1.1.10', 'resident', {
         followUp:
           'certNumId, type, followupDate DESC, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName, lastTime',
         commonFollowUp:
           'certNumId, followupDate DESC, is_deleted, uploadStatus, divisionId, nextFlupDate, residentName, lastTime',
       }),
-      // Few visits wait for their upload: an index of these alone is small.
+      // Few visits are unsent, so an index of only these is small.
       ...[followUp, commonFollowUp].map(
         ({ table }): MigrationStep => ({
           run: `CREATE INDEX IF NOT EXISTS ${table}_waiting ON ${table} (certNumId, uploadStatus, is_deleted)
@@ -421,7 +444,7 @@ export const migrations: readonly Migration[] = [
     description: '记录下载内容的摘要：再次同步时，未变化的记录不再读取和比较',
     steps: [profile, followUp, commonFollowUp, familyFile, personSign].map(
       ({ table }): MigrationStep => ({
-        // Whatever changes a row, it isn't what was received any more.
+        // Clears the digest when a row changes, because it no longer matches the stored data.
         run: `CREATE TRIGGER IF NOT EXISTS ${table}_changed AFTER UPDATE ON ${table}
           WHEN NEW.digest = OLD.digest BEGIN UPDATE ${table} SET digest = NULL WHERE id = NEW.id; END`,
       }),
@@ -433,7 +456,7 @@ export const migrations: readonly Migration[] = [
     steps: [
       { dropIndex: 'pushDatas_list' },
       { dropIndex: 'chineseMedicine_list' },
-      ...indexes('1.1.12', 'list', {
+      ...createIndexSteps('1.1.12', 'list', {
         pushDatas: 'examDateTamp DESC, id DESC, is_deleted, statusName, residentName, certNumId',
         chineseMedicine: 'appId, is_deleted, statusName, examDateTamp, residentName, certNumId',
       }),
@@ -446,27 +469,28 @@ export const migrations: readonly Migration[] = [
       {
         update: familyFile.table,
         needs: ['data'],
-        // A server that stores the lines by these would take them away from the contract that was copied.
+        // Clears the member IDs that were copied from the earlier contract. By these, the server would move the members
+        // from that contract to this one.
         set: `data = json_set(data, '$.contractFormList', json((
-          SELECT json_group_array(json(iif(${isNewContract}, json_set(value, ${noEnd}, '$.contractItemList', json((
+          SELECT json_group_array(json(iif(${NEW_CONTRACT_CONDITION}, json_set(value, ${EMPTY_CONTRACT_END_SQL}, '$.contractItemList', json((
             SELECT json_group_array(json(json_set(line.value, '$.id', 0, '$.contractorId', 0)))
             FROM json_each(contract.value, '$.contractItemList') AS line
           ))), data -> fullkey)))
           FROM json_each(data, '$.contractFormList') AS contract
         )))`,
-        where: `json_valid(data) AND EXISTS (SELECT 1 FROM json_each(data, '$.contractFormList') WHERE ${isNewContract})`,
+        where: `json_valid(data) AND EXISTS (SELECT 1 FROM json_each(data, '$.contractFormList') WHERE ${NEW_CONTRACT_CONDITION})`,
       },
       {
         update: personSign.table,
         needs: ['data'],
-        set: `data = json_set(data, ${noEnd}, '$.signingStatus', '')`,
+        set: `data = json_set(data, ${EMPTY_CONTRACT_END_SQL}, '$.signingStatus', '')`,
         where: `json_valid(data) AND NOT ${buildNotEmptyCondition("data ->> '$.id'")} AND data ->> 'isTerminContract' != ''`,
       },
       {
         update: profile.table,
-        needs: ['reason', revertMark],
-        // They counted as missed by a synchronisation, and of those only what was edited is sent.
-        set: `reason = '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传', ${revertMark} = NULL`,
+        needs: ['reason', revertMarkColumn],
+        // Clears the mark as well, because a missing row is only uploaded after an edit.
+        set: `reason = '家庭档案还没有编号，需联网与服务器核对个人档案，再重新上传', ${revertMarkColumn} = NULL`,
         where: "reason = '家庭档案还没有编号，重新上传个人档案后由服务器编号'",
       },
     ],

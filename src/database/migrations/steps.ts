@@ -1,4 +1,4 @@
-/** What a migration is made of. Each step can run again without harm. */
+/** The steps that a migration can consist of. Each can run again without harm. */
 import type { BusinessTable, BusinessTableName } from '@/database/business-tables'
 import type { Tx } from '@/database/operations'
 import { buildCreateIndexSql } from '@/database/table-sql'
@@ -11,9 +11,9 @@ import {
   logDatabaseError,
 } from './structure'
 
-type Action =
+type MigrationAction =
   | { create: string; columns: ColumnTypes }
-  /** Never fails: what couldn't be added is tried again at the next start. */
+  /** Never fails, because each start tries to add missing columns again. */
   | { addColumns: string; columns: ColumnTypes }
   | { index: string; on: string; columns: readonly string[] }
   | { dropIndex: string }
@@ -21,12 +21,15 @@ type Action =
   | { dedupe: BusinessTable }
   | { update: BusinessTableName; needs: readonly string[]; set: string; where: string }
   | { warnOf: string; warning: string }
-  /** For what no other step can say. */
+  /** Runs an SQL statement or a function, for what the other steps can't do. */
   | { run: string | ((tx: Tx) => Promise<unknown>) }
 
-export type MigrationStep = Action & {
+export type MigrationStep = MigrationAction & {
   failure?: string
-  /** A failed step fails its migration, unless the migration goes on or ends here and counts as applied. */
+  /**
+   * By default, a failed step fails its migration. With 'go on', the next step follows. With 'end', the migration ends
+   * and counts as applied.
+   */
   afterFailure?: 'go on' | 'end'
 }
 
@@ -36,12 +39,12 @@ export interface Migration {
   steps: readonly MigrationStep[]
 }
 
-async function hasColumns(tx: Tx, table: string, needs: readonly string[] = []): Promise<boolean> {
-  const present = await getTableColumns(tx, table)
-  return present.length > 0 && needs.every((column) => present.includes(column))
+async function hasColumns(tx: Tx, table: string, requiredColumns: readonly string[] = []): Promise<boolean> {
+  const existingColumns = await getTableColumns(tx, table)
+  return existingColumns.length > 0 && requiredColumns.every((column) => existingColumns.includes(column))
 }
 
-async function perform(tx: Tx, action: Action, version: string): Promise<void> {
+async function runAction(tx: Tx, action: MigrationAction, version: string): Promise<void> {
   if ('create' in action) {
     const columns = Object.entries(action.columns).map(([name, type]) => `${name} ${type}`)
     await tx.execSql(`CREATE TABLE IF NOT EXISTS ${action.create} (${columns.join(', ')})`)
@@ -66,11 +69,11 @@ async function perform(tx: Tx, action: Action, version: string): Promise<void> {
   }
 }
 
-/** When a step fails, what the earlier ones did stays. */
+/** If a step fails, the changes of earlier steps remain. */
 export async function runMigration(tx: Tx, { version, steps }: Migration): Promise<void> {
   for (const { failure = `❌ V${version} 迁移失败`, afterFailure, ...action } of steps) {
     try {
-      await perform(tx, action, version)
+      await runAction(tx, action, version)
     } catch (error) {
       logDatabaseError(failure, error)
       if (afterFailure === 'end') return

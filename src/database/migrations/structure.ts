@@ -1,4 +1,4 @@
-/** Finds the tables and columns that the schema declares and the database lacks, and adds them. */
+/** Finds the tables and columns that the schema defines but the database lacks, and adds them. */
 import { errorText } from '@/common/errors'
 import { escapeSqliteStringLiteral as quote } from '@/database/literals'
 import type { Tx } from '@/database/operations'
@@ -9,58 +9,60 @@ import { fileLogger } from '@/logging/file-logger'
 /** Column names with their SQL types, in order. */
 export type ColumnTypes = Readonly<Record<string, string>>
 
-type Reads = Pick<Tx, 'sqlModel'>
+type ReadOperations = Pick<Tx, 'sqlModel'>
 
-/** For whoever looks at the console, and for whoever gets the device's log files. */
-export function logDatabaseError(what: string, error: unknown): void {
-  console.error(what, error)
-  fileLogger.error('SQLITE-INIT', what, { message: errorText(error) })
+/** Writes to the console and to the device's log files. */
+export function logDatabaseError(message: string, error: unknown): void {
+  console.error(message, error)
+  fileLogger.error('SQLITE-INIT', message, { message: errorText(error) })
 }
 
-/** Of the tables that the schema declares, those that are missing or lack a column. */
-export async function findIncompleteTables({ sqlModel }: Reads) {
+/** Returns the tables of the schema that the database lacks, or that lack a column there. */
+export async function findIncompleteTables({ sqlModel }: ReadOperations) {
   const tables = await sqlModel<{ name: string; columns: string }>(
     `SELECT name, (SELECT json_group_array(name) FROM pragma_table_info(tables.name)) AS columns
      FROM sqlite_master AS tables WHERE type = 'table'`,
   )
-  const columnsOf = new Map(tables.map(({ name, columns }) => [name, new Set<string>(JSON.parse(columns))]))
+  const columnsByTable = new Map(
+    tables.map(({ name, columns }) => [name, new Set<string>(JSON.parse(columns))]),
+  )
   return Object.entries<ColumnDefinitions>(model)
-    .map(([table, columns]) => ({ table, columns, present: columnsOf.get(table) }))
+    .map(([table, columns]) => ({ table, columns, present: columnsByTable.get(table) }))
     .filter(({ columns, present }) => !Object.keys(columns).every((column) => present?.has(column)))
 }
 
-/** None for a table that doesn't exist. */
-export async function getTableColumns({ sqlModel }: Reads, table: string): Promise<string[]> {
+/** Returns an empty list if the table doesn't exist. */
+export async function getTableColumns({ sqlModel }: ReadOperations, table: string): Promise<string[]> {
   const columns = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   return columns.map(({ name }) => name)
 }
 
-/** Answers how many columns came and how many couldn't. A table that doesn't exist is left alone. */
+/** Returns how many columns were added and how many failed. Does nothing if the table doesn't exist. */
 export async function addMissingColumns(tx: Tx, table: string, columns: ColumnTypes) {
-  const count = { added: 0, failed: 0 }
-  const present = await getTableColumns(tx, table)
+  const counts = { added: 0, failed: 0 }
+  const existingColumns = await getTableColumns(tx, table)
   for (const [name, type] of Object.entries(columns)) {
-    if (!present.length || present.includes(name)) continue
+    if (!existingColumns.length || existingColumns.includes(name)) continue
     try {
       await tx.execSql(`ALTER TABLE ${quote(table)} ADD COLUMN ${quote(name)} ${type}`)
-      count.added++
+      counts.added++
     } catch (error) {
       logDatabaseError(`❌ 添加字段 ${table}.${name} 失败:`, error)
-      count.failed++
+      counts.failed++
     }
   }
-  return count
+  return counts
 }
 
 /**
- * Answers how many columns existing tables were given, how many they couldn't be, and whether there was no table yet.
- * A table that can't be created leaves its own feature without data, not the whole application.
+ * Creates missing tables and adds missing columns. Returns the number of added and failed columns, and whether the
+ * database is new. A table that can't be created is only logged, because just one feature needs it.
  */
 export async function completeTables(tx: Tx) {
-  const incomplete = await findIncompleteTables(tx)
-  const missing = incomplete.filter(({ present }) => !present)
-  const count = { added: 0, failed: 0, isNew: missing.length === Object.keys(model).length }
-  for (const { table, columns, present } of incomplete) {
+  const incompleteTables = await findIncompleteTables(tx)
+  const missingTables = incompleteTables.filter(({ present }) => !present)
+  const counts = { added: 0, failed: 0, isNew: missingTables.length === Object.keys(model).length }
+  for (const { table, columns, present } of incompleteTables) {
     if (!present) {
       const creation = tx.execSql(buildCreateTableSql(table, columns))
       await creation.catch((error) => logDatabaseError(`建表失败 ${table}`, error))
@@ -68,8 +70,8 @@ export async function completeTables(tx: Tx) {
     }
     const types = Object.entries(columns).map(([name, column]) => [name, buildAddColumnType(column)])
     const { added, failed } = await addMissingColumns(tx, table, Object.fromEntries(types))
-    count.added += added
-    count.failed += failed
+    counts.added += added
+    counts.failed += failed
   }
-  return count
+  return counts
 }

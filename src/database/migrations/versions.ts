@@ -1,4 +1,4 @@
-/** Which version the database has, and which migrations it has been through. */
+/** Stores the version of the database and the migrations that were applied. */
 import { queryWithoutWaiting as sqlModel } from '@/database/connection'
 import type { Tx } from '@/database/operations'
 import { platform } from '@/platform'
@@ -7,19 +7,19 @@ import { logDatabaseError } from './structure'
 const FIRST_VERSION = '1.0.0'
 const STORAGE_KEY = 'dbMigrationVersion'
 
-interface Version {
+interface MigrationInfo {
   version: string
   description: string
 }
 
-const partsOf = (version: string) => version.split('.').map((part) => Number(part) || 0)
+const getVersionParts = (version: string) => version.split('.').map((part) => Number(part) || 0)
 
-/** -1, 0 or 1. Parts count as numbers, so 1.0.10 is greater than 1.0.9; a missing part counts as 0. */
+/** Returns -1, 0 or 1. Compares the parts as numbers, so 1.0.10 is greater than 1.0.9. A missing part counts as 0. */
 export function compareVersions(a: string, b: string): number {
-  const left = partsOf(a)
-  const right = partsOf(b)
-  for (let i = 0; i < Math.max(left.length, right.length); i++) {
-    const difference = (left[i] ?? 0) - (right[i] ?? 0)
+  const partsOfA = getVersionParts(a)
+  const partsOfB = getVersionParts(b)
+  for (let i = 0; i < Math.max(partsOfA.length, partsOfB.length); i++) {
+    const difference = (partsOfA[i] ?? 0) - (partsOfB[i] ?? 0)
     if (difference) return Math.sign(difference)
   }
   return 0
@@ -28,28 +28,31 @@ export function compareVersions(a: string, b: string): number {
 const latestVersionOf = (versions: Iterable<string>): string | undefined =>
   [...versions].sort(compareVersions).at(-1)
 
-type Reads = Pick<Tx, 'sqlModel'>
+type ReadOperations = Pick<Tx, 'sqlModel'>
 
-const LEDGER = 'schema_migrations'
+const LEDGER_TABLE = 'schema_migrations'
 
-const VERSION_TABLES = [
+const VERSION_TABLES_SQL = [
   'CREATE TABLE IF NOT EXISTS schema_version (id INTEGER PRIMARY KEY, version TEXT NOT NULL)',
   `INSERT OR IGNORE INTO schema_version (id, version) VALUES (1, '${FIRST_VERSION}')`,
-  `CREATE TABLE IF NOT EXISTS ${LEDGER} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
+  `CREATE TABLE IF NOT EXISTS ${LEDGER_TABLE} (version TEXT PRIMARY KEY NOT NULL, description TEXT, applied_at INTEGER)`,
 ]
 
 export async function createVersionTables(tx: Tx): Promise<void> {
-  for (const sql of VERSION_TABLES) {
+  for (const sql of VERSION_TABLES_SQL) {
     await tx.execSql(sql).catch((error) => logDatabaseError('初始化版本表失败:', error))
   }
 }
 
-async function readVersion({ sqlModel }: Reads, failure: string): Promise<string | undefined> {
+async function readVersion(
+  { sqlModel }: ReadOperations,
+  failureMessage: string,
+): Promise<string | undefined> {
   try {
     const [row] = await sqlModel<{ version: string }>('SELECT version FROM schema_version WHERE id = 1')
     return row?.version
   } catch (error) {
-    console.error(failure, error)
+    console.error(failureMessage, error)
     return undefined
   }
 }
@@ -57,17 +60,17 @@ async function readVersion({ sqlModel }: Reads, failure: string): Promise<string
 const getRecordedSchemaVersion = async (tx: Tx): Promise<string> =>
   (await readVersion(tx, '读取 schema_version 失败:')) || FIRST_VERSION
 
-/** The version to show; when the table can't be read, the one that the storage remembers. */
+/** Returns the version to display. If the table can't be read, it comes from the storage. */
 export const getMigrationVersion = async (): Promise<string> =>
   (await readVersion({ sqlModel }, '读取数据库版本失败，使用本地存储:')) ||
   String(platform.storage.get(STORAGE_KEY) || FIRST_VERSION)
 
 export const rememberMigrationVersion = (version: string): void => platform.storage.set(STORAGE_KEY, version)
 
-/** None when the ledger can't be read. */
-export async function getAppliedVersions({ sqlModel }: Reads): Promise<Set<string> | undefined> {
+/** Returns undefined if the table can't be read. */
+export async function getAppliedVersions({ sqlModel }: ReadOperations): Promise<Set<string> | undefined> {
   try {
-    const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${LEDGER}`)
+    const rows = await sqlModel<{ version: string }>(`SELECT version FROM ${LEDGER_TABLE}`)
     return new Set(rows.map(({ version }) => version))
   } catch (error) {
     console.error('读取迁移台账失败:', error)
@@ -75,10 +78,10 @@ export async function getAppliedVersions({ sqlModel }: Reads): Promise<Set<strin
   }
 }
 
-export async function markMigrationsApplied(tx: Tx, applied: readonly Version[]): Promise<void> {
+export async function markMigrationsApplied(tx: Tx, applied: readonly MigrationInfo[]): Promise<void> {
   try {
     await tx.runMany(
-      `INSERT OR REPLACE INTO ${LEDGER} (version, description, applied_at) VALUES (?, ?, ?)`,
+      `INSERT OR REPLACE INTO ${LEDGER_TABLE} (version, description, applied_at) VALUES (?, ?, ?)`,
       applied.map(({ version, description }) => [version, description, Date.now()]),
     )
   } catch (error) {
@@ -86,22 +89,22 @@ export async function markMigrationsApplied(tx: Tx, applied: readonly Version[])
   }
 }
 
-/** Databases older than the ledger only know their version: everything up to it has been applied. */
-export async function backfillLedgerFromScalar(tx: Tx, known: readonly Version[]): Promise<void> {
-  const applied = await getAppliedVersions(tx)
-  if (applied?.size !== 0) return
-  const recorded = await getRecordedSchemaVersion(tx)
-  const past = known.filter(({ version }) => compareVersions(version, recorded) <= 0)
-  await markMigrationsApplied(tx, past)
+/** Older databases only store their version, so all migrations up to it are marked as applied. */
+export async function backfillLedgerFromScalar(tx: Tx, migrations: readonly MigrationInfo[]): Promise<void> {
+  const appliedVersions = await getAppliedVersions(tx)
+  if (appliedVersions?.size !== 0) return
+  const recordedVersion = await getRecordedSchemaVersion(tx)
+  const earlierMigrations = migrations.filter(({ version }) => compareVersions(version, recordedVersion) <= 0)
+  await markMigrationsApplied(tx, earlierMigrations)
 }
 
-/** The recorded version only ever moves forward. Answers which it is. */
+/** Raises the recorded version, but never lowers it. Returns the version that is recorded then. */
 export async function recordLatestVersion(tx: Tx): Promise<string> {
-  const recorded = await getRecordedSchemaVersion(tx)
-  const latest = latestVersionOf((await getAppliedVersions(tx)) ?? []) ?? recorded
-  if (compareVersions(latest, recorded) <= 0) return recorded
+  const recordedVersion = await getRecordedSchemaVersion(tx)
+  const latestVersion = latestVersionOf((await getAppliedVersions(tx)) ?? []) ?? recordedVersion
+  if (compareVersions(latestVersion, recordedVersion) <= 0) return recordedVersion
   await tx
-    .execSql('REPLACE INTO schema_version (id, version) VALUES (1, ?)', [latest])
+    .execSql('REPLACE INTO schema_version (id, version) VALUES (1, ?)', [latestVersion])
     .catch((error) => logDatabaseError('写入数据库版本失败:', error))
-  return latest
+  return latestVersion
 }

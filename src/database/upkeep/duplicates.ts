@@ -1,4 +1,4 @@
-/** Removes copies of one record, as earlier downloads left them behind. */
+/** Deletes duplicates of a record that earlier downloads have left. */
 import { type BusinessTable, buildNotEmptyCondition } from '../business-tables'
 import type { Tx } from '../operations'
 import { notDeletedCondition } from '../soft-delete'
@@ -6,9 +6,9 @@ import { buildUnsentCondition } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 /**
- * Which of several rows with one record counts, as terms to sort by: the row with changes that the server hasn't
- * seen, else one that the server knows, else one that isn't deleted. Of those the longest, because the pictures in it
- * may be nowhere else, and at last the latest. Households have no pictures.
+ * Returns SQL terms that rank the rows of one record: unsent changes first, then rows that the server knows, then other
+ * undeleted ones. Among equals, the longest row wins, because only it may have the pictures, then the latest. Households
+ * have no pictures.
  */
 export function buildDuplicateRanking(entry: BusinessTable): string[] {
   const { itemId, headKey } = entry
@@ -21,36 +21,46 @@ export function buildDuplicateRanking(entry: BusinessTable): string[] {
   return headKey ? [rank, 'id'] : [rank, 'octet_length(data)', 'id']
 }
 
-/** The others are copies if they were uploaded; a row that wasn't may be all there is of a record. */
-function removeCopiesSql(entry: BusinessTable, columns: readonly string[], among: string): string {
+/** Keeps the row with the highest rank, and all unsent rows, because their record may exist nowhere else. */
+function buildDeleteDuplicatesSql(
+  entry: BusinessTable,
+  columns: readonly string[],
+  condition: string,
+): string {
   const { table, headKey } = entry
-  const key = columns.map((column) => `upper(trim(${column}))`).join()
-  const dataOf = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
-  // Households that differ stay, for the doctor to decide.
-  const isSpare = headKey ? `(NOT isAlive OR ${dataOf('copies.id')} = ${dataOf('keptId')})` : 'true'
+  const keyColumns = columns.map((column) => `upper(trim(${column}))`).join()
+  const buildDataSql = (id: string) => `(SELECT data FROM ${table} WHERE id = ${id})`
+  // Keeps households with different data, so that the doctor can decide.
+  const deletableCondition = headKey
+    ? `(NOT isAlive OR ${buildDataSql('copies.id')} = ${buildDataSql('keptId')})`
+    : 'true'
   return `
     DELETE FROM ${table} WHERE id IN (
       SELECT id FROM (
         SELECT id, ${buildUnsentCondition(entry)} AS isUnsent, ${notDeletedCondition()} AS isAlive, first_value(id) OVER (
-          PARTITION BY ${key}
+          PARTITION BY ${keyColumns}
           ORDER BY ${buildDuplicateRanking(entry).join(' DESC, ')} DESC
         ) AS keptId
         FROM ${table}
-        WHERE ${among} AND ${columns.map(buildNotEmptyCondition).join(' AND ')}
-          AND (${key}) IN (SELECT ${key} FROM ${table} WHERE ${among} GROUP BY ${key} HAVING count(*) > 1)
+        WHERE ${condition} AND ${columns.map(buildNotEmptyCondition).join(' AND ')}
+          AND (${keyColumns}) IN (SELECT ${keyColumns} FROM ${table} WHERE ${condition} GROUP BY ${keyColumns} HAVING count(*) > 1)
       ) AS copies
-      WHERE id != keptId AND NOT isUnsent AND ${isSpare}
+      WHERE id != keptId AND NOT isUnsent AND ${deletableCondition}
     )`
 }
 
-/** Answers how many rows went. Inside a transaction it works with the operations of that transaction. */
+/** Returns the number of deleted rows. In a transaction, pass its `tx`. */
 export async function deleteDuplicates(entry: BusinessTable, tx?: Tx): Promise<number> {
   const { identity = [], headKey } = entry
-  let removed = 0
+  let deletedCount = 0
   for (const [i, columns] of (headKey ? [[headKey]] : identity).entries()) {
-    // What the server has named is known by that alone.
-    const sql = removeCopiesSql(entry, columns, i ? `NOT ${buildNotEmptyCondition('itemId')}` : 'true')
-    removed += await (tx ? tx.execSql(sql) : runQueuedSqliteWriteStatement(sql))
+    // Rows with a server identifier are compared only by that.
+    const sql = buildDeleteDuplicatesSql(
+      entry,
+      columns,
+      i ? `NOT ${buildNotEmptyCondition('itemId')}` : 'true',
+    )
+    deletedCount += await (tx ? tx.execSql(sql) : runQueuedSqliteWriteStatement(sql))
   }
-  return removed
+  return deletedCount
 }

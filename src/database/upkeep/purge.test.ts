@@ -15,7 +15,7 @@ beforeEach(async () => {
   await initTable('profile')
 })
 
-it('removes rows that were deleted more than 90 days ago, also in seconds', async () => {
+it('deletes rows that were marked as deleted more than 90 days ago, in milliseconds or seconds', async () => {
   await addModel('profile', [
     { id: 1, is_deleted: 1, delete_time: daysAgo(91) },
     { id: 2, is_deleted: 1, delete_time: Math.round(daysAgo(91) / 1000) },
@@ -28,7 +28,7 @@ it('removes rows that were deleted more than 90 days ago, also in seconds', asyn
   expect((await findModel('profile')).map(({ id }) => id)).toEqual([3, 4, 5, 6])
 })
 
-it('keeps what was deleted while the clock was years behind', async () => {
+it('keeps rows that were deleted while the clock was years behind', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   await addModel('profile', { id: generateLocalRowId() })
   const now = Date.now()
@@ -39,7 +39,7 @@ it('keeps what was deleted while the clock was years behind', async () => {
   vi.useRealTimers()
 })
 
-it('keeps what was deleted of late while the clock is months ahead', async () => {
+it('keeps recently deleted rows while the clock is months ahead', async () => {
   await addModel('profile', { is_deleted: 1, delete_time: daysAgo(1) })
   platform.storage.set('hostSettings', { time: Date.now() })
   vi.useFakeTimers({ toFake: ['Date'], now: daysAgo(-100) })
@@ -47,13 +47,16 @@ it('keeps what was deleted of late while the clock is months ahead', async () =>
   vi.useRealTimers()
 })
 
-it('goes on until none is left, and stops at a failure', async () => {
-  const expired = Array.from({ length: 12_000 }, () => ({ is_deleted: 1, delete_time: daysAgo(91) }))
-  await addModel('profile', expired)
+it('deletes batches until no expired row is left, and stops at a failure', async () => {
+  const expiredRows = Array.from({ length: 12_000 }, () => ({ is_deleted: 1, delete_time: daysAgo(91) }))
+  await addModel('profile', expiredRows)
   const { run } = platform.sqlite
-  const rounds = vi.fn(run).mockImplementationOnce(run).mockRejectedValueOnce(new Error('disk I/O error'))
-  platform.sqlite.run = rounds
+  const runStatement = vi
+    .fn(run)
+    .mockImplementationOnce(run)
+    .mockRejectedValueOnce(new Error('disk I/O error'))
+  platform.sqlite.run = runStatement
   expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(5_000)
-  expect(rounds).toHaveBeenCalledTimes(2)
+  expect(runStatement).toHaveBeenCalledTimes(2)
   expect(await purgeExpiredSoftDeletedRows(businessTables.profile)).toBe(7_000)
 })

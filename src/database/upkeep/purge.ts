@@ -1,4 +1,4 @@
-/** Rows that were deleted long ago go for good. */
+/** Permanently deletes rows that were marked as deleted long ago. */
 import { getTrustedTime } from '@/config/host-settings'
 import { repeatUntilDone } from '../batches'
 import { type BusinessTable, tablesWith } from '../business-tables'
@@ -6,45 +6,45 @@ import { runQueuedSqliteWriteStatement } from '../write-queue'
 
 const RETENTION_DAYS = 90
 const DAY_MS = 86_400_000
-const ROWS_PER_ROUND = 5_000
-/** Some deletion times are in seconds: those below it. */
+const BATCH_SIZE = 5_000
+/** Deletion times below this value are in seconds. */
 const MS_TIMESTAMP_THRESHOLD = 1e12
 
-/** Answers how many rows went, also when it failed on the way. */
+/** Returns the number of removed rows, even if a batch fails. */
 export async function purgeExpiredSoftDeletedRows({ table, key }: BusinessTable): Promise<number> {
   const cutoff = getTrustedTime() - RETENTION_DAYS * DAY_MS
-  const rounds = repeatUntilDone(ROWS_PER_ROUND, () =>
+  const deletedCounts = repeatUntilDone(BATCH_SIZE, () =>
     runQueuedSqliteWriteStatement(
       `DELETE FROM ${table} WHERE ${key} IN (
         SELECT ${key} FROM ${table}
         WHERE is_deleted = 1 AND delete_time != ''
           AND iif(delete_time < ${MS_TIMESTAMP_THRESHOLD}, delete_time * 1000, delete_time) < ?
-        LIMIT ${ROWS_PER_ROUND}
+        LIMIT ${BATCH_SIZE}
       )`,
       [cutoff],
     ),
   )
-  let purged = 0
+  let purgedCount = 0
   try {
-    for await (const deleted of rounds) purged += deleted
+    for await (const count of deletedCounts) purgedCount += count
   } catch (error) {
     console.warn(`[软删清理] ${table} 清理失败`, error)
   }
-  return purged
+  return purgedCount
 }
 
-let running: Promise<number> | undefined
+let runningPurge: Promise<number> | undefined
 
 async function purgeAll(): Promise<number> {
-  let purged = 0
-  for (const entry of tablesWith('identity')) purged += await purgeExpiredSoftDeletedRows(entry)
-  return purged
+  let purgedCount = 0
+  for (const entry of tablesWith('identity')) purgedCount += await purgeExpiredSoftDeletedRows(entry)
+  return purgedCount
 }
 
-/** For the end of a synchronisation. Whoever calls while it runs gets the same answer. */
+/** Runs at the end of a synchronisation. A call during a running purge returns the result of that one. */
 export function runPostSyncSoftDeletePurge(): Promise<number> {
-  running ??= purgeAll().finally(() => {
-    running = undefined
+  runningPurge ??= purgeAll().finally(() => {
+    runningPurge = undefined
   })
-  return running
+  return runningPurge
 }

@@ -5,7 +5,7 @@ import { FORM_LOST } from '../recovery'
 import { restoreWronglyRevertedRowsToUploaded } from './repair'
 
 const revertedAt = 1_700_000_000_000
-const reverted = {
+const revertedRow = {
   uploadStatus: '未上传',
   reason: '请核对后再上传',
   syncOrphanRevertedToNotUploadedAt: revertedAt,
@@ -18,14 +18,14 @@ beforeEach(async () => {
 })
 
 it.each([
-  ['a row saved just before its revert', { lastTime: revertedAt }, true],
-  ['a row saved just after it', { lastTime: revertedAt + 1 }, false],
-  ['a row without a time', { lastTime: '' }, true],
+  ['a row saved before its revert', { lastTime: revertedAt }, true],
+  ['a row saved after its revert', { lastTime: revertedAt + 1 }, false],
+  ['a row without `lastTime`', { lastTime: '' }, true],
   ['a row whose upload failed', { uploadStatus: '上传失败' }, false],
   ['a deleted row', { is_deleted: 1 }, false],
   ['a row that was never reverted', { syncOrphanRevertedToNotUploadedAt: '' }, false],
-])('decides on %s', async (_what, fields, isRestored) => {
-  await addModel('profile', { id: 1, ...reverted, ...fields })
+])('restores only unedited reverted rows: %s', async (_what, fields, isRestored) => {
+  await addModel('profile', { id: 1, ...revertedRow, ...fields })
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual(isRestored ? { profile: 1 } : {})
   const restored = await findModel(
     'profile',
@@ -34,16 +34,16 @@ it.each([
   expect(restored).toHaveLength(isRestored ? 1 : 0)
 })
 
-it('restores all households, which have no time of their last change', async () => {
+it('restores all reverted households, although they have no `lastTime`', async () => {
   await addModel(
     'familyFile',
-    Array.from({ length: 900 }, () => reverted),
+    Array.from({ length: 900 }, () => revertedRow),
   )
   expect(await restoreWronglyRevertedRowsToUploaded()).toEqual({ familyFile: 900 })
 })
 
-it('leaves the reason of a row that must not be sent as it is', async () => {
-  await addModel('profile', { ...reverted, reason: FORM_LOST })
+it('keeps the reason of a row that must not be uploaded', async () => {
+  await addModel('profile', { ...revertedRow, reason: FORM_LOST })
   await restoreWronglyRevertedRowsToUploaded()
   expect(await findModel('profile', 'reason = ?', [FORM_LOST])).toHaveLength(1)
 })

@@ -5,42 +5,42 @@ import { notDeletedCondition } from '../soft-delete'
 import { buildRevertedRowCondition, REVERT_MARK_COLUMN } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
 
-const ROWS_PER_ROUND = 400
+const BATCH_SIZE = 400
 
-async function restoreTable(entry: BusinessTable): Promise<number> {
+async function restoreRevertedRows(entry: BusinessTable): Promise<number> {
   const { table } = entry
-  const rounds = repeatUntilDone(ROWS_PER_ROUND, () =>
+  const restoredCounts = repeatUntilDone(BATCH_SIZE, () =>
     runQueuedSqliteWriteStatement(
       `UPDATE ${table} SET uploadStatus = '已上传', ${REVERT_MARK_COLUMN} = -${REVERT_MARK_COLUMN},
          reason = iif(reason IN (?, ?), reason, '')
        WHERE id IN (
         SELECT id FROM ${table}
         WHERE ${buildRevertedRowCondition(entry)} AND ${notDeletedCondition()}
-        LIMIT ${ROWS_PER_ROUND}
+        LIMIT ${BATCH_SIZE}
       )`,
       [FORM_LOST, PICTURES_LOST],
     ),
   )
-  let restored = 0
+  let restoredCount = 0
   try {
-    for await (const changed of rounds) restored += changed
+    for await (const changed of restoredCounts) restoredCount += changed
   } catch (error) {
     console.warn(`[误翻自愈] ${table} 恢复失败（不影响启动，下次打开重试）`, error)
   }
-  return restored
+  return restoredCount
 }
 
 /**
- * A synchronisation puts uploaded rows that the server didn't return back to "未上传" and marks them. Those that
- * nobody has edited since are still what was uploaded. Answers how many rows of each table that were.
+ * A synchronisation sets uploaded rows that the server didn't return to "未上传", and marks them. This sets them back to
+ * "已上传" unless they were edited since. Returns the number of rows per table.
  */
 export async function restoreWronglyRevertedRowsToUploaded(): Promise<
   Partial<Record<BusinessTableName, number>>
 > {
   const byTable: Partial<Record<BusinessTableName, number>> = {}
   for (const entry of tablesWith('hasRevertMark')) {
-    const restored = await restoreTable(entry)
-    if (restored) byTable[entry.table] = restored
+    const restoredCount = await restoreRevertedRows(entry)
+    if (restoredCount) byTable[entry.table] = restoredCount
   }
   return byTable
 }

@@ -17,10 +17,10 @@ beforeEach(async () => {
   for (const table of Object.keys(businessTables)) await initTable(table)
 })
 
-const countIn = async (table: BusinessTableName) =>
+const countRestorableIn = async (table: BusinessTableName) =>
   (await countRestorableDeletedRowsByTable()).find(({ tableKey }) => tableKey === table)?.count
 
-const conflictsIn = async (table: BusinessTableName) =>
+const countConflictsIn = async (table: BusinessTableName) =>
   (await countRestoreIdentityConflictsByTable()).find(({ tableKey }) => tableKey === table)?.conflictCount ??
   0
 
@@ -49,7 +49,7 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
   ['a local visit of that day', 'followUp', visit, visit, 1, 1],
   ['an uploaded visit of that day', 'followUp', visit, { ...visit, itemId: 5 }, 0, 0],
   ['an uploaded visit of another type', 'followUp', visit, { ...visit, type: 2, itemId: 5 }, 1, 0],
-  ['the identifier with another type', 'followUp', { itemId: 5, type: 1 }, { itemId: 5, type: 2 }, 1, 0],
+  ['the same identifier with another type', 'followUp', { itemId: 5, type: 1 }, { itemId: 5, type: 2 }, 1, 0],
   [
     'a visit without a day',
     'commonFollowUp',
@@ -58,20 +58,30 @@ it.each<[string, BusinessTableName, object, object, number, number]>([
     0,
     0,
   ],
-  ['the same head', 'familyFile', { headCertNum: certNumId }, { headCertNum: certNumId.toLowerCase() }, 0, 0],
+  [
+    'a household with the same head',
+    'familyFile',
+    { headCertNum: certNumId },
+    { headCertNum: certNumId.toLowerCase() },
+    0,
+    0,
+  ],
   ['a household without a head', 'familyFile', { headCertNum: ' ' }, {}, 0, 0],
   ['the same contract', 'personSign', contract, { ...contract, signaTime: null }, 0, 0],
   ['another contract', 'personSign', contract, { ...contract, contractDocId: 'D2' }, 1, 0],
-])('counts what can come back beside %s', async (_what, table, deleted, alive, restorable, conflicts) => {
-  await addModel(table as string, [
-    { id: 1, ...deleted, is_deleted: 1 },
-    { id: 2, ...alive, is_deleted: 0 },
-  ])
-  expect(await countIn(table)).toBe(restorable)
-  expect(await conflictsIn(table)).toBe(conflicts)
-})
+])(
+  'counts restorable rows and conflicts beside %s',
+  async (_what, table, deleted, alive, restorable, conflicts) => {
+    await addModel(table as string, [
+      { id: 1, ...deleted, is_deleted: 1 },
+      { id: 2, ...alive, is_deleted: 0 },
+    ])
+    expect(await countRestorableIn(table)).toBe(restorable)
+    expect(await countConflictsIn(table)).toBe(conflicts)
+  },
+)
 
-it('restores in small steps and says how far it is', async () => {
+it('restores in small batches and reports the progress', async () => {
   vi.useFakeTimers()
   const deletion = { is_deleted: 1, delete_time: day, log_data: '{}' }
   const ids = [1, 2, 3, 4, 5, 6, 7]

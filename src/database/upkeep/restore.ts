@@ -1,4 +1,4 @@
-/** Brings deleted rows back, except those whose record exists again. */
+/** Restores deleted rows, except those whose record exists again. */
 import { IN_LIST, inBatches } from '../batches'
 import {
   type BusinessTable,
@@ -13,18 +13,18 @@ const BATCH_SIZE = 3
 const BATCH_PAUSE_MS = 280
 const SLOW_COUNT_MS = 1_000
 
-const RESTORED = tablesWith('duplicateKey')
+const RESTORABLE_TABLES = tablesWith('duplicateKey')
 
-interface Named {
+interface TableLabel {
   tableKey: BusinessTableName
   label: string
 }
 
-export interface RestorableCount extends Named {
+export interface RestorableCount extends TableLabel {
   count: number
 }
 
-export interface RestoreProgress extends Named {
+export interface RestoreProgress extends TableLabel {
   tableRestored: number
   tableTotal: number
   grandRestored: number
@@ -32,42 +32,46 @@ export interface RestoreProgress extends Named {
   percent: number
 }
 
-const nameOf = ({ table, label }: BusinessTable): Named => ({ tableKey: table, label })
+const getTableLabel = ({ table, label }: BusinessTable): TableLabel => ({ tableKey: table, label })
 
-/** Empty when nothing was given; the letter at the end of an ID number may be small or capital. */
-const keyPart = (column: string) => `iif(${buildNotEmptyCondition(column)}, upper(trim(${column})), '')`
+/** Returns SQL for a value in capitals, or an empty text if the column has none. An ID number may end in "x" or "X". */
+const buildNormalizedValue = (column: string) =>
+  `iif(${buildNotEmptyCondition(column)}, upper(trim(${column})), '')`
 
-const IS_KNOWN_TO_SERVER = buildNotEmptyCondition('itemId')
+const HAS_SERVER_ID_CONDITION = buildNotEmptyCondition('itemId')
 
-/** Whether a row that isn't deleted has the same values. One text is found by an index, a list of values is not. */
-function isTaken(table: string, columns: readonly string[], among = 'true'): string {
-  const key = columns.map(keyPart).join(" || '|' || ")
-  return `${key} IN (SELECT ${key} FROM ${table} WHERE ${notDeletedCondition()} AND ${among})`
+/**
+ * Matches a row if an undeleted row has the same values. The values are joined to one text, because SQLite doesn't use
+ * an index for a list of values.
+ */
+function buildSameValuesCondition(table: string, columns: readonly string[], condition = 'true'): string {
+  const joinedValues = columns.map(buildNormalizedValue).join(" || '|' || ")
+  return `${joinedValues} IN (SELECT ${joinedValues} FROM ${table} WHERE ${notDeletedCondition()} AND ${condition})`
 }
 
-const occasionOf = ({ linkKey }: BusinessTable): readonly string[] =>
+const getLinkColumns = ({ linkKey }: BusinessTable): readonly string[] =>
   linkKey ? [...linkKey.columns, linkKey.day ?? []].flat() : []
 
 /**
- * A record with a server identifier exists again when the identifier does. One without is taken to exist when the
- * server knows a record of the same resident and day; beside another local one it can stand.
+ * A row with a server identifier exists again if another row has the same one. A row without one exists again if the
+ * server has a record of the same resident and day. Another local record doesn't count, because both can stay.
  */
-function existsAgain(entry: BusinessTable): string {
+function buildExistsAgainCondition(entry: BusinessTable): string {
   const { table, headKey, linkKey, duplicateKey = [] } = entry
-  if (headKey) return isTaken(table, [headKey])
-  const hasCopy = isTaken(table, duplicateKey)
-  if (!linkKey) return hasCopy
-  return `iif(${IS_KNOWN_TO_SERVER}, ${hasCopy}, ${isTaken(table, occasionOf(entry), IS_KNOWN_TO_SERVER)})`
+  if (headKey) return buildSameValuesCondition(table, [headKey])
+  const duplicateCondition = buildSameValuesCondition(table, duplicateKey)
+  if (!linkKey) return duplicateCondition
+  return `iif(${HAS_SERVER_ID_CONDITION}, ${duplicateCondition}, ${buildSameValuesCondition(table, getLinkColumns(entry), HAS_SERVER_ID_CONDITION)})`
 }
 
-function restorableRows(entry: BusinessTable): string {
-  const hasIdentity = entry.headKey ? buildNotEmptyCondition(entry.headKey) : 'true'
-  return `${entry.table} WHERE is_deleted = 1 AND ${hasIdentity} AND NOT ${existsAgain(entry)}`
+function buildRestorableRowsSql(entry: BusinessTable): string {
+  const headCondition = entry.headKey ? buildNotEmptyCondition(entry.headKey) : 'true'
+  return `${entry.table} WHERE is_deleted = 1 AND ${headCondition} AND NOT ${buildExistsAgainCondition(entry)}`
 }
 
-async function count({ table, label }: BusinessTable, rows: string): Promise<number> {
+async function countRows({ table, label }: BusinessTable, rowsSql: string): Promise<number> {
   try {
-    const [result] = await sqlModel<{ count: number }>(`SELECT count(*) AS count FROM ${rows}`)
+    const [result] = await sqlModel<{ count: number }>(`SELECT count(*) AS count FROM ${rowsSql}`)
     return result?.count ?? 0
   } catch (error) {
     console.error(`[数据恢复] 统计 ${label}(${table}) 失败`, error)
@@ -75,35 +79,37 @@ async function count({ table, label }: BusinessTable, rows: string): Promise<num
   }
 }
 
-/** Reports each table before it is counted; `index` begins at 1. */
+/** Calls `onProgress` before each table is counted. `index` starts at 1. */
 export async function countRestorableDeletedRowsByTable(
-  onProgress?: (at: Named & { index: number; total: number }) => void,
+  onProgress?: (at: TableLabel & { index: number; total: number }) => void,
 ): Promise<RestorableCount[]> {
   const counts: RestorableCount[] = []
-  for (const [done, entry] of RESTORED.entries()) {
-    onProgress?.({ ...nameOf(entry), index: done + 1, total: RESTORED.length })
+  for (const [index, entry] of RESTORABLE_TABLES.entries()) {
+    onProgress?.({ ...getTableLabel(entry), index: index + 1, total: RESTORABLE_TABLES.length })
     const startedAt = Date.now()
-    counts.push({ ...nameOf(entry), count: await count(entry, restorableRows(entry)) })
+    counts.push({ ...getTableLabel(entry), count: await countRows(entry, buildRestorableRowsSql(entry)) })
     const costMs = Date.now() - startedAt
     if (costMs > SLOW_COUNT_MS) console.error(`[数据恢复] 统计 ${entry.label} 较慢：${costMs}ms`)
   }
   return counts
 }
 
-/** How many restorable rows would stand beside one of the same resident and day. */
-export async function countRestoreIdentityConflictsByTable(): Promise<(Named & { conflictCount: number })[]> {
+/** Counts the restorable rows that would duplicate a record of the same resident and day. */
+export async function countRestoreIdentityConflictsByTable(): Promise<
+  (TableLabel & { conflictCount: number })[]
+> {
   const conflicts = []
   for (const entry of tablesWith('duplicateKey', 'linkKey')) {
-    const occasion = occasionOf(entry)
-    const rows = `${restorableRows(entry)} AND ${buildNotEmptyCondition(occasion[0]!)} AND ${isTaken(entry.table, occasion)}`
-    conflicts.push({ ...nameOf(entry), conflictCount: await count(entry, rows) })
+    const linkColumns = getLinkColumns(entry)
+    const conflictsSql = `${buildRestorableRowsSql(entry)} AND ${buildNotEmptyCondition(linkColumns[0]!)} AND ${buildSameValuesCondition(entry.table, linkColumns)}`
+    conflicts.push({ ...getTableLabel(entry), conflictCount: await countRows(entry, conflictsSql) })
   }
   return conflicts
 }
 
 async function readRestorableIds(entry: BusinessTable): Promise<number[]> {
   try {
-    const rows = await sqlModel<{ id: number }>(`SELECT id FROM ${restorableRows(entry)} ORDER BY id`)
+    const rows = await sqlModel<{ id: number }>(`SELECT id FROM ${buildRestorableRowsSql(entry)} ORDER BY id`)
     return rows.map(({ id }) => id)
   } catch (error) {
     console.error(`[数据恢复] 读取 ${entry.table} 待恢复行失败`, error)
@@ -120,21 +126,21 @@ async function restoreRows({ table }: BusinessTable, ids: readonly number[]): Pr
   }
 }
 
-/** Small steps with pauses: slow, but the pages stay quick meanwhile. Reports after each of them. */
+/** Uses small batches with pauses, so that the pages stay responsive. Calls `onProgress` after each batch. */
 export async function restoreDeletedRowsWithProgress(onProgress?: (at: RestoreProgress) => void) {
-  const found = []
-  for (const entry of RESTORED) found.push({ entry, ids: await readRestorableIds(entry) })
-  const grandTotal = found.reduce((total, { ids }) => total + ids.length, 0)
+  const restorableRows = []
+  for (const entry of RESTORABLE_TABLES) restorableRows.push({ entry, ids: await readRestorableIds(entry) })
+  const grandTotal = restorableRows.reduce((total, { ids }) => total + ids.length, 0)
   let grandRestored = 0
-  const tables: (Named & { restored: number; total: number })[] = []
-  for (const { entry, ids } of found) {
-    const result = { ...nameOf(entry), restored: 0, total: ids.length }
+  const tables: (TableLabel & { restored: number; total: number })[] = []
+  for (const { entry, ids } of restorableRows) {
+    const result = { ...getTableLabel(entry), restored: 0, total: ids.length }
     for await (const batch of inBatches(ids, BATCH_SIZE, BATCH_PAUSE_MS)) {
       const restored = await restoreRows(entry, batch)
       result.restored += restored
       grandRestored += restored
       onProgress?.({
-        ...nameOf(entry),
+        ...getTableLabel(entry),
         tableRestored: result.restored,
         tableTotal: result.total,
         grandRestored,
