@@ -3,7 +3,7 @@ import { setCachedConfig } from '@/config/cache'
 import { installTestPlatform } from '@/platform/testing'
 import { getTownsVillagesList } from './dict-data'
 
-it('gives the villages as choices, the same list until another one is stored', () => {
+it('converts the villages to options, and returns the same array until others are stored', () => {
   installTestPlatform()
   setCachedConfig('townsVillagesList', [
     { villageCode: '01', villageName: '河东村' },

@@ -1,20 +1,20 @@
-/** Downloaded lists in the form in which pickers take them. */
+/** Converts downloaded lists to options for pickers. */
 import { getDictionaryMap, getDoctorList, getTownsVillagesList as getStoredVillages } from '@/config/cache'
 import type { DictionaryItem, Village } from '@/config/types'
 import type { OptionItem } from './options/option'
 
 export { getDoctorList } from '@/config/cache'
 
-/** What the server's dictionary lists under a code; nothing until it was downloaded. */
+/** Returns the entries of a downloaded dictionary, or an empty list before the download. */
 export const getDictionaryEntries = (code: string): DictionaryItem[] =>
   getDictionaryMap().find((dictionary) => dictionary.code === code)?.children ?? []
 
-/** What the server's dictionary offers, or the usual choices until it was downloaded. */
-export const createDictionaryOptions = (code: string, usual: OptionItem[]) => (): OptionItem[] => {
+/** Creates a function that returns the options from the server's dictionary, or the default ones before the download. */
+export const createDictionaryOptions = (code: string, defaultOptions: OptionItem[]) => (): OptionItem[] => {
   const entries = getDictionaryEntries(code)
   return entries.length
     ? entries.map(({ dictKey, dictValue }) => ({ value: String(dictKey), text: dictValue }))
-    : usual
+    : defaultOptions
 }
 
 export const getDoctorOptions = (): OptionItem[] =>
@@ -26,27 +26,27 @@ export const getGridOptions = (): OptionItem[] =>
     text: villageName,
   }))
 
-/** Empty for a grid that the device doesn't know. */
+/** Returns an empty text for an unknown grid. */
 export const getGridName = (code: unknown): string =>
   getGridOptions().find(({ value }) => value === String(code))?.text ?? ''
 
 export type VillageChoice = Village & { key: string; text: string }
 
-let source: Village[] | undefined
-let choices: VillageChoice[] = []
+let convertedVillages: Village[] | undefined
+let villageOptions: VillageChoice[] = []
 
-/** The same list for as long as the stored one stays the same. */
+/** Returns the same array until other villages are stored. */
 export function getTownsVillagesList(): VillageChoice[] {
   const villages = getStoredVillages()
-  if (villages === source) return choices
-  source = villages
+  if (villages === convertedVillages) return villageOptions
+  convertedVillages = villages
   try {
-    choices = Array.isArray(villages)
+    villageOptions = Array.isArray(villages)
       ? villages.map((village) => ({ key: village.villageCode, text: village.villageName, ...village }))
       : []
   } catch (error) {
     console.error('Error loading townsVillagesList', error)
-    choices = []
+    villageOptions = []
   }
-  return choices
+  return villageOptions
 }

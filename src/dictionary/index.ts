@@ -34,8 +34,8 @@ export type { OptionItem } from './options/option'
 export type OptionListName = keyof typeof optionLists
 
 /**
- * The option lists and fixed tables that all forms share. The server's dictionaries replace whole lists here
- * while forms are open, and nobody changes a list in place: a form takes its own with `copyOptions` when it opens.
+ * The option lists and fixed tables of all forms. Downloaded dictionaries replace whole lists, even while a form is
+ * open. So a form copies its lists with `copyOptions`, and no code may change a list in place.
  */
 export const partten = {
   ...optionLists,

@@ -2,7 +2,10 @@ import { getDictionaryMap, invalidateBigDataCache } from '@/config/cache'
 import type { Dictionary, DictionaryItem } from '@/config/types'
 import { type OptionListName, partten } from './index'
 
-/** Which server dictionary replaces which list. Where two replace the same one, the server's order decides. */
+/**
+ * The option lists that each server dictionary replaces. If two dictionaries replace the same list, the later one
+ * applies.
+ */
 export const DICTIONARY_TARGETS: [code: string, list: OptionListName, order?: 'reversed'][] = [
   ['household_cond', 'hujiList'],
   ['nation', 'nationList'],
@@ -109,33 +112,33 @@ export const DICTIONARY_TARGETS: [code: string, list: OptionListName, order?: 'r
   ['ip', 'ip'],
 ]
 
-function namePopulationClasses(classes: DictionaryItem[]): void {
+function updatePopulationClasses(classes: DictionaryItem[]): void {
   partten.spopClassMap = {}
   partten.spopClassIcons = {}
   for (const { dictKey, dictValue, remark } of classes) {
     partten.spopClassMap[dictKey] = dictValue
     if (remark) partten.spopClassIcons[dictKey] = remark
   }
-  // The chronic diseases keep their badge whatever the server calls them.
+  // Chronic diseases keep their badges, whatever the server sends.
   Object.assign(partten.spopClassIcons, { '05': '高', '06': '糖', '15': '阻' })
 }
 
-function apply({ code, children }: Dictionary): void {
+function applyDictionary({ code, children }: Dictionary): void {
   const items = children ?? []
   for (const [target, list, order] of DICTIONARY_TARGETS) {
     if (target === code) partten[list] = order ? [...items].reverse() : items
   }
-  if (code === 'spec_pop_class') namePopulationClasses(items)
+  if (code === 'spec_pop_class') updatePopulationClasses(items)
 }
 
-/** Gives the forms that open from now on the server's choices in place of the built-in ones. */
+/** Replaces the built-in options with the downloaded ones. Forms that are already open keep their options. */
 export function setDictionaryMap(refresh = false): void {
   if (refresh) invalidateBigDataCache('dictionaryMap')
   const dictionaries = getDictionaryMap()
   if (!Array.isArray(dictionaries)) return
   for (const dictionary of dictionaries) {
     try {
-      apply(dictionary)
+      applyDictionary(dictionary)
     } catch (error) {
       console.warn('字典格式有误，沿用原有选项', error)
     }

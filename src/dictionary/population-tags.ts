@@ -1,14 +1,14 @@
 import { partten } from '.'
 
 /**
- * The characters that mark a resident's population classes, whose codes are joined by commas. "5" and "015" stand for "05"
- * and "15".
+ * Returns the badge characters of a resident's population classes, which are codes separated by commas. A code can lack
+ * its leading zero or have one too many: "5" means "05", "015" means "15".
  */
 export const getPopulationTags = (specPopClass: unknown): string[] =>
   String(specPopClass ?? '')
     .split(',')
     .flatMap((part) => {
       const code = part.trim()
-      const written = [code, code.padStart(2, '0'), code.replace(/^0+/, '')]
-      return written.map((one) => partten.spopClassIcons[one]).find(Boolean) ?? []
+      const codeVariants = [code, code.padStart(2, '0'), code.replace(/^0+/, '')]
+      return codeVariants.map((variant) => partten.spopClassIcons[variant]).find(Boolean) ?? []
     })

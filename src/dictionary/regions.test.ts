@@ -3,19 +3,19 @@ import { openDatabase } from '@/database/connection'
 import { installTestPlatform } from '@/platform/testing'
 import { getRegionPath, queryRegionData, updateBladeRegionDB } from './regions'
 
-let device: ReturnType<typeof installTestPlatform>
+let testPlatform: ReturnType<typeof installTestPlatform>
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  // A message that repeats the last one within two seconds isn't shown.
+  // The same message is shown only once within two seconds, so each test starts later than the last one.
   vi.setSystemTime(Date.now() + 10_000)
-  device = installTestPlatform()
+  testPlatform = installTestPlatform()
   await openDatabase()
 })
 
 const province = { code: '43', name: "O'省", regionLevel: '1', sort: 2 }
 
-it('replaces all regions, the later of two with the same code wins', async () => {
+it('replaces all regions, and keeps the last one with the same code', async () => {
   await updateBladeRegionDB([{ code: '11', name: '旧', regionLevel: 1 }])
   await updateBladeRegionDB([
     { ...province, name: '先来的' },
@@ -34,30 +34,30 @@ it('replaces all regions, the later of two with the same code wins', async () =>
   expect(await queryRegionData(1, '')).toEqual([])
 })
 
-it('keeps the earlier regions when none of the new ones can be stored', async () => {
+it('keeps the stored regions if none of the new ones has a code', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await updateBladeRegionDB([province])
   await updateBladeRegionDB([{ code: '' }])
   expect(await queryRegionData(0)).toHaveLength(1)
-  expect(device.feedback.toasts).toEqual(['区划数据更新完成', '区划数据入库失败'])
+  expect(testPlatform.feedback.toasts).toEqual(['区划数据更新完成', '区划数据入库失败'])
 })
 
-it('drops a list that comes while another is being stored', async () => {
+it('ignores an update while another one is running', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   await Promise.all([updateBladeRegionDB([province]), updateBladeRegionDB([])])
   expect(await queryRegionData(0)).toHaveLength(1)
 })
 
-it('finds the way from the province down to a region', async () => {
-  const village = { provinceCode: '43', cityCode: '4301', districtCode: '430102', townCode: '430102001' }
+it('returns the codes from the province down to a region', async () => {
+  const villageCodes = { provinceCode: '43', cityCode: '4301', districtCode: '430102', townCode: '430102001' }
   await updateBladeRegionDB([
-    { ...village, code: 'v', villageCode: 'v', regionLevel: 5 },
-    { ...village, code: 'group', villageCode: 'v', regionLevel: 6 },
+    { ...villageCodes, code: 'v', villageCode: 'v', regionLevel: 5 },
+    { ...villageCodes, code: 'group', villageCode: 'v', regionLevel: 6 },
     { code: 'bare', ancestors: '0,43,4301', regionLevel: 3 },
   ])
-  const above = Object.values(village)
-  expect(await getRegionPath('v')).toEqual([...above, 'v'])
-  expect(await getRegionPath('group')).toEqual([...above, 'v', 'group'])
+  const upperCodes = Object.values(villageCodes)
+  expect(await getRegionPath('v')).toEqual([...upperCodes, 'v'])
+  expect(await getRegionPath('group')).toEqual([...upperCodes, 'v', 'group'])
   expect(await getRegionPath('bare')).toEqual(['43', '4301', 'bare'])
   expect(await getRegionPath('unknown')).toEqual([])
 })

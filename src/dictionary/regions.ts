@@ -1,38 +1,38 @@
-/** The administrative regions, kept in the database so that a region can be picked without a network. */
+/** Administrative regions, stored in the database so that the doctor can select one offline. */
 import { $toast } from '@/common/toast'
 import { initTable, sqlModel } from '@/database/connection'
 import { model, type TableRow } from '@/database/schema'
 import { runInTransaction } from '@/database/write-queue'
 
-/** A region as the server sends it: the table's columns, written like `parentCode`. */
+/** A region from the server. Its keys are the table's columns in camel case, such as `parentCode`. */
 export interface Region {
   code: string
   [member: string]: unknown
 }
 
-const COLUMNS = Object.keys(model.blade_region)
+const REGION_COLUMNS = Object.keys(model.blade_region)
 const NUMBER_COLUMNS = ['region_level', 'sort']
 
-function valuesOf(region: Region): unknown[] {
-  return COLUMNS.map((column) => {
+function getColumnValues(region: Region): unknown[] {
+  return REGION_COLUMNS.map((column) => {
     const value = region[column.replace(/_./g, (letter) => letter[1]!.toUpperCase())]
     if (NUMBER_COLUMNS.includes(column)) return value === '' ? null : value
     return value ? String(value) : null
   })
 }
 
-let syncing = false
+let isUpdating = false
 
 /**
- * Puts the given regions in the place of all stored ones, but for those without a code, which nobody could choose. The
- * outcome is told to the doctor, not to the caller.
+ * Replaces all stored regions. Skips regions without a code, because they can't be selected. Shows the doctor a message
+ * in place of throwing an error.
  */
 export async function updateBladeRegionDB(regionList: readonly Region[]): Promise<void> {
-  if (syncing) {
+  if (isUpdating) {
     console.warn('【数据同步】>>> 行政区划同步进行中，跳过本次并发调用')
     return
   }
-  syncing = true
+  isUpdating = true
   try {
     const regions = regionList.filter(({ code }) => code)
     if (!regions.length) throw new Error('没有一个区划有代码')
@@ -40,8 +40,8 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
     await runInTransaction(async (tx) => {
       await tx.execSql('DELETE FROM blade_region')
       await tx.runMany(
-        `INSERT OR REPLACE INTO blade_region (${COLUMNS.join()}) VALUES (${COLUMNS.map(() => '?').join()})`,
-        regions.map(valuesOf),
+        `INSERT OR REPLACE INTO blade_region (${REGION_COLUMNS.join()}) VALUES (${REGION_COLUMNS.map(() => '?').join()})`,
+        regions.map(getColumnValues),
       )
     })
     $toast('区划数据更新完成')
@@ -49,11 +49,11 @@ export async function updateBladeRegionDB(regionList: readonly Region[]): Promis
     console.error('【数据同步】>>> 行政区划更新失败:', error)
     $toast('区划数据入库失败')
   } finally {
-    syncing = false
+    isUpdating = false
   }
 }
 
-/** The regions below `parentCode`, or the topmost ones for level 0. */
+/** Returns the top regions for level 0, and the regions below `parentCode` for any other level. */
 export async function queryRegionData(
   level: number,
   parentCode?: string,
@@ -71,25 +71,32 @@ export async function queryRegionData(
   }
 }
 
-/** The codes from the province down to the region; none when the region is unknown. */
+/** Returns the codes from the province down to the region, or an empty list for an unknown region. */
 export async function getRegionPath(code?: string): Promise<string[]> {
   if (!code) return []
   try {
     const [region] = await sqlModel<TableRow<'blade_region'>>('SELECT * FROM blade_region WHERE code = ?', [
       code,
     ])
-    return region ? [...new Set(pathTo(code, region))] : []
+    return region ? [...new Set(buildRegionPath(code, region))] : []
   } catch (error) {
     console.error('Get Region Path Failed:', error)
     return []
   }
 }
 
-function pathTo(code: string, region: TableRow<'blade_region'>): string[] {
+function buildRegionPath(code: string, region: TableRow<'blade_region'>): string[] {
   const { province_code, city_code, district_code, town_code, village_code } = region
   const isBelowVillage = Number(region.region_level) > 5
-  const levels = [province_code, city_code, district_code, town_code, village_code, isBelowVillage && code]
-  const path = levels.flatMap((level) => level || [])
+  const levelCodes = [
+    province_code,
+    city_code,
+    district_code,
+    town_code,
+    village_code,
+    isBelowVillage && code,
+  ]
+  const path = levelCodes.flatMap((level) => level || [])
   if (path.length || !region.ancestors) return path
   return [...region.ancestors.split(',').filter((part) => part && part !== '0'), code]
 }

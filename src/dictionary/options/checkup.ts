@@ -1,6 +1,6 @@
 import { createOptions, serverOnlyOptions } from './option'
 
-/** The elderly health check-up apart from the physical examination. */
+/** Options for the health check-up of elderly residents, except the physical examination. */
 export const checkupOptions = {
   /** Symptoms. */
   zzList: createOptions(
@@ -30,21 +30,21 @@ export const checkupOptions = {
     '24 乳房胀痛',
     '25 其他',
   ),
-  /** How residents rate their own health. */
+  /** The resident's own assessment of their health. */
   healthZwPgList: createOptions('1 满意', '2 基本满意', '3 说不清楚', '4 不太满意', '5 不满意'),
   /** Result of the cognitive and emotional screening. */
   oldMenStatus: createOptions('1 粗筛阴性', '2 粗筛阳性'),
-  /** Exposed to harmful factors at work? */
+  /** Whether the resident is exposed to harmful factors at work. */
   isHarmStatus: createOptions('1 有', '2 无'),
-  /** Protected against dust? */
+  /** Whether there is protection against dust. */
   isHarmStatus1: createOptions('1 有', '2 无'),
-  /** Protected against radiation? */
+  /** Whether there is protection against radiation. */
   isHarmStatus2: createOptions('1 有', '2 无'),
-  /** Protected against physical factors? */
+  /** Whether there is protection against physical factors. */
   isHarmStatus3: createOptions('1 有', '2 无'),
-  /** Protected against chemicals? */
+  /** Whether there is protection against chemicals. */
   isHarmStatus4: createOptions('1 有', '2 无'),
-  /** Protected against other factors? */
+  /** Whether there is protection against other factors. */
   isHarmStatus5: createOptions('1 有', '2 无'),
   /** Cerebrovascular disease. */
   naoxueguanList: createOptions(
@@ -78,7 +78,6 @@ export const checkupOptions = {
   xueguanList: createOptions('1 未发现', '2 夹层动脉瘤', '3 动脉闭塞性疾病', '4 其他'),
   /** Eye disease. */
   yanbuList1: createOptions('1 未发现', '2 视网膜出血或渗出', '3 视乳头水肿', '4 白内障', '5 其他'),
-  /** Chronic diseases. */
   chronicDiseaseList: createOptions(
     '7 未发现',
     '1 高血压',
@@ -90,7 +89,6 @@ export const checkupOptions = {
   ),
   /** Other diseases of the nervous system. */
   shenjingList: createOptions('1 未发现', '2 其他'),
-  /** Other systemic diseases. */
   otherDiseasesone: createOptions(),
   /** Health guidance. */
   zhidaoList: serverOnlyOptions,

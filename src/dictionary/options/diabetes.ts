@@ -28,9 +28,9 @@ export const diabetesOptions = {
   sfCaseList: createOptions('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '5 IGT', '6 IFG', '9 其他'),
   /** Type of diabetes in the special archive. */
   sfTypeCaseList: createOptions('1 1型糖尿病', '2 2型糖尿病', '3 营养不良型', '4 IGT', '5 IFG', '6 其他'),
-  /** Family history. */
+  /** Family history of diabetes. */
   sfFamilyTList: createOptions('2 无', '1 有', '3 不详'),
-  /** Risk factors. */
+  /** Risk factors for diabetes. */
   sfHazardList: createOptions(
     '01 年龄≥40岁',
     '02 年龄≥40岁, 有糖调节受损史',

@@ -1,6 +1,6 @@
 import { createOptions } from './option'
 
-/** What the synchronisation and the pull of check-ups let the doctor choose. */
+/** Options for the synchronisation and for downloading check-ups. */
 export const downloadOptions = {
   /** Kinds of data to download. */
   tbTypeList: createOptions(
@@ -11,11 +11,11 @@ export const downloadOptions = {
     '5 个人签约',
     '6 一般人群随访',
   ),
-  /** Where the pulled check-ups come from. The server sends the choices; without them there are none. */
+  /** Sources of downloaded check-ups. Empty until the server's list is downloaded. */
   ip: createOptions(),
 }
 
-/** The server to download from. The only list whose codes are numbers. */
+/** Sources for the synchronisation: the server or another client. Only these options have numbers as codes. */
 export const tongbList = [
   { value: 0, text: '从服务器同步' },
   { value: 1, text: '从客户端同步' },

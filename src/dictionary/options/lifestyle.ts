@@ -1,14 +1,16 @@
 import { createOptions, serverOnlyOptions } from './option'
 
-/** Smoking, drinking, eating and exercise. */
+/** Options for smoking, drinking, diet and exercise. */
 export const lifestyleOptions = {
-  /** Smoking. */
   smokeStatus: createOptions('1 从不吸烟', '2 吸烟', '3 已戒烟'),
-  /** Smoking, as the hypertension archive asks. */
+  /** Smoking, in the special archive for hypertension. */
   sfSmokingList: createOptions('1 现在每天吸', '2 现在吸,但不是每天吸', '3 过去吸,现在不吸', '4 从不吸'),
-  /** How often alcohol is drunk. */
+  /** How often the resident drinks alcohol. */
   drinkStatus: createOptions('1 从不', '2 偶尔', '3 经常', '4 每天'),
-  /** How often alcohol is drunk, as the hypertension archive asks. "21" and "22" refine "2". */
+  /**
+   * How often the resident drinks alcohol, in the special archive for hypertension. "21" and "22" are more precise than
+   * "2".
+   */
   sfDringList: createOptions(
     '0 已戒酒',
     '1 从不',
@@ -21,13 +23,13 @@ export const lifestyleOptions = {
     '33 1d/周~2d/周',
     '4 每天',
   ),
-  /** Has given up drinking. */
+  /** Whether the resident has stopped drinking. */
   isNotDrink: createOptions('1 否', '2 是'),
-  /** Was drunk within the last year. */
+  /** Whether the resident was drunk within the last year. */
   drkInfoIsAbsYear: serverOnlyOptions,
   /** Kinds of alcohol. */
   wineTypeList: createOptions('1 白酒', '2 啤酒', '3 红酒', '4 黄酒', '5 其他'),
-  /** Kinds of alcohol, as the hypertension archive asks. */
+  /** Kinds of alcohol, in the special archive for hypertension. */
   zdwineTypeList: createOptions(
     '1 白酒(≥42度)',
     '2 白酒(＜42度)',
@@ -38,11 +40,12 @@ export const lifestyleOptions = {
   ),
   /** Salt intake. */
   saleStatusList: createOptions('1 轻', '2 中', '3 重'),
-  /** Eating habits. */
   eatUsual: createOptions('1 荤素均衡', '2 荤食为主', '3 素食为主', '4 嗜盐', '5 嗜油', '6 嗜糖'),
-  /** How often there is exercise. */
+  /** How often the resident exercises. */
   exerciseRate: createOptions('1 每天', '2 每周一次以上', '3 偶尔', '4 不锻炼'),
-  /** How often there is exercise, as the hypertension archive asks. "21" to "23" refine "2". */
+  /**
+   * How often the resident exercises, in the special archive for hypertension. "21" to "23" are more precise than "2".
+   */
   sfWorkList: createOptions(
     '1 每天',
     '2 每周一次以上',

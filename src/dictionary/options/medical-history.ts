@@ -1,6 +1,6 @@
 import { createOptions, type OptionItem } from './option'
 
-const RELATIVES_DISEASES = [
+const FAMILY_DISEASES = [
   '01 无',
   '02 高血压',
   '03 糖尿病',
@@ -15,30 +15,27 @@ const RELATIVES_DISEASES = [
   '99 其他',
 ] as const
 
-function relativesHistory(relative: string): OptionItem[] {
-  return createOptions(...RELATIVES_DISEASES.map((disease) => `${relative}${disease}` as const))
+function createFamilyHistoryOptions(relativeCode: string): OptionItem[] {
+  return createOptions(...FAMILY_DISEASES.map((disease) => `${relativeCode}${disease}` as const))
 }
 
-/** The first two digits of a code tell the kind of history, so all of them can share one table of records. */
+/** The first two digits of a code are the type of history, because all types are stored in one list. */
 export const medicalHistoryOptions = {
-  /** Past illness. */
+  /** Past illnesses. */
   sfJwsList: createOptions('0201 无', '02 有'),
-  /** Past surgery. */
   presurgery: createOptions('0301 无', '0302 有'),
-  /** Past transfusion. */
   pretransfusion: createOptions('0401 无', '0402 有'),
-  /** Genetic disease. */
   geneticdisease: createOptions('0501 无', '0502 有'),
-  /** Past injury. */
+  /** Past injuries. */
   pretrauma: createOptions('0601 无', '0602 有'),
   /** Diseases of the father. */
-  sffatherList: relativesHistory('07'),
+  sffatherList: createFamilyHistoryOptions('07'),
   /** Diseases of the mother. */
-  sfmotherList: relativesHistory('08'),
+  sfmotherList: createFamilyHistoryOptions('08'),
   /** Diseases of brothers and sisters. */
-  sfbrothersList: relativesHistory('09'),
+  sfbrothersList: createFamilyHistoryOptions('09'),
   /** Diseases of the children. */
-  sfchildrenList: relativesHistory('10'),
+  sfchildrenList: createFamilyHistoryOptions('10'),
   /** Disability. */
   sfLackList: createOptions(
     '1101 无残疾',

@@ -1,14 +1,14 @@
-/** One choice of a form. Codes are texts: "0201" is not "201". */
+/** An option of a form. Its code is a text, because "0201" and "201" are different codes. */
 export interface OptionItem {
   text: string
   value: string
-  /** Choices from the server bring these along; `value` and `text` repeat the first two. */
+  /** Only options from the server have these keys. `dictKey` repeats `value`, and `dictValue` repeats `text`. */
   dictKey?: string
   dictValue?: string
   remark?: string
 }
 
-/** `options('1 门诊', '2 家庭')`: each item is its code, a blank and its label. */
+/** Creates options from texts with a code, a space and a label, such as "1 门诊". */
 export function createOptions(...items: `${string} ${string}`[]): OptionItem[] {
   return items.map((item) => {
     const blank = item.indexOf(' ')
@@ -16,5 +16,5 @@ export function createOptions(...items: `${string} ${string}`[]): OptionItem[] {
   })
 }
 
-/** A list that only the server can fill shows one blank choice until then. */
+/** A single blank option, shown until the server's options are downloaded. */
 export const serverOnlyOptions: OptionItem[] = [{ value: '', text: '' }]

@@ -1,4 +1,4 @@
-/** The tabs of the elderly health check-up; a tab shows when the doctor's menu has its `id`. */
+/** The tabs of the elderly health check-up. A tab is shown only if the doctor's menu contains its `id`. */
 export const usualTabMenus = [
   { text: '一般状况', id: '/gensit' },
   { text: '生活方式', id: '/lifestyle' },

@@ -1,13 +1,13 @@
 export interface ConstitutionFindings {
   label: string
-  /** One finding for each constitution. */
+  /** The typical finding for each constitution. */
   titleml: { label: string; diagnosis: string }[]
 }
 
-type Finding = [constitution: string, ...aspects: [string, string, string, string, string, string]]
+type FindingsRow = [constitution: string, ...aspects: [string, string, string, string, string, string]]
 
-const FINDINGS: Finding[] = [
-  // 望, 舌, 苔, 闻, 问, 切
+const FINDINGS_BY_CONSTITUTION: FindingsRow[] = [
+  // Constitution, appearance, tongue, tongue coating, voice and smell, complaints, pulse
   ['平和质', '面色红润有光泽', '舌色淡红', '苔薄白', '语声平和', '二便正常', '脉和缓有力'],
   ['气虚质', '面色萎黄，神疲', '舌淡红，有齿痕', '苔薄白', '语声低弱', '排便无力', '脉虚弱'],
   ['阳虚质', '面色苍白', '舌淡胖嫩', '苔白滑', '语声低微', '大便稀溏，小便清长', '脉沉迟'],
@@ -19,16 +19,19 @@ const FINDINGS: Finding[] = [
   ['特禀质', '皮肤易起风团', '舌淡红', '苔薄白', '鼻塞，易打喷嚏', '接触过敏原后腹泻', '脉浮'],
 ]
 
-function aspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ConstitutionFindings {
-  return { label, titleml: FINDINGS.map((row) => ({ label: row[0], diagnosis: row[column] })) }
+function createAspect(label: string, column: 1 | 2 | 3 | 4 | 5 | 6): ConstitutionFindings {
+  return {
+    label,
+    titleml: FINDINGS_BY_CONSTITUTION.map((row) => ({ label: row[0], diagnosis: row[column] })),
+  }
 }
 
-/** What a doctor typically finds in each constitution: the first draft for the fields of the same names. */
+/** Typical findings for each constitution, which fill the fields with the same keys. */
 export const tcmConsultation = {
-  visit: aspect('望', 1),
-  tongue: aspect('舌', 2),
-  coatedTongue: aspect('苔', 3),
-  smell: aspect('闻', 4),
-  asking: aspect('问', 5),
-  pulseTaking: aspect('切', 6),
+  visit: createAspect('望', 1),
+  tongue: createAspect('舌', 2),
+  coatedTongue: createAspect('苔', 3),
+  smell: createAspect('闻', 4),
+  asking: createAspect('问', 5),
+  pulseTaking: createAspect('切', 6),
 }

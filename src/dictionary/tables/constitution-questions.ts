@@ -1,10 +1,10 @@
-/** The elderly questionnaire on the constitutions of traditional medicine: 33 questions with five answers each. */
+/** A question or one of its five answers, in the questionnaire about an elderly resident's constitution. */
 export interface QuestionCell {
-  /** 1 is the question, 2 to 6 are the answers; an answer scores its id less one. */
+  /** 1 for the question, 2 to 6 for its answers. The score of an answer is its `id` minus 1. */
   id: number
-  /** The field of the record that takes the answer's text. */
+  /** Key of the record for the answer's text. */
   type: string
-  /** The field that takes the score. */
+  /** Key of the record for the answer's score. */
   flag?: string
   title: string
   subtitle: string
@@ -21,9 +21,9 @@ export const headerList = [
   { id: 6, title: '总是', subtitle: '(非常/每天)', width: '14%' },
 ]
 
-type Question = [field: string, text: string, ranges?: [string, string, string, string, string]]
+type Question = [field: string, text: string, answers?: [string, string, string, string, string]]
 
-/** Read aloud to people of eighty, who must not have to ask what a word means. */
+/** Doctors read the questions to elderly residents, so the words must be simple. */
 const QUESTIONS: Question[] = [
   ['energy', '您精神好吗？做事有劲头吗？'],
   ['fatigue', '您容易累吗？（稍微活动一下，或做一点家务，就觉得累）'],
@@ -82,12 +82,12 @@ const QUESTIONS: Question[] = [
   ['vein', '您舌头下面的青筋发紫、变粗吗？（由医生看过舌头下面后回答）'],
 ]
 
-/** One row a question, its cells in the order of the header's. */
-export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, ranges], i) =>
-  headerList.map((head) => {
+/** A row for each question, with its cells in the order of `headerList`. */
+export const questionList: QuestionCell[][] = QUESTIONS.map(([field, text, answers], i) =>
+  headerList.map((column) => {
     const type = `${field}Result`
-    if (head.id === 1) return { ...head, type, title: `(${i + 1})${text}` }
-    const range = ranges?.[head.id - 2]
-    return { ...head, type, flag: `${field}Score`, ...(range && { title: range, desc: range }) }
+    if (column.id === 1) return { ...column, type, title: `(${i + 1})${text}` }
+    const answer = answers?.[column.id - 2]
+    return { ...column, type, flag: `${field}Score`, ...(answer && { title: answer, desc: answer }) }
   }),
 )

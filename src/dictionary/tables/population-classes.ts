@@ -1,10 +1,10 @@
-/** How lists name and mark the special population classes. The server replaces all but the colours. */
+/** Names, badges and badge colours of the population classes. The server replaces all except the colours. */
 export const populationClasses = {
-  /** Code to name. */
+  /** Names by code. */
   spopClassMap: {} as Record<string, string>,
-  /** Code to the character on the badge that a list shows beside a resident. */
+  /** Characters on the badges in lists, by code. */
   spopClassIcons: { '02': '老', '05': '高', '06': '糖', '15': '阻' } as Record<string, string>,
-  /** Badge character to colour. */
+  /** Badge colours by character. */
   tagColor: {
     高: 'var(--tone-red)',
     老: 'var(--tone-ochre)',

@@ -1,8 +1,11 @@
-/** How well an old person manages alone: five activities, one level of each is chosen, the scores add up. */
+/**
+ * One of five activities in the self-care assessment of elderly residents. The doctor selects a level for each of them,
+ * and their scores are added up.
+ */
 export interface SelfCareActivity {
   value: string
   title: string
-  /** The caption above the scores. */
+  /** Heading above the scores. */
   rate: string
 }
 
@@ -15,8 +18,8 @@ export interface SelfCareLevel {
 
 export type SelfCareRow = [SelfCareActivity, ...SelfCareLevel[]]
 
-/** Levels go from independent to dependent; the first is chosen until the doctor says otherwise. */
-function row(key: string, activity: string, ...levels: [title: string, rate: number][]): SelfCareRow {
+/** Levels range from independent to dependent. The first one is selected by default. */
+function createRow(key: string, activity: string, ...levels: [title: string, rate: number][]): SelfCareRow {
   return [
     { value: key, title: activity, rate: '评分' },
     ...levels.map(([title, rate], i) => ({ value: `${key}_${i + 1}`, title, rate, checked: i === 0 })),
@@ -24,7 +27,7 @@ function row(key: string, activity: string, ...levels: [title: string, rate: num
 }
 
 export const oldMenZwGolf: SelfCareRow[] = [
-  row(
+  createRow(
     'jc',
     '（1）进餐：使用餐具将饭菜送入口、咀嚼、吞咽等活动',
     ['独立完成', 0],
@@ -32,7 +35,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['需要协助，如切碎、搅拌食物等', 3],
     ['完全需要帮助', 5],
   ),
-  row(
+  createRow(
     'sx',
     '（2）梳洗：梳头、洗脸、刷牙、剃须洗澡等活动',
     ['独立完成', 0],
@@ -40,7 +43,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['在协助下和适当的时间内，能完成部分梳洗活动', 3],
     ['完全需要帮助', 7],
   ),
-  row(
+  createRow(
     'cy',
     '（3）穿衣：穿衣裤、袜子、鞋子等活动',
     ['独立完成', 0],
@@ -48,7 +51,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['需要协助，在适当的时间内完成部分穿衣', 3],
     ['完全需要帮助', 5],
   ),
-  row(
+  createRow(
     'rc',
     '（4）如厕：小便、大便等活动及自控',
     ['不需协助，可自控', 0],
@@ -56,7 +59,7 @@ export const oldMenZwGolf: SelfCareRow[] = [
     ['经常失禁，在很多提示和协助下尚能如厕或使用便具', 5],
     ['完全失禁，完全需要帮助', 10],
   ),
-  row(
+  createRow(
     'hd',
     '（5）活动：站立、室内行走、上下楼梯、户外活动',
     ['独立完成所有活动', 0],
