@@ -23,7 +23,7 @@ beforeEach(() => {
 
 /** `carried` came along from the last visit. */
 function open(table: FormDefinition, record: object, carried: readonly string[] = []) {
-  const form = useForm({ table, record: {}, settings: () => ({ followupClass }) })
+  const form = useForm({ definition: table, record: {}, settings: () => ({ followupClass }) })
   const earlier = { text: '9月1日', day: '2026-09-01' }
   form.load({ ...record }, Object.fromEntries(carried.map((key) => [key, earlier])))
   const enter = (event: 'input' | 'change') => (key: string, value: unknown) => {
@@ -47,7 +47,7 @@ it.each<[form: string, FormDefinition, height: string, weight: string, index: st
     [66, '22.84'],
     [65, '22.49'],
   ] as const) {
-    form.measure({ [height]: 170, [weight]: kilograms }, '体重秤测得')
+    form.enterValues({ [height]: 170, [weight]: kilograms }, '体重秤测得')
     expect(form.record[index]).toBe(expected)
   }
   for (const kilograms of ['66', '65']) type(weight, kilograms)
@@ -103,7 +103,7 @@ it('says of a saturation that it was measured, for as long as there is one', () 
   const { form, type, choose } = open(copdForm, { sp: '', spText: '' })
   for (const said of ['', '1']) {
     choose('sp', said)
-    form.measure({ spText: '97' }, '血氧仪测得')
+    form.enterValues({ spText: '97' }, '血氧仪测得')
     expect(form.record.sp).toBe('2')
   }
   type('spText', '')

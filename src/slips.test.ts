@@ -109,7 +109,7 @@ it.each<[name: string, table: () => FormDefinition]>([
   ],
 ])('leaves nothing of a slip in the form: %s', (_, makeTable) => {
   const table = makeTable()
-  const form = useForm({ table, record: {}, settings: () => settings })
+  const form = useForm({ definition: table, record: {}, settings: () => settings })
   const fields = table.cards.flatMap((card) => card.fields).filter(({ kind }) => kind !== 'resident')
   const blank = Object.fromEntries(fields.flatMap(keysOf).map((key) => [key, '']))
   const filled = Object.assign({}, blank, ...fields.map((field) => filledIn(form, field)))

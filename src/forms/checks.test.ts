@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { createOptions } from '@/dictionary/options/option'
 import {
+  getFailureMessages,
   getMissingFields,
-  messagesOf,
   numberWithin,
   oneOf,
   required,
@@ -33,7 +33,7 @@ const rules: ValidationRules = {
   lower: required('血压不能为空'),
 }
 
-const open = (record: FormRecord) => useForm({ table, record, settings: () => ({}) })
+const open = (record: FormRecord) => useForm({ definition: table, record, settings: () => ({}) })
 
 it.each([
   [{ upper: '220', lower: '0', reaction: 'n' }, []],
@@ -49,7 +49,7 @@ it.each([
 
 it('says the same thing once, and at each field that it is about', () => {
   const form = open({})
-  expect(messagesOf(validateForm(form, rules))).toEqual(['血压不能为空', '不良反应不能为空'])
+  expect(getFailureMessages(validateForm(form, rules))).toEqual(['血压不能为空', '不良反应不能为空'])
   expect(Object.keys(form.errors)).toEqual(['upper', 'lower', 'reaction'])
   validateForm(form, rules, ['lower'])
   expect(form.errors).toEqual({ lower: '血压不能为空' })

@@ -70,7 +70,7 @@ export function validateForm(
 }
 
 /** What to tell the doctor: two fields that lack the same say so once. */
-export const messagesOf = (failures: readonly ValidationFailure[]): string[] => [
+export const getFailureMessages = (failures: readonly ValidationFailure[]): string[] => [
   ...new Set(failures.map(({ message }) => message)),
 ]
 

@@ -39,7 +39,7 @@ it.each<[string, FormDefinition]>([
   ['check-up', checkupForm],
 ])('stores nothing that the doctor has taken back in the form of a %s', (_, table) => {
   const everything = Object.fromEntries(Object.keys(BACKEND_SUPPORT).map((field) => [field, true]))
-  const form = useForm({ table, record: {}, settings: () => ({}), state: everything })
+  const form = useForm({ definition: table, record: {}, settings: () => ({}), state: everything })
   const asked = table.cards.flatMap(({ fields }) =>
     fields.flatMap((field) => {
       const { show, enable, label } = field
@@ -71,6 +71,6 @@ it.each<
   ['what is asked for', ['1', ''], ['2', '皮疹'], '皮疹'],
 ])('stores of %s only what holds', (_, before, now, stored) => {
   const record = ([adverseReactions, advDrugReacDescr]: unknown[]) => ({ adverseReactions, advDrugReacDescr })
-  const form = useForm({ table: diabetesForm, record: record([...now]), settings: () => ({}) })
+  const form = useForm({ definition: diabetesForm, record: record([...now]), settings: () => ({}) })
   expect(omitInapplicableValues(form, record([...before]))).toEqual(record([now[0], stored]))
 })

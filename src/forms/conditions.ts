@@ -67,7 +67,7 @@ export const getAnswerConditions = (field: Field): FormCondition[] =>
  */
 export function omitInapplicableValues(form: Form, before: FormRecord, record = form.record): FormRecord {
   const said = { ...record }
-  for (const field of form.table.cards.flatMap(({ fields }) => fields)) {
+  for (const field of form.definition.cards.flatMap(({ fields }) => fields)) {
     const answers = getAnswerConditions(field)
       .filter((condition) => !form.holds(condition, said))
       .flatMap(getConditionKeys)

@@ -46,7 +46,7 @@ it.each([
 
 it('keeps what follows from an old value as old as that', () => {
   const { record, origins } = carryOver(table, { weight: '60', height: '170' }, '2025-01-20', '2025-03-05')
-  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
   form.load(record, origins)
   fillDerivedValues(form, ['weight', 'height'], { index: '20.76' })
   expect(form.origins.index).toEqual({ text: '1月20日', day: '2025-01-20' })
@@ -56,8 +56,8 @@ it('keeps what follows from an old value as old as that', () => {
 })
 
 it('draws the same conclusions from a reading as from what is typed', () => {
-  const form = useForm({ table, record: {}, settings: () => ({}) })
-  form.measure({ index: '21' }, '10:32 秤测得')
+  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
+  form.enterValues({ index: '21' }, '10:32 秤测得')
   expect(form.record).toEqual({ index: '21', level: '2' })
   expect(form.origins).toEqual({ index: { text: '10:32 秤测得' } })
 })

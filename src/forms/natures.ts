@@ -39,7 +39,7 @@ export const formatShortDay = (day: string, now: string) =>
   dayjs(day).format(dayjs(day).add(1, 'year').isAfter(now) ? 'M月D日' : 'YY年M月')
 
 /** Whether there is something of which this could be the day. */
-const isFound = ({ dates = '', nothing }: DateField, source: FormRecord): boolean =>
+const isFound = ({ datedKey: dates = '', noFinding: nothing }: DateField, source: FormRecord): boolean =>
   !isEmptyFor.required(source[dates]) && source[dates] !== nothing
 
 /**
@@ -55,7 +55,7 @@ export function carryOver(
   const isDay = DAY.test(from)
   const belongs = (key: string) => {
     const { field } = findField(table, key) ?? {}
-    return field?.kind === 'date' && field.dates
+    return field?.kind === 'date' && field.datedKey
       ? isFound(field, source)
       : getValueNature(table, key) !== 'own'
   }
@@ -78,18 +78,18 @@ const datesIn = ({ cards }: FormDefinition) =>
 
 /** Where the form says from when a value is. */
 export const findDateKey = (table: FormDefinition, key: string): string | undefined =>
-  datesIn(table).find(({ dates }) => dates === key)?.key
+  datesIn(table).find(({ datedKey: dates }) => dates === key)?.key
 
 /** Whether it is a day on which nothing was found. Every visit has one, and nobody has typed it. */
 export function isDateWithoutFinding(table: FormDefinition, record: FormRecord, key: string): boolean {
   const { field } = findField(table, key) ?? {}
-  return field?.kind === 'date' && !!field.dates && !isFound(field, record)
+  return field?.kind === 'date' && !!field.datedKey && !isFound(field, record)
 }
 
 /** Where the day of a finding is missing. */
 export const findUndatedKeys = (table: FormDefinition, record: FormRecord): string[] =>
   datesIn(table).flatMap((field) =>
-    field.dates && isFound(field, record) && isEmptyFor.required(record[field.key]) ? field.key : [],
+    field.datedKey && isFound(field, record) && isEmptyFor.required(record[field.key]) ? field.key : [],
   )
 
 /**
@@ -102,7 +102,7 @@ export function findCarriedOverOrigins(
   day: string,
   earlier: readonly FormRecord[],
 ): Origins {
-  const origins = datesIn(table).map(({ key, dates }) => {
+  const origins = datesIn(table).map(({ key, datedKey: dates }) => {
     const from = parseDay(record[key])
     if (!dates || !from || from >= day) return {}
     if (!earlier.some((one) => parseDay(one[key]) === from && isSameValue(one[dates], record[dates])))
@@ -157,13 +157,16 @@ export function fillDerivedValues(form: Form, sources: readonly string[], values
 
 /** What follows from these values as if the doctor had typed them and gone on: an index never stays with another weight. */
 export function updateDerivedValues(form: Form, keys: readonly string[]): void {
-  for (const field of new Set(keys.map((key) => findField(form.table, key)?.field))) {
+  for (const field of new Set(keys.map((key) => findField(form.definition, key)?.field))) {
     if (field) form.blur(field, undefined)
   }
 }
 
 /** What was typed, chosen or measured in a form since it was opened, also when it says the same as before. */
-export function getEnteredValues({ table, record, origins }: Form, opened: CarriedOverValues): FormRecord {
+export function getEnteredValues(
+  { definition: table, record, origins }: Form,
+  opened: CarriedOverValues,
+): FormRecord {
   const isEntered = (key: string) => {
     const differs = !isSameValue(opened.record[key], record[key])
     // What the doctor takes over from another visit counts, but not as a measurement of this one.

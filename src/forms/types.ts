@@ -36,7 +36,7 @@ export type FormCondition<K extends string = string> =
 export type FieldHandler = (form: Form, value: unknown, before?: FormRecord) => void
 
 /** The record as it was before a rule replaced something in it, from which values, and what the rule has written. */
-export interface Replaced {
+export interface UndoEntry {
   from: readonly string[]
   record: FormRecord
   origins: Origins
@@ -115,9 +115,9 @@ export interface DateField<K extends string = string> extends FieldBase<K> {
   kind: 'date'
   key: K
   /** The value that it is the day of, and with which it goes over to another record. */
-  dates?: K
+  datedKey?: K
   /** What that value says when nothing was found: this is as true on any other day. */
-  nothing?: string
+  noFinding?: string
   /** A button beside the date. */
   action?: { label: string; run: FieldHandler; show?: FormCondition<K> }
 }
@@ -303,7 +303,7 @@ export interface FormState {
 
 /** One open form: its record, what of it is shown, and what the last check found. */
 export interface Form {
-  table: FormDefinition
+  definition: FormDefinition
   record: FormRecord
   state: FormState
   settings(): SetOptions
@@ -312,9 +312,9 @@ export interface Form {
   /** Of what wasn't typed, until it is typed or measured anew. */
   origins: Origins
   /** Key of a field to what stands beside it until it is taken over or the value changes. */
-  offers: Record<string, ReadingSuggestion>
+  suggestions: Record<string, ReadingSuggestion>
   /** What rules can bring back after a slip, until the record is saved or another one takes its place. */
-  replaced: Map<FieldHandler, Replaced>
+  undoEntries: Map<FieldHandler, UndoEntry>
   /** The form's own copy of an option list: a later dictionary download must not reach an open form. */
   options(source: OptionSource): readonly OptionItem[]
   isCardShown(card: Card): boolean
@@ -328,7 +328,7 @@ export interface Form {
   /** Lays values over the record that come along with a choice or from another record. Runs no rules. */
   fill(values: FormRecord, origins?: Origins): void
   /** Takes what a device has measured. All that follows from typing it follows from this, too. */
-  measure(values: FormRecord, origin: string): void
+  enterValues(values: FormRecord, origin: string): void
   /** Something that the doctor did: sets the value, takes the field's error away, runs its rule. */
   set(field: Field, key: string, value: unknown, event: 'input' | 'change'): void
   blur(field: Field, value: unknown): void
@@ -352,12 +352,12 @@ export function keysOf(field: Field): string[] {
   return field.key ? [field.key] : []
 }
 
-type Place = { card: Card; field: Field }
+type FieldPlace = { card: Card; field: Field }
 
-const places = new WeakMap<FormDefinition, Map<string, Place>>()
+const places = new WeakMap<FormDefinition, Map<string, FieldPlace>>()
 
 /** Where a key stands in the form. Asked for each value of a record, so each table is read once. */
-export function findField(table: FormDefinition, key: string): Place | undefined {
+export function findField(table: FormDefinition, key: string): FieldPlace | undefined {
   const known =
     places.get(table) ??
     new Map(

@@ -18,20 +18,20 @@ import {
 } from './types'
 
 export interface FormParts {
-  table: FormDefinition
+  definition: FormDefinition
   record: FormRecord
   /** The settings as they are when asked. */
   settings: () => SetOptions
   state?: FormState
 }
 
-export function useForm({ table, record: start, settings, state = {} }: FormParts): Form {
-  const record = reactive<FormRecord>({ ...start })
+export function useForm({ definition, record: initialRecord, settings, state = {} }: FormParts): Form {
+  const record = reactive<FormRecord>({ ...initialRecord })
   const pageState = reactive(state)
   const errors = reactive<Record<string, string>>({})
   const origins = reactive<Origins>({})
-  const offers = shallowReactive<Record<string, ReadingSuggestion>>({})
-  const replaced: Form['replaced'] = new Map()
+  const suggestions = shallowReactive<Record<string, ReadingSuggestion>>({})
+  const undoEntries: Form['undoEntries'] = new Map()
   /** What stood in boxes until somebody began to type there, who hasn't left them yet. */
   const beforeTyping: FormRecord = {}
   /** What was typed last. It is known while an earlier record is looked at, too. */
@@ -46,18 +46,18 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
 
   const hiddenBySetting = (field: Field) =>
     field.hideable &&
-    table.hiddenFields !== undefined &&
-    keysOf(field).some((key) => getSettingByPath(settings(), `${table.hiddenFields}.${key}`) === true)
+    definition.hiddenFields !== undefined &&
+    keysOf(field).some((key) => getSettingByPath(settings(), `${definition.hiddenFields}.${key}`) === true)
 
   const form: Form = {
-    table,
+    definition,
     record,
     state: pageState,
     settings,
     errors,
     origins,
-    offers,
-    replaced,
+    suggestions,
+    undoEntries,
     options(source) {
       if (typeof source === 'function') return source(form)
       const list = lists.get(source) ?? copyOptions(source)
@@ -76,26 +76,27 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       Object.assign(record, next)
       for (const notes of [errors, origins, beforeTyping])
         for (const key of Object.keys(notes)) delete notes[key]
-      replaced.clear()
+      undoEntries.clear()
       Object.assign(origins, from)
     },
     fill(values, from = {}) {
       for (const [key, value] of Object.entries(values)) {
         record[key] = value
         delete errors[key]
-        delete offers[key]
+        delete suggestions[key]
         delete asTyped[key]
         if (from[key]) origins[key] = from[key]
         else delete origins[key]
       }
     },
-    measure(values, text) {
+    enterValues(values, text) {
       const keys = Object.keys(values)
       // Nobody corrects what was measured.
-      for (const [rule, { from }] of replaced) if (from.some((key) => key in values)) replaced.delete(rule)
+      for (const [rule, { from }] of undoEntries)
+        if (from.some((key) => key in values)) undoEntries.delete(rule)
       const measured = keys.filter((key) => !isBlank(values[key]))
       form.fill(values, Object.fromEntries(measured.map((key) => [key, { text }])))
-      const fields = new Map(keys.map((key) => [findField(table, key)?.field, key]))
+      const fields = new Map(keys.map((key) => [findField(definition, key)?.field, key]))
       for (const [field, key] of fields) {
         const { input, change, blur } = field?.on ?? {}
         for (const rule of [input, change, blur]) rule?.(form, record[key])
@@ -109,7 +110,7 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       if (isSame) return
       record[key] = value
       // What is offered while somebody types there stays until they have read it.
-      if (!(key in beforeTyping)) delete offers[key]
+      if (!(key in beforeTyping)) delete suggestions[key]
       if (event === 'input') {
         asTyped[key] = value
         if (!(key in beforeTyping)) beforeTyping[key] = before
@@ -130,12 +131,14 @@ export function useForm({ table, record: start, settings, state = {} }: FormPart
       else delete errors[key]
     },
     shownKeys: () =>
-      table.cards
+      definition.cards
         .filter(form.isCardShown)
         .flatMap((card) => card.fields.filter(form.isShown))
         .flatMap(keysOf),
     droppedKeys() {
-      const hidden = table.hiddenFields ? getSettingByPath(settings(), table.hiddenFields) : undefined
+      const hidden = definition.hiddenFields
+        ? getSettingByPath(settings(), definition.hiddenFields)
+        : undefined
       return Object.entries(hidden ?? {}).flatMap(([key, flag]) => (isSettingOn(flag) ? [key] : []))
     },
   }

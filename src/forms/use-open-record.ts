@@ -44,7 +44,7 @@ export interface OpenedRecord {
 }
 
 /** What a page has open, from the moment when the doctor can change it. */
-export interface OpenEdit extends Omit<RecordEdit, 'now'> {
+export interface Baseline extends Omit<RecordEdit, 'now'> {
   origins: Origins
 }
 
@@ -58,18 +58,21 @@ export interface OpeningOptions<Opened extends OpenedRecord> {
   /** Reads what the page begins with. What it refuses, it says with a `Refusal`. */
   open: (query: PageQuery) => Promise<Opened>
   /** What follows from the loaded values. It belongs to the record as it was opened, and is no change of the doctor's. */
-  opened?: (opened: Opened) => unknown
+  onLoaded?: (opened: Opened) => unknown
   /** The doctor sees the record. */
-  ready?: () => unknown
+  onReady?: () => unknown
   /** There is nothing that the page could show: it closes, unless it knows a better way. */
-  notOpened?: () => void
+  onOpenFailed?: () => void
   /** The page that covered this one is gone, and what it has changed beneath this one was read. */
-  shownAgain?: () => unknown
+  onShownAgain?: () => unknown
   /** For records whose values are the resident's: what one begins with when the doctor names somebody else. */
-  beginFor?: (person: ResidentIdentity) => Promise<Opened> | Opened
-  whose?: Pick<ResidentChange, 'about' | 'needsNumber' | 'knownOf' | 'hasOne' | 'moved'>
+  openFor?: (person: ResidentIdentity) => Promise<Opened> | Opened
+  residentChange?: Pick<
+    ResidentChange,
+    'residentKeys' | 'needsNumber' | 'findResidentValues' | 'hasRecord' | 'onReassigned'
+  >
   /** What follows from values that were entered before the resident had a name, in the record that they had already. */
-  entered?: (values: FormRecord) => void
+  onTransferred?: (values: FormRecord) => void
 }
 
 export function useOpenRecord<Opened extends OpenedRecord>(
@@ -79,8 +82,8 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     nameKey = 'residentName',
     numberKey = 'certNumId',
     open,
-    beginFor,
-    whose,
+    openFor: beginFor,
+    residentChange: whose,
     ...on
   }: OpeningOptions<Opened>,
   /** The page has nothing to save from then on. */
@@ -92,10 +95,10 @@ export function useOpenRecord<Opened extends OpenedRecord>(
 ) {
   const loading = ref(true)
   /** Nothing before the record is there. */
-  const known = shallowRef<OpenEdit>()
+  const baseline = shallowRef<Baseline>()
   /** As it was begun. */
   let latest: Opened | undefined
-  const id = computed(() => known.value?.id)
+  const id = computed(() => baseline.value?.id)
   const isStored = computed(() => id.value !== undefined)
 
   const change =
@@ -103,47 +106,50 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     useResidentChange(form, {
       name,
       ...whose,
-      async beginFor(person, typed) {
-        const { shown = {} } = known.value ?? {}
+      async loadRecordFor(person, typed) {
+        const { shown = {} } = baseline.value ?? {}
         // What is written until the other record is there would be lost.
         form.state.locked = true
         try {
-          await begin(await beginFor(person), !!typed)
+          await showRecord(await beginFor(person), !!typed)
           if (typed) enter(typed, shown)
         } finally {
           form.state.locked = false
         }
       },
-      learned(values) {
+      onAutoFilled(values) {
         // That a stored record gets another resident is a change.
-        if (!known.value || isStored.value) return
-        known.value = { ...known.value, shown: { ...known.value.shown, ...values } }
+        if (!baseline.value || isStored.value) return
+        baseline.value = { ...baseline.value, shown: { ...baseline.value.shown, ...values } }
       },
     })
 
   /** What was entered in another record, which looked like `shown` then, counts as if it were entered in this one. */
   function enter(typed: FormRecord, shown: FormRecord): void {
     const lists = Object.keys(typed).filter((key) => Array.isArray(typed[key]))
-    form.measure({ ...typed, ...mergeLists(lists, { now: typed, shown }, form.record) }, '')
-    on.entered?.(typed)
+    form.enterValues({ ...typed, ...mergeLists(lists, { now: typed, shown }, form.record) }, '')
+    on.onTransferred?.(typed)
     keepUnsaved()
   }
 
   /** After the form was filled from a row, or stored there. */
-  function goOnWith(next: Omit<RecordEdit, 'now'>, { isCopied, isFound }: Partial<OpenedRecord> = {}): void {
-    known.value = { ...next, origins: { ...form.origins } }
+  function setBaseline(
+    next: Omit<RecordEdit, 'now'>,
+    { isCopied, isFound }: Partial<OpenedRecord> = {},
+  ): void {
+    baseline.value = { ...next, origins: { ...form.origins } }
     // What is stored was meant.
-    form.replaced.clear()
+    form.undoEntries.clear()
     form.state.editing = isStored.value
-    if (isStored.value) change?.remember(isFound ? 'found' : 'stored')
-    else change?.remember(isCopied ? 'copied' : 'typed')
+    if (isStored.value) change?.setBaseline(isFound ? 'found' : 'stored')
+    else change?.setBaseline(isCopied ? 'copied' : 'typed')
   }
 
   /**
    * Puts a record into the form. Nothing can be changed until it is there. `isTheirs` says that what was entered and
    * measured until now is about the same resident.
    */
-  async function begin(found: Opened, isTheirs = false): Promise<void> {
+  async function showRecord(found: Opened, isTheirs = false): Promise<void> {
     const { id, record, read = record, origins, begun, isConverted } = found
     latest = found
     form.state.locked = true
@@ -155,10 +161,10 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     // What is being measured now is still the former resident's, if there was one.
     if (!loading.value && !isTheirs) form.state.residentSince = Date.now()
     form.load(record, origins)
-    await on.opened?.(found)
+    await on.onLoaded?.(found)
     await nextTick()
     const shown = isConverted && id !== undefined ? read : { ...form.record }
-    goOnWith({ id, read, shown }, found)
+    setBaseline({ id, read, shown }, found)
     captureSnapshot()
     if (begun) {
       // Over the record as it was opened, so that it counts as changed.
@@ -174,9 +180,9 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     open({ ...page.query, type: 'edit', id, certNumId: toText(record[numberKey]) })
 
   /** The record with what became of it here, for whoever goes on after the device has closed the application. */
-  function asItStands({ record, origins }: CarriedOverValues) {
-    if (!latest || !known.value) return undefined
-    const { id, shown, origins: before } = known.value
+  function captureUnsavedRecord({ record, origins }: CarriedOverValues) {
+    if (!latest || !baseline.value) return undefined
+    const { id, shown, origins: before } = baseline.value
     const day = form.state.day || today()
     const opened = { ...latest, id, record: shown, origins: before, day, begins: form.state.begins }
     return {
@@ -215,7 +221,7 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     const interrupted = query.interrupted as InterruptedForm | undefined
     try {
       const found = await (interrupted ? openAgain(interrupted) : open(query))
-      await begin(found)
+      await showRecord(found)
       if (found.isFound) notifyRecordFound(name, getResidentIdentity(found.record))
     } catch (error) {
       console.error(`打开${name}失败`, errorText(error))
@@ -223,32 +229,32 @@ export function useOpenRecord<Opened extends OpenedRecord>(
       loading.value = false
       // On a slow device the doctor may have left before.
       if (!isTopPage(page)) return
-      return on.notOpened ? on.notOpened() : void $goBack({ refresh: true })
+      return on.onOpenFailed ? on.onOpenFailed() : void $goBack({ refresh: true })
     }
     await nextTick()
     // Who has left meanwhile finds it where it was.
     if (!platform.navigation.pages().some(({ key }) => key === page.key)) return
     if (interrupted) goOn(interrupted)
-    else await on.ready?.()
+    else await on.onReady?.()
   }
 
   /** Another page may have changed the record beneath this one. What the doctor has begun here stays. */
   async function readAgain(): Promise<void> {
-    const before = known.value
+    const before = baseline.value
     const isFree = () => form.state.locked !== true
     if (!before || !isFree()) return
     const { id } = before
     const found = id === undefined ? undefined : await readStored(id, form.record).catch(() => undefined)
     // The doctor may have saved meanwhile, or looks at something else.
-    const isOpen = known.value === before && isFree()
+    const isOpen = baseline.value === before && isFree()
     if (found?.id !== undefined && isOpen) {
       const { read = found.record } = found
       const edit = { ...before, now: { ...form.record } }
       form.fill(getChanges(edit.now, mergeEdit(edit, read)))
-      known.value = { ...before, read, shown: mergeEdit({ ...before, now: before.shown }, read) }
+      baseline.value = { ...before, read, shown: mergeEdit({ ...before, now: before.shown }, read) }
       if (!isEdited(edit)) captureSnapshot()
     }
-    await on.shownAgain?.()
+    await on.onShownAgain?.()
   }
 
   const page = usePage({ show: () => void readAgain() })
@@ -260,17 +266,17 @@ export function useOpenRecord<Opened extends OpenedRecord>(
     loading,
     id,
     isStored,
-    opened: known,
+    baseline,
     /** As the row holds it. */
-    stored: computed(() => (isStored.value && known.value?.read) || {}),
+    stored: computed(() => (isStored.value && baseline.value?.read) || {}),
     resident: () => ({
       certNumId: toText(form.record[numberKey]),
       type: isStored.value ? ('edit' as const) : ('create' as const),
     }),
-    begin,
-    goOnWith,
-    asItStands,
+    showRecord,
+    setBaseline,
+    captureUnsavedRecord,
     /** Answers whether the record is about whom it names. */
-    settleResident: async () => !change || change.settleResident(),
+    confirmResident: async () => !change || change.confirmResident(),
   }
 }

@@ -24,22 +24,22 @@ interface RecordPage {
   /** Of the form, where something in it depends on whether it is saved. */
   state?: FormState
   /** What was begun on tabs beside this page, and is left together with it. */
-  beside?: UnsavedChangesGuard
+  otherTabsGuard?: UnsavedChangesGuard
   unload?: () => void
 }
 
-export function useRecordPage({ record, resident, save, state = {}, beside, unload }: RecordPage) {
+export function useRecordPage({ record, resident, save, state = {}, otherTabsGuard, unload }: RecordPage) {
   const snapshot = formSnapshotGuard(record)
   const isLoaded = ref(false)
   const saving = ref(false)
-  const settled = providePendingInputs()
+  const settlePendingInputs = providePendingInputs()
   let latestSave = Promise.resolve(false)
 
   async function store(): Promise<boolean> {
     saving.value = true
     state.saving = true
     try {
-      const saved = (await settled()) && (await save())
+      const saved = (await settlePendingInputs()) && (await save())
       if (saved) {
         state.saved = true
         snapshot.refreshSnapshot()
@@ -69,7 +69,7 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
   }
   /** The page comes first, then what waits beside it. */
   const guard = () =>
-    beside?.hasUnsavedChanges() && !saving.value && !own.hasUnsavedChanges() ? beside : own
+    otherTabsGuard?.hasUnsavedChanges() && !saving.value && !own.hasUnsavedChanges() ? otherTabsGuard : own
 
   /** A changed record that is open below the one that is left saves itself, too. */
   async function saveForSwitch(): Promise<void> {
@@ -120,6 +120,6 @@ export function useRecordPage({ record, resident, save, state = {}, beside, unlo
     },
     leave,
     /** For whoever stores the record in another way, as a save does it first. */
-    settled,
+    settlePendingInputs,
   }
 }

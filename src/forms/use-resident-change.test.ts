@@ -27,14 +27,14 @@ it.each<[what: string, origin: ValueSource, height: string, answer: string, sett
 ])('%s', async (_, origin, height, answer, isSettled, left) => {
   const { feedback } = installTestPlatform()
   feedback.answers = answer ? [answer] : []
-  const form = useForm({ table: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
+  const form = useForm({ definition: { cards: [] }, record: { ...LI, height: '165' }, settings: () => ({}) })
   const beginFor = async (person: ResidentIdentity) => form.load({ ...WANG, ...person, height: '' })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', about: ['infoNum'], beginFor }),
+    useResidentChange(form, { name: '随访', residentKeys: ['infoNum'], loadRecordFor: beginFor }),
   )!
-  change.remember(origin)
+  change.setBaseline(origin)
   form.fill({ ...WANG, height })
-  expect(await change.settleResident()).toBe(isSettled)
+  expect(await change.confirmResident()).toBe(isSettled)
   expect([form.record, feedback.answers]).toEqual([left, []])
 })
 
@@ -42,55 +42,67 @@ it('asks whose it is before it goes on with a record that somebody else has', as
   const { feedback } = installTestPlatform()
   feedback.answers = ['new']
   const record = { residentName: '李秀英', certNumId: '', height: '' }
-  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const beginFor = async () => form.load({ ...WANG, height: '165' })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '体检', hasOne: () => true, beginFor }),
+    useResidentChange(form, { name: '体检', hasRecord: () => true, loadRecordFor: beginFor }),
   )!
-  change.remember('typed')
+  change.setBaseline('typed')
   form.fill({ ...WANG, height: '170' })
-  await change.settleResident()
+  await change.confirmResident()
   expect([form.record.height, feedback.answers]).toEqual(['165', []])
 })
 
 it('knows as much as before of a resident who is named again after a slip', async () => {
   installTestPlatform()
   const record = { ...LI, currentAdd: '东岭村', sex: '2' }
-  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const about = ['infoNum', 'currentAdd', 'sex']
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', about, needsNumber: true, beginFor: async () => {} }),
+    useResidentChange(form, {
+      name: '随访',
+      residentKeys: about,
+      needsNumber: true,
+      loadRecordFor: async () => {},
+    }),
   )!
-  change.remember('stored')
+  change.setBaseline('stored')
   for (const named of [{ residentName: '李秀英1', certNumId: '' }, LI]) {
     form.fill({ infoNum: '', currentAdd: '', sex: '', ...named })
-    expect(await change.settleResident()).toBe(true)
+    expect(await change.confirmResident()).toBe(true)
   }
   expect(form.record).toEqual(record)
 })
 
 it('says with whose record it is that their ID number can’t be right', async () => {
   const { feedback } = installTestPlatform()
-  const form = useForm({ table: { cards: [] }, record: LI, settings: () => ({}) })
-  const change = effectScope().run(() => useResidentChange(form, { name: '随访', beginFor: async () => {} }))!
-  change.remember('copied')
+  const form = useForm({ definition: { cards: [] }, record: LI, settings: () => ({}) })
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', loadRecordFor: async () => {} }),
+  )!
+  change.setBaseline('copied')
   form.fill({ residentName: '王伟', certNumId: '11010519491231' })
-  await change.settleResident()
+  await change.confirmResident()
   expect(feedback.toasts.at(-1)).toBe('已换成王伟的随访\n无效身份证号码，请检查下')
 })
 
 it('adds what is known of a resident who is named late, and keeps what was measured before', async () => {
   installTestPlatform()
   const record = { certNumId: '', height: '', weight: '', divisionId: '' }
-  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const knownOf = async () => ({ height: '165', weight: '70', divisionId: 'g1' })
   const learned = vi.fn()
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', knownOf, learned, beginFor: async () => {} }),
+    useResidentChange(form, {
+      name: '随访',
+      findResidentValues: knownOf,
+      onAutoFilled: learned,
+      loadRecordFor: async () => {},
+    }),
   )!
-  change.remember('typed')
+  change.setBaseline('typed')
   form.fill({ certNumId: WANG.certNumId, height: '162' })
-  expect(await change.settleResident()).toBe(true)
+  expect(await change.confirmResident()).toBe(true)
   expect(form.record).toMatchObject({ height: '162', weight: '70', divisionId: 'g1' })
   expect(learned).toHaveBeenCalledWith({ certNumId: WANG.certNumId, weight: '70', divisionId: 'g1' })
 })
@@ -102,35 +114,44 @@ it.each<[named: string, before: object, answers: string[]]>([
   const { feedback } = installTestPlatform()
   feedback.answers = answers
   const record = { ...before, height: '', foundOn: '2026-05-06' }
-  const form = useForm({ table: { cards: [] }, record, settings: () => ({}) })
+  const form = useForm({ definition: { cards: [] }, record, settings: () => ({}) })
   const beginFor = vi.fn()
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '专档', about: ['infoNum'], hasOne: () => true, beginFor }),
+    useResidentChange(form, {
+      name: '专档',
+      residentKeys: ['infoNum'],
+      hasRecord: () => true,
+      loadRecordFor: beginFor,
+    }),
   )!
-  change.remember('typed')
+  change.setBaseline('typed')
   form.fill({ ...WANG, height: '162' })
-  expect(await change.settleResident()).toBe(false)
+  expect(await change.confirmResident()).toBe(false)
   const { infoNum, ...named } = WANG
   expect(beginFor).toHaveBeenCalledExactlyOnceWith(named, { height: '162' })
 })
 
 it('gives a resident nothing of the one who was named just before and is still being looked up', async () => {
   installTestPlatform()
-  const form = useForm({ table: { cards: [] }, record: { certNumId: '', height: '' }, settings: () => ({}) })
+  const form = useForm({
+    definition: { cards: [] },
+    record: { certNumId: '', height: '' },
+    settings: () => ({}),
+  })
   const answers: Record<string, (known: FormRecord) => void> = {}
   const knownOf = (certNumId: string) =>
     new Promise<FormRecord>((resolve) => {
       answers[certNumId] = resolve
     })
   const change = effectScope().run(() =>
-    useResidentChange(form, { name: '随访', knownOf, beginFor: async () => {} }),
+    useResidentChange(form, { name: '随访', findResidentValues: knownOf, loadRecordFor: async () => {} }),
   )!
-  change.remember('typed')
+  change.setBaseline('typed')
   form.fill({ certNumId: LI.certNumId })
-  void change.settleResident()
+  void change.confirmResident()
   await vi.waitFor(() => expect(answers).toHaveProperty(LI.certNumId))
   form.fill({ certNumId: WANG.certNumId })
-  const settled = change.settleResident()
+  const settled = change.confirmResident()
   answers[LI.certNumId]!({ height: '150' })
   await vi.waitFor(() => answers[WANG.certNumId]!({ height: '175' }))
   expect([await settled, form.record]).toEqual([true, { certNumId: WANG.certNumId, height: '175' }])
@@ -173,11 +194,13 @@ it.each<
     nextDay: '',
     height: '',
   }
-  const form = useForm({ table, record, settings: () => ({}) })
-  const change = effectScope().run(() => useResidentChange(form, { name: '随访', beginFor: async () => {} }))!
-  change.remember(origin)
+  const form = useForm({ definition: table, record, settings: () => ({}) })
+  const change = effectScope().run(() =>
+    useResidentChange(form, { name: '随访', loadRecordFor: async () => {} }),
+  )!
+  change.setBaseline(origin)
   vi.setSystemTime(new Date(2027, 0, 2, 8))
   form.fill({ ...WANG, ...chosen })
-  expect(await change.settleResident()).toBe(true)
+  expect(await change.confirmResident()).toBe(true)
   expect([form.record.visitDay, form.record.nextDay]).toEqual(dates)
 })

@@ -31,19 +31,19 @@ export interface ResidentChange {
   /** What doctors call the record. */
   name: string
   /** What the record notes about the person beside name and ID number. It comes and goes with them. */
-  about?: readonly string[]
+  residentKeys?: readonly string[]
   /** A name alone means nobody. */
   needsNumber?: boolean
   /** What the device can say of somebody by itself. */
-  knownOf?: (certNumId: string) => Promise<FormRecord>
+  findResidentValues?: (certNumId: string) => Promise<FormRecord>
   /** Whether the resident has such a record already, and can have no second one: the doctor goes on with it. */
-  hasOne?: (certNumId: string) => Promise<boolean> | boolean
+  hasRecord?: (certNumId: string) => Promise<boolean> | boolean
   /** Puts the resident's record into the form, a new one unless they have one, and `typed` over it. */
-  beginFor: (person: ResidentIdentity, typed?: FormRecord) => Promise<void>
+  loadRecordFor: (person: ResidentIdentity, typed?: FormRecord) => Promise<void>
   /** The record turns out to be about somebody else, who is named in the form by now. */
-  moved?: (former: ResidentIdentity) => Promise<void>
+  onReassigned?: (former: ResidentIdentity) => Promise<void>
   /** The device has put this into the form. It is no change of the doctor's. */
-  learned?: (values: FormRecord) => void
+  onAutoFilled?: (values: FormRecord) => void
 }
 
 export const getResidentIdentity = ({ residentName, certNumId }: FormRecord): ResidentIdentity => ({
@@ -106,9 +106,18 @@ function askWhatBecomesOfIt(
 
 export function useResidentChange(
   form: Form,
-  { name, about = [], needsNumber, knownOf, hasOne, beginFor, moved, learned }: ResidentChange,
+  {
+    name,
+    residentKeys = [],
+    needsNumber,
+    findResidentValues,
+    hasRecord,
+    loadRecordFor,
+    onReassigned,
+    onAutoFilled,
+  }: ResidentChange,
 ) {
-  const who = ['residentName', 'certNumId', ...about]
+  const who = ['residentName', 'certNumId', ...residentKeys]
   const pick = (isWanted: (key: string) => boolean): FormRecord =>
     Object.fromEntries(Object.entries(form.record).filter(([key]) => isWanted(key)))
   const person = () => pick((key) => who.includes(key))
@@ -128,7 +137,7 @@ export function useResidentChange(
   }
 
   /** Once a record was opened or saved. */
-  function remember(from: ValueSource): void {
+  function setBaseline(from: ValueSource): void {
     own()
     begun = content()
     origin = from
@@ -144,12 +153,12 @@ export function useResidentChange(
     for (const [key, value] of Object.entries(begun)) {
       if (value !== day || form.record[key] !== day) continue
       form.fill({ [key]: now })
-      findField(form.table, key)?.field.on?.change?.(form, now, { [key]: day })
+      findField(form.definition, key)?.field.on?.change?.(form, now, { [key]: day })
     }
     const dated = getChanges(before, content())
     begun = { ...begun, ...dated }
     day = now
-    learned?.(dated)
+    onAutoFilled?.(dated)
   }
 
   /**
@@ -162,7 +171,7 @@ export function useResidentChange(
     const keys = Object.entries(edited())
       .filter(isEntered)
       .flatMap(([key]) => {
-        const { field } = findField(form.table, key) ?? {}
+        const { field } = findField(form.definition, key) ?? {}
         return field?.kind === 'pair' ? field.keys : [key]
       })
     return pick((key) => keys.includes(key))
@@ -172,13 +181,13 @@ export function useResidentChange(
   async function goOnWithOwn(named: ResidentIdentity): Promise<boolean> {
     if (origin === 'stored') return false
     const { certNumId } = form.record
-    const has = await Promise.resolve(hasOne?.(named.certNumId) ?? false).catch((error) => {
+    const has = await Promise.resolve(hasRecord?.(named.certNumId) ?? false).catch((error) => {
       console.warn(`查找居民的${name}失败`, errorText(error))
       return false
     })
     if (form.record.certNumId !== certNumId || (!has && origin !== 'found')) return false
     const typed = entered()
-    await beginFor(named, typed)
+    await loadRecordFor(named, typed)
     // It was entered also where the stored record says the same. What followed from it was not.
     begun = Object.fromEntries(Object.entries(content()).filter(([key]) => !(key in typed)))
     if (has) notifyRecordFound(name, named)
@@ -192,23 +201,23 @@ export function useResidentChange(
   /** What was written before the resident had a name stays. Answers false when it is somebody else's turn by now. */
   async function describe(named: ResidentIdentity): Promise<boolean> {
     if (!named.certNumId) return true
-    const known = await Promise.resolve(knownOf?.(named.certNumId) ?? {}).catch((error) => {
+    const known = await Promise.resolve(findResidentValues?.(named.certNumId) ?? {}).catch((error) => {
       console.warn('读取居民资料失败', errorText(error))
       return {}
     })
     if (!isStillNamed(named)) return false
     const written = edited()
     const values = Object.fromEntries(Object.entries(known).filter(([key]) => !(key in written)))
-    form.fill(values, carryOverFromArchive(form.table, values).origins)
+    form.fill(values, carryOverFromArchive(form.definition, values).origins)
     begun = { ...begun, ...values }
-    learned?.({ ...person(), ...values })
+    onAutoFilled?.({ ...person(), ...values })
     return true
   }
 
   /** Of whoever is named again as much is known as before, also when only a box was touched. */
   function knowAgain(): void {
     const known = owners.get(normalizeIdNumber(form.record.certNumId)) ?? {}
-    const lost = about.filter((key) => !isBlank(known[key]) && isBlank(form.record[key]))
+    const lost = residentKeys.filter((key) => !isBlank(known[key]) && isBlank(form.record[key]))
     form.fill(Object.fromEntries(lost.map((key) => [key, known[key]])))
   }
 
@@ -233,7 +242,7 @@ export function useResidentChange(
       }
       if (answer === 'new') {
         dateToday()
-        await beginFor(now)
+        await loadRecordFor(now)
         // It takes the place of what was said when the number was typed.
         const told = [
           `已换成${now.residentName || now.certNumId}的${name}`,
@@ -243,10 +252,10 @@ export function useResidentChange(
       }
       if (answer !== 'same' || (await goOnWithOwn(now))) return false
       form.fill(now)
-      form.replaced.clear()
+      form.undoEntries.clear()
       // It was the former resident's.
       for (const value of Object.values(form.origins)) delete value.replaced
-      if (!isCorrected(before, now)) await moved?.(before)
+      if (!isCorrected(before, now)) await onReassigned?.(before)
       if (!(await describe(now))) return true
     }
     if (named.certNumId) knowAgain()
@@ -257,8 +266,8 @@ export function useResidentChange(
   let settling: Promise<boolean> | undefined
 
   /** Answers whether the record is about whom it names, so that it can be saved. Asks once at a time. */
-  async function settleResident(): Promise<boolean> {
-    if (settling) return (await settling) && settleResident()
+  async function confirmResident(): Promise<boolean> {
+    if (settling) return (await settling) && confirmResident()
     settling = settle().finally(() => {
       settling = undefined
       form.state.undecided = false
@@ -269,8 +278,8 @@ export function useResidentChange(
   // Fields say by it that it is certain now whom the doctor means.
   watch(
     () => form.state.named,
-    () => void settleResident(),
+    () => void confirmResident(),
   )
 
-  return { remember, settleResident }
+  return { setBaseline, confirmResident: confirmResident }
 }

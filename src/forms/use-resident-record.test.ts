@@ -45,7 +45,7 @@ async function openPage(
   await platform.navigation.open('/pages/list')
   await platform.navigation.open('/pages/record', query)
   const page: StackedPage = { ...platform.navigation.pages().at(-1)!, component: {}, hooks: [] }
-  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
   const row = { record: stored ?? {} }
   const read = async () => {
     await duringOpening(form)
@@ -63,7 +63,7 @@ async function openPage(
       name: '档案',
       tabs: ['基本', '健康'],
       open: read,
-      ...(own && { whose: { hasOne: () => true }, beginFor: () => ({ id: 8, record: own }) }),
+      ...(own && { residentChange: { hasRecord: () => true }, openFor: () => ({ id: 8, record: own }) }),
       rules: () => ({ disease: required('疾病不能为空') }),
       save,
     })
@@ -120,9 +120,14 @@ it('still has to save what is typed during a save along the way', async () => {
   const duringSave = (record: FormRecord) => {
     record.name = '李秀兰'
   }
-  const { form, row, store, guard } = await openPage({ name: '李秀英', disease: '无' }, { duringSave })
+  const {
+    form,
+    row,
+    saveInterim: store,
+    guard,
+  } = await openPage({ name: '李秀英', disease: '无' }, { duringSave })
   form.fill({ disease: '高血压' })
-  expect(await store({ told: '' })).toBe(true)
+  expect(await store({ successMessage: '' })).toBe(true)
   expect(row.record).toEqual({ name: '李秀英', disease: '高血压' })
   expect([form.record.name, guard.hasUnsavedChanges()]).toEqual(['李秀兰', true])
 })

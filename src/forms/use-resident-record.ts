@@ -13,7 +13,7 @@ import { UserFacingError } from '@/records/refusal'
 import type { RecordEdit, SavedRecord } from '@/records/store-record'
 import { getChanges } from '@/records/versions'
 import { reopenPopups } from '@/widgets/writing'
-import { messagesOf, type ValidationFailure, type ValidationRules, validateForm } from './checks'
+import { getFailureMessages, type ValidationFailure, type ValidationRules, validateForm } from './checks'
 import { omitInapplicableValues } from './conditions'
 import { deleteInterruptedForm, type InterruptedForm, startAutosave, type UnsavedForm } from './interrupted'
 import type { CarriedOverValues } from './natures'
@@ -30,42 +30,42 @@ export interface FormEdit extends RecordEdit {
 
 interface Saving {
   /** What has to be certain before a save. Answers false when the doctor thinks better of it. */
-  settle?: () => Promise<boolean> | boolean
+  prepareSave?: () => Promise<boolean> | boolean
   rules?: (form: Form) => ValidationRules
   /** How the doctor hears what is missing; usually by the messages of the checks. */
-  tell?: (failures: readonly ValidationFailure[]) => Promise<void>
+  showFailures?: (failures: readonly ValidationFailure[]) => Promise<void>
   /** Asked once nothing is missing. Answers false when the doctor thinks better of it. */
   confirm?: () => Promise<boolean>
   save: (edit: FormEdit) => Promise<SavedRecord> | SavedRecord
   /** What else a save brings about, each step in words for the doctor. Nothing that fails here takes the save back. */
-  follow?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] } | undefined>
+  onSaved?: (record: FormRecord) => Promise<{ done: string[]; failed: string[] } | undefined>
   /** The tabs between which the doctor can choose. */
   tabs?: readonly string[]
   /** What the page has to save, where its form may show something else. */
-  written?: () => CarriedOverValues
+  getCurrentValues?: () => CarriedOverValues
   /** What was begun on pages beside this one, and is left together with it. */
-  beside?: UnsavedChangesGuard
+  otherTabsGuard?: UnsavedChangesGuard
   unload?: () => void
 }
 
 /** How a save along the way differs from the doctor's own. */
-interface AlongTheWay {
+interface InterimSaveOptions {
   /** Demands nothing else. */
   keys?: readonly string[]
   /** Said in place of "保存成功"; nothing is said for the empty text. */
-  told?: string
+  successMessage?: string
 }
 
 export function useResidentRecord<Opened extends OpenedRecord>({
-  settle,
+  prepareSave,
   rules,
-  tell,
+  showFailures,
   confirm,
   save,
-  follow,
+  onSaved,
   tabs = [],
-  written = () => opening.form,
-  beside,
+  getCurrentValues = () => opening.form,
+  otherTabsGuard,
   unload,
   ...opening
 }: OpeningOptions<Opened> & Saving) {
@@ -74,26 +74,26 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   const root = ref<HTMLElement>()
   const tab = ref(tabs[0] ?? '')
   const page = useRecordPage({
-    record: said,
+    record: getRecordToSave,
     resident: () => open.resident(),
     save: () => store(),
     state: form.state,
-    beside,
+    otherTabsGuard,
     unload,
   })
   const open = useOpenRecord(opening, page.captureSnapshot, () => interruption.keep(), goOn)
 
   /** What a save stores of the form. A new record doesn't repeat what an answer hid in the one that it began with. */
-  function said(): FormRecord {
-    const { id, shown = {} } = open.opened.value ?? {}
-    return omitInapplicableValues(form, id === undefined ? {} : shown, written().record)
+  function getRecordToSave(): FormRecord {
+    const { id, shown = {} } = open.baseline.value ?? {}
+    return omitInapplicableValues(form, id === undefined ? {} : shown, getCurrentValues().record)
   }
 
   const inPopups = () => Object.fromEntries(findChangedPopups(own).map(({ name, read }) => [name, read()]))
 
   function unsaved(popups: UnsavedForm['popups'] = inPopups()): UnsavedForm | undefined {
     const isWritten = page.hasUnsavedChanges() || Object.keys(popups).length > 0
-    const record = isWritten ? open.asItStands(written()) : undefined
+    const record = isWritten ? open.captureUnsavedRecord(getCurrentValues()) : undefined
     return record && { ...record, tab: tab.value, popups }
   }
   const interruption = startAutosave(unsaved, () => form.state.locked === true)
@@ -108,38 +108,38 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   }
 
   /** Answers whether nothing is missing. Otherwise it says what, and shows the first place, on whatever tab it is. */
-  function isComplete(keys?: readonly string[]): boolean {
+  function validate(keys?: readonly string[]): boolean {
     const failures = rules ? validateForm(form, rules(form), keys) : []
     if (!failures[0]) return true
-    const place = findField(form.table, failures[0].key)?.card.tab
+    const place = findField(form.definition, failures[0].key)?.card.tab
     if (place !== undefined && tabs.includes(place)) tab.value = place
     void showMissing(failures)
     return false
   }
 
   async function showMissing(failures: readonly ValidationFailure[]): Promise<void> {
-    if (tell) await tell(failures)
-    else $toast(messagesOf(failures).join('\n'))
+    if (showFailures) await showFailures(failures)
+    else $toast(getFailureMessages(failures).join('\n'))
     await showFirstError(root.value)
   }
 
   /** Answers whether the record is about whom it names, also right after somebody else was typed. */
-  const settled = async (): Promise<boolean> =>
-    (await page.settled()) && (!settle || (await settle())) && open.settleResident()
+  const settleInputs = async (): Promise<boolean> =>
+    (await page.settlePendingInputs()) && (!prepareSave || (await prepareSave())) && open.confirmResident()
 
-  async function storeOnce({ keys, told }: AlongTheWay): Promise<boolean> {
-    if (!open.opened.value || !(await settled())) return false
-    if (!isComplete(keys) || (confirm && !(await confirm()))) return false
-    const now = said()
+  async function storeOnce({ keys, successMessage: told }: InterimSaveOptions): Promise<boolean> {
+    if (!open.baseline.value || !(await settleInputs())) return false
+    if (!validate(keys) || (confirm && !(await confirm()))) return false
+    const now = getRecordToSave()
     let message: string
     try {
-      const { id, record, read, told: more } = await save({ ...open.opened.value!, now })
+      const { id, record, read, told: more } = await save({ ...open.baseline.value!, now })
       message = told ?? more ?? '保存成功'
       // What was typed meanwhile is still to be saved.
-      const typed = getChanges(now, said())
+      const typed = getChanges(now, getRecordToSave())
       const stored = Object.entries({ ...record, ...typed })
       form.fill(Object.fromEntries(stored.filter(([key, value]) => form.record[key] !== value)))
-      open.goOnWith({ id, read, shown: { ...now, ...record } })
+      open.setBaseline({ id, read, shown: { ...now, ...record } })
       if (Object.keys(typed).length) interruption.keep()
       else {
         page.captureSnapshot()
@@ -150,7 +150,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
       $toast(error instanceof UserFacingError ? error.message : `保存失败:${translateError(error)}`)
       return false
     }
-    const { done, failed } = (await follow?.(form.record)) ?? { done: [], failed: [] }
+    const { done, failed } = (await onSaved?.(form.record)) ?? { done: [], failed: [] }
     const lines = [...done, ...failed, failed.length ? `${name}已保存` : message].filter(Boolean)
     if (lines.length) $toast(lines.join('\n'))
     // With a failed step the page stays, and the next save tries again.
@@ -161,7 +161,7 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   let latest: Promise<unknown> = Promise.resolve()
 
   /** Saves wait for each other: of two first ones the second changes the record that the first has made. */
-  function store(way: AlongTheWay = {}): Promise<boolean> {
+  function store(way: InterimSaveOptions = {}): Promise<boolean> {
     const saved = latest.then(() => storeOnce(way))
     latest = saved.catch(() => false)
     return saved
@@ -174,12 +174,12 @@ export function useResidentRecord<Opened extends OpenedRecord>({
    * People come one after another: as soon as a new record is saved, the next one begins. Answers false when nothing
    * was saved.
    */
-  async function saveAndBegin(next: () => Opened): Promise<boolean> {
+  async function saveAndOpenNext(next: () => Opened): Promise<boolean> {
     // The second half of a double tap was meant for the last one.
     if ((follows && !open.isStored.value && !page.hasUnsavedChanges()) || !(await page.saveFormData()))
       return false
     follows = true
-    await open.begin(next())
+    await open.showRecord(next())
     tab.value = tabs[0] ?? ''
     root.value?.scrollTo(0, 0)
     return true
@@ -188,13 +188,13 @@ export function useResidentRecord<Opened extends OpenedRecord>({
   return {
     ...page,
     ...open,
-    settled,
-    said,
+    settleInputs,
+    getRecordToSave,
     root,
     tab,
-    saveAndBegin,
-    isComplete,
+    saveAndOpenNext,
+    validate,
     /** Saves along the way; answers whether the record is stored. */
-    store: (way?: AlongTheWay) => withLoadingMask('正在保存…', () => store(way)),
+    saveInterim: (way?: InterimSaveOptions) => withLoadingMask('正在保存…', () => store(way)),
   }
 }

@@ -44,7 +44,7 @@ const type = (text: string) => (form: Form) => form.set(glucose!, 'glucose', tex
 const say = (text: string) => (form: Form) => form.set(verdict!, 'verdict', text, 'input')
 const answer = (code: string) => (form: Form) => form.set(smokes!, 'smokes', code, 'change')
 const deny = (code: string) => (form: Form) => form.set(everyDay!, 'everyDay', code, 'change')
-const save = (form: Form) => form.replaced.clear()
+const save = (form: Form) => form.undoEntries.clear()
 
 it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
   ['what follows from a value', [type('9')], { verdict: '高' }],
@@ -72,7 +72,7 @@ it.each<[what: string, steps: ((form: Form) => void)[], left: object]>([
   ],
 ])('leaves %s', (_, steps, left) => {
   const record = { glucose: '', verdict: '正常', smokes: 'y', daily: '20', since: '18' }
-  const form = useForm({ table, record, settings: () => ({}) })
+  const form = useForm({ definition: table, record, settings: () => ({}) })
   form.load(record, { verdict: { text: '12月1日', day: '2026-12-01' } })
   for (const step of steps) step(form)
   expect(form.record).toMatchObject(left)

@@ -20,7 +20,11 @@ const isMeasured = (table: FormDefinition, key: string) =>
   getValueNature(table, key) === 'measured' && findField(table, key)?.field.kind !== 'text'
 
 /** A value is measured again, and what follows from it is missing or from an earlier day. */
-const isDue = ({ table, record, origins }: Form, keys: readonly string[], from: readonly string[]) =>
+const isDue = (
+  { definition: table, record, origins }: Form,
+  keys: readonly string[],
+  from: readonly string[],
+) =>
   from.some((key) => isMeasured(table, key) && !isBlank(record[key])) &&
   keys.some((key) => isBlank(record[key]) || origins[key]?.day !== undefined)
 
@@ -35,7 +39,7 @@ export function withUndo(
 ): FieldHandler {
   const rule: FieldHandler = (form, value, before) => {
     if (!before) return replace(form, value)
-    const { record, origins, replaced } = form
+    const { record, origins, undoEntries: replaced } = form
     const known = replaced.get(rule)
     const stands = known && keys.every((key) => isSameValue(record[key], known.written[key]))
     const former = stands ? known : { record: { ...record, ...before }, origins: { ...origins } }

@@ -74,11 +74,11 @@ const UNCERTAIN_MS = 60_000
 /** What may be somebody else's stands beside its field until the doctor takes it, the newest alone. */
 function createOffers(form: Form) {
   let offered: { key: string; measuredAt: number } | undefined
-  const isOffered = () => offered !== undefined && form.offers[offered.key] !== undefined
+  const isOffered = () => offered !== undefined && form.suggestions[offered.key] !== undefined
   watch(
     () => form.state.residentSince,
     () => {
-      for (const key of Object.keys(form.offers)) delete form.offers[key]
+      for (const key of Object.keys(form.suggestions)) delete form.suggestions[key]
     },
   )
   return (reading: Measured, record: FormRecord, take: () => void) => {
@@ -90,7 +90,7 @@ function createOffers(form: Form) {
     if (isOffered() && measuredAt && measuredAt < offered!.measuredAt - UNCERTAIN_MS) return
     if (!isOffered()) $toast(`收到${nameOf(devType)}的测量值，请核对后填入`)
     const text = `${describeReading(devType, measuredAt)} ${describeValues(reading)}`
-    form.offers[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
+    form.suggestions[key] = { text: measuredAt ? text : `${text}，时间不明`, take }
     offered = { key, measuredAt }
   }
 }
@@ -107,7 +107,7 @@ function takeReadings<Type extends ReadingType>(
   devices: readonly Type[],
   toRecord: (reading: DeviceReading<Type>) => FormRecord,
   offer = createOffers(form),
-  measure = form.measure,
+  measure = form.enterValues,
 ): void {
   const receive = (reading: DeviceReading<Type>, isOurs: boolean) => {
     const record = toRecord(reading)
@@ -141,7 +141,7 @@ function measureAgain(form: Form, parts: readonly string[][], values: FormRecord
     const isOfToday = keys.every((key) => !isBlank(record[key]) && origins[key]?.day === undefined)
     return { keys, said, before: said(), isOfToday, replaced: origins[keys[0]!]?.replaced ?? [] }
   })
-  form.measure(values, text)
+  form.enterValues(values, text)
   for (const { keys, said, before, isOfToday, replaced } of known) {
     const last = isOfToday && before !== said() ? [before, ...replaced].slice(0, MOST_REPLACED) : replaced
     if (last.length)
@@ -161,7 +161,7 @@ export function usePressureReadings(form: Form, keysNow: PressureKeys | (() => P
     )
     return Object.fromEntries(measured.map((value) => [keys[value], String(reading[value])]))
   }
-  const measure: Form['measure'] = (values, text) => {
+  const measure: Form['enterValues'] = (values, text) => {
     const { highPressure, lowPressure, heart } = keysOf()
     const parts = [[highPressure, lowPressure], [heart]].map((keys) =>
       keys.filter((key) => key !== undefined && key in values),
@@ -195,7 +195,7 @@ export function useOxygenReadings(form: Form, toRecord: (spo2: number) => FormRe
     () => {},
   )
   return ({ spo2, updatedAt }: Pick<OximeterRealtime, 'spo2' | 'updatedAt'>) =>
-    spo2 && form.measure(toRecord(spo2), describeReading('PULSE-OXIMETER', updatedAt))
+    spo2 && form.enterValues(toRecord(spo2), describeReading('PULSE-OXIMETER', updatedAt))
 }
 
 /**
@@ -211,7 +211,7 @@ export function useLungTestReadings(
     if (!isOurs) doubtful.value = test
     if (!isOurs || !takesReadings(form))
       return $toast(`收到${nameOf('COPD-RESP')}的测量值，请核对后点“使用当前数据”`)
-    form.measure(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
+    form.enterValues(await toRecord(test), describeReading('COPD-RESP', test.timestamp))
   }
   useLungTests(onceFree(form, take), about(form))
   return doubtful

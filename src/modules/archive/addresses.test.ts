@@ -5,7 +5,8 @@ import { ADDRESSES, type AddressName, chooseRegion, chooseVillage, getAddressReg
 import { createArchiveForm } from './form'
 
 const table = createArchiveForm([], { chosen() {}, leftIdNumber() {} })
-const open = (record: object = {}) => useForm({ table, record: { ...record }, settings: () => ({}) })
+const open = (record: object = {}) =>
+  useForm({ definition: table, record: { ...record }, settings: () => ({}) })
 
 /** In one of the two addresses: what is typed into its text or its number, or chosen from the regions. */
 function enter(form: ReturnType<typeof open>, key: string, text: string): void {

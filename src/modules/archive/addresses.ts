@@ -151,7 +151,7 @@ export function chooseVillage(form: Form, name: AddressName, village: Village): 
   void renewCodes(form, name, village)
   moveTo(form, name, VILLAGE_NAMES.map((part) => toText(village[part])).join(''))
   // Who has typed the beginning of the permanent address, and then finds it among the villages, has corrected it.
-  if (name === 'permanent' && form.replaced.has(liveThere)) liveThere(form, undefined, before)
+  if (name === 'permanent' && form.undoEntries.has(liveThere)) liveThere(form, undefined, before)
 }
 
 const renewRegions: FieldHandler = ({ record, fill }) => fill(getAddressRegions(record))
@@ -195,7 +195,7 @@ const copyDoor = withUndo([current.text, current.door], [permanent.door], (form)
 
 export const onRegisteredDoorBlur: FieldHandler = (form, value, before) => {
   // Without a typed address it isn't known yet where they live.
-  if (form.replaced.has(liveThere)) liveThere(form, value, before)
+  if (form.undoEntries.has(liveThere)) liveThere(form, value, before)
   copyDoor(form, value, before)
 }
 

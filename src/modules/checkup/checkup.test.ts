@@ -89,16 +89,16 @@ it('leaves nothing of what the scale told of one resident beside the fields of t
   const page: StackedPage = { key: 1, route: '', query: {}, component: {}, hooks: [] }
   platform.navigation.pages = () => [page]
   const state = { '/gensit': true, '/detection': true }
-  const form = useForm({ table: checkupForm, record: createBlankCheckup(), settings: () => ({}), state })
+  const form = useForm({ definition: checkupForm, record: createBlankCheckup(), settings: () => ({}), state })
   createApp({})
     .provide(stackedPageKey, page)
     .runWithContext(() => useCheckupReadings(form))
   const scale = { devType: 'SH', deviceId: 'a', name: 'SH', startedAt: 0, measuredAt: Date.now() } as const
   for (const high of [0, 168]) platform.events.emit('getBleValue', { data: { ...scale, high, weight: 58 } })
-  expect(Object.keys(form.offers)).toHaveLength(2)
+  expect(Object.keys(form.suggestions)).toHaveLength(2)
   form.state.residentSince = Date.now()
   await nextTick()
-  expect(form.offers).toEqual({})
+  expect(form.suggestions).toEqual({})
 })
 
 it('takes from a template what is usual, leaves what was answered, and the next one replaces it', () => {
@@ -117,7 +117,7 @@ it('takes from a template what is usual, leaves what was answered, and the next 
   const old = { ...unflatten(first), idml: 5, titleml: '旧' } as CheckupTemplate
   const [usual, own] = readTemplates()
 
-  const form = useForm({ table: checkupForm, record: createBlankCheckup(), settings: () => ({}) })
+  const form = useForm({ definition: checkupForm, record: createBlankCheckup(), settings: () => ({}) })
   const start = { ...form.record }
   form.fill({ 'lifeData.lifeEatHabits.eatingHabits': ['2'] })
   const brought = (template: CheckupTemplate) => {
@@ -153,7 +153,7 @@ it('keeps of the teeth only what belongs to a chosen finding, as long as that is
   const [lack, caries] = ['peData.peOrgan.toothLackLeftTop', 'peData.peOrgan.toothCariesLeftTop'] as const
   const { field } = findField(checkupForm, TEETH_KEY)!
   const form = useForm({
-    table: checkupForm,
+    definition: checkupForm,
     record: { [TEETH_KEY]: ['2', '3'], [lack]: '1', [caries]: '2' },
     settings: () => ({}),
   })
@@ -183,7 +183,7 @@ it.each([
 it('says that something was found with the first text, unless the doctor says otherwise', () => {
   const key = 'healthEvaluation.hlthAssmt'
   const form = useForm({
-    table: checkupForm,
+    definition: checkupForm,
     record: { [key]: '1', [FINDINGS_KEY]: [''] },
     settings: () => ({}),
   })

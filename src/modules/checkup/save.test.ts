@@ -81,7 +81,7 @@ it('takes no damaged section for one without findings, and leaves it until it is
 
   const { record } = await openCheckup({ id: String(id) })
   const form = useForm({
-    table: checkupForm,
+    definition: checkupForm,
     record,
     settings: () => ({}),
     state: { '/physicalinformation': true, '/cortex': true },
@@ -92,7 +92,7 @@ it('takes no damaged section for one without findings, and leaves it until it is
   expect(await rowNow()).toMatchObject({ residentName: '王秀兰', peData: damaged })
   expect(checkupUpload.isDamaged?.(await rowNow())).toBe(true)
 
-  const notice = form.table.cards.find((card) => card.title.includes('皮肤') && form.isCardShown(card))
+  const notice = form.definition.cards.find((card) => card.title.includes('皮肤') && form.isCardShown(card))
   notice?.fields[0]?.link?.run(form)
   expect(form.shownKeys()).toContain(skin)
   await saveCheckup({ ...edit, now: { ...form.record, [skin]: '3' } })

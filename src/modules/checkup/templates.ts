@@ -78,12 +78,12 @@ const TEMPLATE = '模版'
 export function applyTemplate(form: Form, template: CheckupTemplate): void {
   const blank = createBlankCheckup()
   const isFromTemplate = (key: string) => form.origins[key]?.text === TEMPLATE
-  const free = form.table.cards
+  const free = form.definition.cards
     .map((card) => card.fields.flatMap(keysOf))
     .filter((keys) => keys.every((key) => isFromTemplate(key) || isSameValue(form.record[key], blank[key])))
     .flat()
   const before = free.filter(isFromTemplate).map((key) => [key, blank[key]])
   const answers = Object.entries(answersOf(template)).filter(([key]) => free.includes(key))
-  const { record, origins } = carryOver(form.table, Object.fromEntries(answers), TEMPLATE, today())
+  const { record, origins } = carryOver(form.definition, Object.fromEntries(answers), TEMPLATE, today())
   form.fill({ ...Object.fromEntries(before), ...record }, origins)
 }

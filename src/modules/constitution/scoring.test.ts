@@ -138,7 +138,7 @@ it('makes out lost results from the answers, and leaves what the doctor has foun
 
 it('takes nothing that a template brings for an answer of the resident', () => {
   installTestPlatform()
-  const form = useForm({ table: constitutionForm, record: {}, settings: () => ({}) })
+  const form = useForm({ definition: constitutionForm, record: {}, settings: () => ({}) })
   applyTemplate(form, readTemplates()[0]!)
   const brought = Object.keys(getChanges({}, form.record))
   expect(brought).toContain('bodyType')

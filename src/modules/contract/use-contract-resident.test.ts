@@ -18,7 +18,7 @@ const services = (popClass: string, serNo: string) => ({
 
 function openContract(record: object) {
   installTestPlatform()
-  const form: Form = useForm({ table: { cards: [] }, record: { ...record }, settings: () => ({}) })
+  const form: Form = useForm({ definition: { cards: [] }, record: { ...record }, settings: () => ({}) })
   const resident = useContractResident(() => form)
   resident.remember()
   return { form, resident }

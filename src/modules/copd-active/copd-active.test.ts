@@ -74,7 +74,7 @@ it('begins like an earlier visit, with drugs of its own and nothing that happene
 /** The form with this record, and what has to be filled in before a save. */
 function openWith(values: FormRecord) {
   const record = { ...copdActiveVisit.blank, visitEvaluate: '1', ...values }
-  const form = useForm({ table: copdActiveVisit.form, record, settings: () => ({}) })
+  const form = useForm({ definition: copdActiveVisit.form, record, settings: () => ({}) })
   const isAsked = (key: string) =>
     validateForm(form, copdActiveVisit.rules(form)).some((one) => one.key === key)
   return { form, isAsked }
@@ -108,7 +108,7 @@ it('stores no signs of an earlier day for somebody who was lost', async () => {
 
 it('says no in nobody’s name who was lost, until they are reached after all', () => {
   const { form } = openWith({})
-  const { field } = findField(form.table, 'isLost')!
+  const { field } = findField(form.definition, 'isLost')!
   form.set(field, 'isLost', '1', 'change')
   expect(form.record).toMatchObject({
     managerVisit: '',

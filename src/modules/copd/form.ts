@@ -144,10 +144,10 @@ const several = (
 
 /** Who has denied them by mistake takes that back with a second tap, and they are there again. */
 const denySideEffects: FieldHandler = (form, chosen, before) => {
-  const denied = form.replaced.get(denySideEffects)
-  form.replaced.delete(denySideEffects)
+  const denied = form.undoEntries.get(denySideEffects)
+  form.undoEntries.delete(denySideEffects)
   if (chosen === NO_SIDE_EFFECT && before)
-    form.replaced.set(denySideEffects, { from: [], record: before, origins: {}, written: {} })
+    form.undoEntries.set(denySideEffects, { from: [], record: before, origins: {}, written: {} })
   else if (denied && !chosen) form.fill(denied.record)
 }
 
@@ -156,7 +156,7 @@ const vaccination = (label: string, [key, date]: readonly [VisitKey, VisitKey]) 
     kind: 'date',
     label: `${label}接种日期`,
     key: date,
-    dates: key,
+    datedKey: key,
   })
 
 const sideEffects = (label: string, [key, description]: readonly [VisitKey, VisitKey]) =>
@@ -280,7 +280,7 @@ export const copdForm: FormDefinition<VisitKey> = {
         number('舒张后FEV1占预计值百分比(%)', 'szhFev1Yjz'),
         choice('支气管舒张试验结果', 'zqgjg', positiveNegativeList, { clearable: true }),
         { kind: 'heading', label: '胸部 DR/CT 检查' },
-        { kind: 'date', label: '检查日期', key: 'drctDate', dates: 'drctJg', nature: 'lasting' },
+        { kind: 'date', label: '检查日期', key: 'drctDate', datedKey: 'drctJg', nature: 'lasting' },
         {
           kind: 'text',
           label: '结果',

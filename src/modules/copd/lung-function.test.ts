@@ -13,12 +13,12 @@ const NOTHING = {
   pefPercent: null,
 }
 
-const openForm = () => useForm({ table: copdForm, record: {}, settings: () => ({}) })
+const openForm = () => useForm({ definition: copdForm, record: {}, settings: () => ({}) })
 
 it('keeps the tests before and after the drug apart, and compares them', () => {
   const form = openForm()
   const take = (test: Partial<Record<keyof typeof NOTHING, number>>, isAfterDrug: boolean) =>
-    form.measure(toLungFunctionValues(form, { ...NOTHING, ...test }, isAfterDrug), '')
+    form.enterValues(toLungFunctionValues(form, { ...NOTHING, ...test }, isAfterDrug), '')
   take({ fev1: 1.3, fvc: 2.4, fev1Fvc: 0.5417, fev1Percent: 80, pefPercent: 110 }, false)
   expect(form.record).toMatchObject({ fev1: 1.3, fvc1: 2.4, fev1Fvc: 54, fev1Yjz: 80, pefYjz: 110 })
   take({ fev1: 1.52, fev1Percent: 85 }, true)
@@ -56,7 +56,7 @@ it('compares no test with one of an earlier visit', () => {
   const earlier = { fev1: 1, szhFev1: 1.3, zqgjg: '1' }
   form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })
   expect(hasTestBefore(form)).toBe(false)
-  form.measure(toLungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
+  form.enterValues(toLungFunctionValues(form, { ...NOTHING, fev1: 1.1 }, false), '')
   expect(form.record).toMatchObject({ fev1: 1.1, szhFev1: '', zqgjg: '' })
 
   form.load(earlier, { fev1: origin, szhFev1: origin, zqgjg: origin })

@@ -38,7 +38,7 @@ it('never joins half a measurement to that of another visit of the day', () => {
     record: carried,
     origins: Object.fromEntries(Object.keys(carried).map((key) => [key, last])),
   }
-  const form = useForm({ table: copdVisit.form, record: {}, settings: () => ({}) })
+  const form = useForm({ definition: copdVisit.form, record: {}, settings: () => ({}) })
   form.load(opened.record, opened.origins)
   form.fill({ bloodPressure: '145', cat: 7, cat1: 2 })
   const morning = { bloodPressure: '138', bloodPressureTwo: '84', cat: 0, cat1: 0, cat2: 0, fev1: 1.5 }
@@ -73,7 +73,7 @@ it.each([
   ['is of today when it is new', false, '2026-06-01'],
   ['keeps its day when a stored finding is completed', true, '2026-05-20'],
 ])('a picture of the chest %s', (_, editing, drctDate) => {
-  const form = useForm({ table: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
+  const form = useForm({ definition: copdVisit.form, record: {}, settings: () => ({}), state: { editing } })
   const record = { followupDate: '2026-06-01', drctDate: '2026-05-20', drctJg: '两肺纹理增多' }
   form.load(record, findCarriedOverOrigins(copdVisit.form, record, record.followupDate, [record]))
   form.set(findField(copdVisit.form, 'drctJg')!.field, 'drctJg', '两肺纹理增多，结节', 'input')
@@ -82,7 +82,7 @@ it.each([
 
 it('takes back in the afternoon what was described in the morning', () => {
   const morning = { hxyyblfy: '9', hxyyblfy_other: '全身皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
-  const form = useForm({ table: copdVisit.form, record: morning, settings: () => ({}) })
+  const form = useForm({ definition: copdVisit.form, record: morning, settings: () => ({}) })
   form.fill({ hxyyblfy: '1', hxyyblfy_other: '' })
   expect(mergeFormIntoVisit(copdVisit, form, { record: morning, origins: {} }, morning)).toMatchObject({
     ...{ hxyyblfy: '1', hxyyblfy_other: '', adSymptoms: '10', adSymptomsOther: '痛风' },
@@ -91,7 +91,7 @@ it('takes back in the afternoon what was described in the morning', () => {
 
 it('keeps what is typed beside an answer that came along, whatever another visit of that day has answered', () => {
   const last = { hxyyblfy: '9', hxyyblfy_other: '皮疹', adSymptoms: '10', adSymptomsOther: '痛风' }
-  const form = useForm({ table: copdVisit.form, record: last, settings: () => ({}) })
+  const form = useForm({ definition: copdVisit.form, record: last, settings: () => ({}) })
   form.fill({ hxyyblfy_other: '全身皮疹', adSymptomsOther: '痛风发作' })
   const morning = { hxyyblfy: '1', adSymptoms: '1,10' }
   expect(mergeFormIntoVisit(copdVisit, form, { record: last, origins: {} }, morning)).toMatchObject({

@@ -29,7 +29,7 @@ it.each([
 })
 
 function choose(record: FormRecord, settings: FormRecord, key: string, value: string): FormRecord {
-  const form = useForm({ table: diabetesForm, record, settings: () => settings })
+  const form = useForm({ definition: diabetesForm, record, settings: () => settings })
   const field = diabetesForm.cards.flatMap(({ fields }) => fields).find((one) => keysOf(one).includes(key))!
   form.set(field, key, value, field.kind === 'choice' ? 'change' : 'input')
   return form.record
@@ -89,7 +89,7 @@ it('repeats no pulse of an earlier day, which nobody would see in the form', () 
 
 it('keeps the target that a doctor has chosen while a weight is typed again', async () => {
   const record = { height: '140', currentWeight: '45', targtStapleFood: '200' }
-  const form = useForm({ table: diabetesForm, record, settings: () => ({}) })
+  const form = useForm({ definition: diabetesForm, record, settings: () => ({}) })
   autoUpdateStapleFoodTarget(form)
   const targets = []
   for (const currentWeight of ['4', '45', '', '3', '30']) {
@@ -111,14 +111,14 @@ it('keeps an old long-term glucose and its day together until it is measured ane
 
   const stored = findCarriedOverOrigins(diabetesForm, record, '2024-12-05', [earlier])
   for (const from of [origins, stored]) {
-    const form = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
+    const form = useForm({ definition: diabetesForm, record: {}, settings: () => ({}) })
     form.load(record, from)
     form.set(findField(diabetesForm, 'glyHemo')!.field, 'glyHemo', '7.1', 'input')
     expect(form.record.checkDate).toBe('2024-12-05')
   }
   expect(findCarriedOverOrigins(diabetesForm, record, '2024-04-20', [earlier])).toEqual({})
 
-  const second = useForm({ table: diabetesForm, record: {}, settings: () => ({}) })
+  const second = useForm({ definition: diabetesForm, record: {}, settings: () => ({}) })
   second.load({ ...record, glyHemo: '7.1', checkDate: '2024-12-05' })
   const joined = mergeFormIntoVisit(
     diabetesVisit,

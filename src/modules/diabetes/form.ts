@@ -190,7 +190,7 @@ export const diabetesForm: FormDefinition<VisitKey> = {
           hideable: true,
           on: { input: createDateHandler('checkDate') },
         },
-        { kind: 'date', label: '检查日期', key: 'checkDate', dates: 'glyHemo', hideable: true },
+        { kind: 'date', label: '检查日期', key: 'checkDate', datedKey: 'glyHemo', hideable: true },
         {
           kind: 'text',
           label: '其他检查',

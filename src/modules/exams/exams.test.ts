@@ -111,7 +111,7 @@ it('writes a line for each measure that the ECG device has found', () => {
 })
 
 it('leaves the verdict that the doctor has chosen until the diagnosis says something else', () => {
-  const form = useForm({ table: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
+  const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   const field = ecgForm.cards[0]!.fields.find((one) => one.label === '诊断结果报告')!
   const write = (diagnosis: string) => {
     form.set(field, 'electrocardiogramDec', diagnosis, 'input')
@@ -154,7 +154,7 @@ it.each<[what: string, exam: ExamForm, known: StoredRecord, found: StoredRecord,
 })
 
 it('takes what was read from the last trace away with it, and leaves what was written since', () => {
-  const form = useForm({ table: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
+  const form = useForm({ definition: createExamFormDefinition(ecgForm), record: {}, settings: () => ({}) })
   loadExam(ecgForm, form, { ...trace, pictPath: '' })
   setTrace(form, 'data:1')
   expect(form.record).toMatchObject({ ...trace, pictPath: 'data:1' })

@@ -17,7 +17,7 @@ beforeEach(() => {
 })
 
 const open = (record: FormRecord) =>
-  useForm({ table: generalForm, record, settings: () => ({}), state: { ...generalVisit.state } })
+  useForm({ definition: generalForm, record, settings: () => ({}), state: { ...generalVisit.state } })
 
 /** Of everything that the server takes. */
 const complete = Object.fromEntries(generalVisit.completeness.map((key) => [key, '1']))
@@ -88,7 +88,7 @@ it('guides with the words of the server, under whose numbers it keeps them', () 
   const children = [entry('4', '合理膳食'), entry('7', '其他')]
   setCachedConfig('dictionaryMap', [{ code: 'health_guide', children }])
   const form = open({ healthGuidance: '4,7' })
-  const { field } = findField(form.table, 'healthGuidance')!
+  const { field } = findField(form.definition, 'healthGuidance')!
   expect(form.options((field as MultipleChoiceField).options)).toMatchObject([
     { value: '4', text: '合理膳食' },
     { value: '7', text: '其他' },

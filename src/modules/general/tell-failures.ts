@@ -1,6 +1,6 @@
 import { isEmptyFor } from '@/common/emptiness'
 import { $toast } from '@/common/toast'
-import { messagesOf, type ValidationFailure } from '@/forms/checks'
+import { getFailureMessages, type ValidationFailure } from '@/forms/checks'
 import type { Form } from '@/forms/types'
 import { platform } from '@/platform'
 
@@ -46,7 +46,7 @@ export async function showValidationFailures(
     .map(({ key }) => fieldLabels[key] ?? key)
   if (missing.length > MOST_IN_A_TOAST) return tellUntilRead('以下必填项不能为空', missing)
   if (missing.length) return $toast(`请完善必填项：${missing.join('、')}`)
-  const messages = messagesOf(failures)
+  const messages = getFailureMessages(failures)
   if (messages.length > 1) return tellUntilRead('表单校验不通过', messages)
   $toast(messages.join())
 }

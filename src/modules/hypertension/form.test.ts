@@ -8,7 +8,7 @@ beforeEach(() => void vi.useFakeTimers({ now: new Date(2024, 2, 5), toFake: ['Da
 afterEach(() => void vi.useRealTimers())
 
 function open(record: FormRecord, settings = {}) {
-  const form = useForm({ table: hypertensionForm, record, settings: () => settings })
+  const form = useForm({ definition: hypertensionForm, record, settings: () => settings })
   const fieldOf = (key: string) =>
     hypertensionForm.cards.flatMap(({ fields }) => fields).find((field) => keysOf(field).includes(key))!
   return { ...form, fieldOf }

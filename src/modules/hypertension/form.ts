@@ -43,7 +43,7 @@ export function autoUpdateClassByAge(form: Form): void {
       const [wasOld, isOldNow] = [form.state.isOld === true, isOld(form)]
       if (isOldNow === wasOld) return
       form.state.isOld = isOldNow
-      form.replaced.delete(followPressure)
+      form.undoEntries.delete(followPressure)
       const byLimits = classifyByPressure(form.record, form.settings(), wasOld)
       if (!form.state.locked && form.record.followupClass === byLimits) getFollowupClass(form)
     },
@@ -111,8 +111,8 @@ export const hypertensionForm: FormDefinition<VisitKey> = {
           label: '检查日期',
           key: 'checkDate',
           nature: 'lasting',
-          dates: 'otherSigns',
-          nothing: '无',
+          datedKey: 'otherSigns',
+          noFinding: '无',
           hideable: true,
         },
       ],

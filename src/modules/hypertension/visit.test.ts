@@ -460,7 +460,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
       const { form, save } = await open(query)
       form.fill({ systolicPress: '142', diastolicPress: '88' })
       await save()
-      form.set(findField(form.table, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
+      form.set(findField(form.definition, 'otherSigns')!.field, 'otherSigns', '心电图：房颤', 'input')
       expect(form.record).toMatchObject({ followupDate: TODAY.followupDate, checkDate: day })
     }
   })
@@ -480,7 +480,7 @@ describe.each(['Asia/Shanghai', 'America/New_York'])('in %s', (zone) => {
     const dates = { followupDate: '2024-03-01', nextFlupDate: '2024-03-14', checkDate: '2024-02-27' }
     await addVisit(3, { ...lastVisit, ...dates })
     const { form, save } = await open({ type: 'create', id: 2 })
-    form.set(findField(form.table, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
+    form.set(findField(form.definition, 'followupDate')!.field, 'followupDate', '2024-03-01', 'change')
     expect(form.record).toMatchObject({ nextFlupDate: '2024-06-01', checkDate: '2024-03-01' })
     form.fill({ systolicPress: '142', diastolicPress: '88' })
     await save()
@@ -841,7 +841,7 @@ describe('an open visit', () => {
     const agreed = { systolicPress: '151', followupClass: '2', nextFlupDate: '2024-02-09' }
     await addVisit(2, { ...lastVisit, ...agreed })
     const { form, record } = await open({ type: 'edit', id: 2 })
-    const { field } = findField(form.table, 'systolicPress')!
+    const { field } = findField(form.definition, 'systolicPress')!
     const dates = []
     for (const typed of ['1', '142', '132']) {
       form.set(field, 'systolicPress', typed, 'input')
@@ -855,7 +855,7 @@ describe('an open visit', () => {
     const { form, record } = await openWithMonitor({ type: 'edit', id: 1 })
     measure(151)
     expect(record.systolicPress).toBe('130')
-    form.offers.systolicPress!.take()
+    form.suggestions.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
   })
 
@@ -863,7 +863,7 @@ describe('an open visit', () => {
     const { form } = await openWithMonitor({ type: 'edit', id: 1 })
     const offered = [0, 40, 160].map((secondsAgo, i) => {
       measure(151 + i, 0, Date.now() - secondsAgo * 1_000)
-      return form.offers.systolicPress?.text.split(' ').at(-1)
+      return form.suggestions.systolicPress?.text.split(' ').at(-1)
     })
     expect(offered).toEqual(['151/90', '152/90', '152/90'])
   })
@@ -871,7 +871,7 @@ describe('an open visit', () => {
   it('keeps what the doctor has typed when a reading arrives', async () => {
     const { form, record } = await openWithMonitor({ type: 'create', ...LI })
     const type = (key: string, text: string) => {
-      const { field } = findField(form.table, key)!
+      const { field } = findField(form.definition, key)!
       form.set(field, key, text, 'input')
       form.blur(field, text)
     }
@@ -881,7 +881,7 @@ describe('an open visit', () => {
     type('systolicPress', '142')
     measure(160)
     expect(record.systolicPress).toBe('142')
-    expect(form.offers.systolicPress?.text).toContain('160/90')
+    expect(form.suggestions.systolicPress?.text).toContain('160/90')
   })
 
   it('says beside a pressure which ones it has replaced, until another resident is named', async () => {
@@ -907,7 +907,7 @@ describe('an open visit', () => {
     await vi.waitFor(() => expect(feedback.toasts.at(-1)).toContain('已换成'))
     measure(151, Date.now() - 30_000)
     expect(record.systolicPress).toBe('')
-    expect(form.offers.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
+    expect(form.suggestions.systolicPress?.text).toMatch(/^\d\d:\d\d 鱼跃血压计测得 151\/90$/)
     vi.setSystemTime(Date.now() + 60_000)
     measure(142, Date.now() - 30_000)
     expect(record).toMatchObject({ ...ZHANG, systolicPress: '142' })
@@ -923,7 +923,7 @@ describe('an open visit', () => {
         return answer
       })
       form.state.named = ZHANG
-      await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
+      await vi.waitFor(() => expect(form.suggestions.systolicPress).toBeDefined())
       expect(record.systolicPress).toBe('')
     },
   )
@@ -934,9 +934,9 @@ describe('an open visit', () => {
     const saving = save()
     measure(151)
     await saving
-    await vi.waitFor(() => expect(form.offers.systolicPress).toBeDefined())
+    await vi.waitFor(() => expect(form.suggestions.systolicPress).toBeDefined())
     expect(findPageGuard({ key: 1 })?.hasUnsavedChanges()).toBe(false)
-    form.offers.systolicPress!.take()
+    form.suggestions.systolicPress!.take()
     expect(record.systolicPress).toBe('151')
     await save()
     expect((await rows()).find(({ id }) => id === 2)!.form.systolicPress).toBe('151')

@@ -12,7 +12,11 @@ it.each<[typed: string, text: string, left: FormRecord]>([
   ['certNumId', '110119197003150158', { residentName: '', certNumId: '110119197003150158', infoNum: '' }],
   ['residentName', '李秀', { residentName: '李秀', certNumId: '', infoNum: '' }],
 ])('leaves nothing of a chosen resident beside another %s', (key, text, left) => {
-  const form = useForm({ table: copdArchiveForm.form, record: copdArchiveForm.blank, settings: () => ({}) })
+  const form = useForm({
+    definition: copdArchiveForm.form,
+    record: copdArchiveForm.blank,
+    settings: () => ({}),
+  })
   const { field } = findField(copdArchiveForm.form, key)!
   if (field.kind !== 'resident') throw new Error(key)
   field.settle?.(form, LI as Resident)

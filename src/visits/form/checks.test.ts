@@ -17,7 +17,7 @@ function asked(
   settings: Settings = {},
 ) {
   const form = useForm({
-    table: { hiddenFields: 'heightVisit', cards: [] },
+    definition: { hiddenFields: 'heightVisit', cards: [] },
     record,
     settings: () => settings,
   })

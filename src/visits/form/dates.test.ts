@@ -23,7 +23,7 @@ it.each<[what: string, state: FormRecord, days: string[], examined: string]>([
 ])('the day of the examinations %s', (_, state, days, examined) => {
   const table = { cards: [{ title: '', fields: visitFields }] }
   const record = { followupDate: '2024-03-08', checkDate: '2024-03-08' }
-  const form = useForm({ table, record, state, settings: () => ({}) })
+  const form = useForm({ definition: table, record, state, settings: () => ({}) })
   for (const day of days) form.set(visitFields[0]!, 'followupDate', day, 'change')
   expect(form.record.checkDate).toBe(examined)
 })
@@ -36,7 +36,7 @@ it('has nobody due after the last visit, and leaves everybody else the date that
     nextFlupDate: '2024-06-07',
     followupClass: '2',
   }
-  const form = useForm({ table, record, settings: () => ({ isAutoAddVisit: true }) })
+  const form = useForm({ definition: table, record, settings: () => ({ isAutoAddVisit: true }) })
   /** What is stored as the next date then. */
   const set = (key: string, value: string) => {
     form.set(findField(table, key)!.field, key, value, 'change')
@@ -55,7 +55,7 @@ it('has nobody due after the last visit, and leaves everybody else the date that
 
 it('leaves a value that came along from an earlier visit its day', () => {
   const table = { cards: [{ title: '', fields: visitFields }] }
-  const form = useForm({ table, record: {}, settings: () => ({}) })
+  const form = useForm({ definition: table, record: {}, settings: () => ({}) })
   const origins = { checkDate: { text: '2月20日', day: '2024-02-20' } }
   form.load({ followupDate: '2024-03-08', checkDate: '2024-02-20' }, origins)
   form.set(visitFields[0]!, 'followupDate', '2024-02-10', 'change')
@@ -80,7 +80,7 @@ it.each<[what: string, state: FormRecord, day: string, typed: string[], examined
     on: { input: createFindingDateHandler('finding', 'day') },
   }
   const form = useForm({
-    table: { cards: [{ title: '', fields: [field] }] },
+    definition: { cards: [{ title: '', fields: [field] }] },
     record: {},
     state,
     settings: () => ({}),

@@ -93,7 +93,7 @@ export function createFindingDateHandler(finding: string, day: string): FieldHan
   const renew = createDateHandler(day)
   const follow = withUndo([day], [finding], renew)
   return (form, value, before) => {
-    const { record, replaced, state } = form
+    const { record, undoEntries: replaced, state } = form
     if (isRewritten(toText(value).trim(), toText(before?.[finding]).trim())) {
       replaced.delete(follow)
       renew(form, value)

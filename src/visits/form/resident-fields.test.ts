@@ -22,7 +22,7 @@ function open() {
   const known = { divisionId: 'G1', infoNum: 'L1', residentId: 'L2' }
   const li = { residentName: '李秀英', certNumId: '110119194803150123', ...known }
   const form = useForm({
-    table: { cards: [{ title: '基本信息', fields: residentFields }] },
+    definition: { cards: [{ title: '基本信息', fields: residentFields }] },
     record: li,
     settings: () => ({}),
   })

@@ -43,7 +43,7 @@ function resolve(
   state: FormState = {},
 ) {
   const { places, table } = kinds[target]
-  const form = useForm({ table, record: {}, settings, state })
+  const form = useForm({ definition: table, record: {}, settings, state })
   form.load(record, origins)
   return resolveImportFields({
     source: kinds[source].places,

@@ -38,7 +38,7 @@ export interface ImportItem extends FormValue {
 /** A weight and the weight that is aimed at stand in one field, and aren't taken over together. */
 export function getFieldValues(table: FormDefinition, field: Field): FormValue[] {
   // The day of a value is nothing without it.
-  if (field.kind === 'date' && field.dates) return []
+  if (field.kind === 'date' && field.datedKey) return []
   const keys = keysOf(field)
   const natures = new Set(keys.map((key) => getValueNature(table, key)))
   if (field.kind !== 'pair' || natures.size === 1)
@@ -66,7 +66,7 @@ export const getFormDay = ({ record }: Form): string => parseDay(record.followup
 
 export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   const { source, target, sourceData, day, form, opened } = resolution
-  const { table, settings, state, record, origins } = form
+  const { definition: table, settings, state, record, origins } = form
   const places = (Object.keys(target) as ImportField[]).map((name) => ({
     keys: getShownKeys(target[name]),
     data: convertValue(sourceData, source[name], target[name]),
@@ -77,7 +77,7 @@ export function resolveImportFields(resolution: ImportContext): ImportItem[] {
   const all: FormRecord = Object.assign(Object.fromEntries(own), ...places.map(({ data }) => data))
 
   // A text for "other" has its place once that is chosen.
-  const filled = useForm({ table, settings, state, record: { ...record, ...all } })
+  const filled = useForm({ definition: table, settings, state, record: { ...record, ...all } })
   const shown = filled.shownKeys()
 
   /** With what the server reads under other keys. */

@@ -18,7 +18,7 @@ export function formatValuePreview(value: unknown): string {
 }
 
 function previewValue(form: Form, key: string, value: unknown): string {
-  const field = findField(form.table, key)?.field
+  const field = findField(form.definition, key)?.field
   if (!field || !('options' in field)) return formatValuePreview(value)
   const options = form.options(field.options)
   const texts = toCodes(value).map((code) => options.find((option) => option.value === code)?.text ?? code)
@@ -28,7 +28,7 @@ function previewValue(form: Form, key: string, value: unknown): string {
 /** What the form would show under these keys: the texts of its choices instead of their codes. */
 export function previewValues(form: Form, keys: readonly string[], data: FormRecord): string {
   // Of several values that aren't a pair the first one says most.
-  const isPair = findField(form.table, keys[0]!)?.field.kind === 'pair'
+  const isPair = findField(form.definition, keys[0]!)?.field.kind === 'pair'
   const shown = isPair ? keys : keys.filter((key) => key in data).slice(0, 1)
   return shown.map((key) => (key in data ? previewValue(form, key, data[key]) : '')).join('/')
 }

@@ -33,7 +33,7 @@ function open(module: keyof typeof kinds, hasLimits = true, record: FormRecord =
   const certNumId = ref(RESIDENT.toLowerCase())
   const kind = kinds[module]
   const settings = () => ({ followupClass: { value: hasLimits, fasBdGluMg: 7 } })
-  const form = useForm({ table: kind.form, record, settings })
+  const form = useForm({ definition: kind.form, record, settings })
   const visits = effectScope().run(() =>
     useEarlierVisits(
       form,
@@ -142,7 +142,7 @@ it('leaves alone what a device measures while the doctor chooses', async () => {
   await load()
   ticked.value = free.value
   expect(ticked.value).toEqual(['bloodPressure', 'currentWeight'])
-  form.measure({ bloodPressure: '151', bloodPressureTwo: '92' }, '10:32 血压计测得')
+  form.enterValues({ bloodPressure: '151', bloodPressureTwo: '92' }, '10:32 血压计测得')
   expect(take()).toBe(1)
   expect(form.record).toMatchObject({ bloodPressure: '151', currentWeight: '60' })
 })

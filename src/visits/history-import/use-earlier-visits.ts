@@ -91,7 +91,7 @@ export function useEarlierVisits(
   function take(): number {
     const { data, count, fields } = buildImportData(items.value ?? [], ticked.value)
     const { kind: from, dateText = '' } = chosen.value ?? {}
-    const { origins } = carryOver(form.table, data, dateText, getFormDay(form))
+    const { origins } = carryOver(form.definition, data, dateText, getFormDay(form))
     const isItself = form.state.editing && from === kind.name && dateText === getFormDay(form)
     // What this visit has said itself is no older because an earlier one says the same, nor newer because it is stored.
     const isKnown = (key: string) =>
@@ -100,7 +100,7 @@ export function useEarlierVisits(
     const isNews = ({ keys, dayKey = '' }: ImportItem) => ![...keys, dayKey].every(isKnown)
     const news = fields.filter(isNews).flatMap((field) => Object.keys(field.data))
     const isTaken = ([key]: [string, unknown]) =>
-      news.includes(key) && !isDateWithoutFinding(form.table, data, key)
+      news.includes(key) && !isDateWithoutFinding(form.definition, data, key)
     // A date that is taken over on purpose is filled in, too.
     form.fill(Object.fromEntries(Object.entries(data).filter(isTaken)), origins)
     updateDerivedValues(form, Object.keys(data))

@@ -23,7 +23,7 @@ export function replaceCarriedOverValues(
   former: CarriedOverValues,
   right: CarriedOverValues,
 ): CarriedOverValues {
-  const { table, record } = form
+  const { definition: table, record } = form
   const { record: begun, origins } = right
   const cameAlong = (key: string) => form.origins[key]?.day !== undefined
   const isEntered = (key: string) =>

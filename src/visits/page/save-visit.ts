@@ -75,7 +75,7 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
  * Whoever wasn't met has told nothing, and nothing was measured: what has come along from an earlier visit would pass for
  * that, unless it says its own day. How somebody was missed is known.
  */
-function notTold({ blank }: VisitKind, { table, origins, record }: Form): FormRecord {
+function notTold({ blank }: VisitKind, { definition: table, origins, record }: Form): FormRecord {
   if (wasResidentMet(record)) return {}
   const saysItsDay = (key: string) => {
     const day = record[findDateKey(table, key) ?? '']

@@ -47,7 +47,7 @@ export function markAsMet(
  * The other values of what was measured, and its day: of two pressures or of a questionnaire's answers half would be from
  * the stored visit, and nobody's.
  */
-function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
+function measuredBeside({ definition: table }: Form, entered: readonly string[]): string[] {
   const isMeasured = (key: string) => getValueNature(table, key) === 'measured'
   const fields = entered.filter(isMeasured).flatMap((key) => findField(table, key)?.field ?? [])
   const keys = fields.flatMap(keysOf).filter(isMeasured)
@@ -57,7 +57,7 @@ function measuredBeside({ table }: Form, entered: readonly string[]): string[] {
 /** The answers that ask for a text which was typed here, where those of the stored visit would hide or lock it. */
 export function getRequiredAnswerKeys(form: Form, entered: readonly string[], stored: FormRecord): string[] {
   const given = entered.filter((key) => !isEmptyFor.required(form.record[key]))
-  const fields = given.flatMap((key) => findField(form.table, key)?.field ?? [])
+  const fields = given.flatMap((key) => findField(form.definition, key)?.field ?? [])
   const conditions = fields.flatMap(getAnswerConditions).filter((condition) => !form.holds(condition, stored))
   return conditions.flatMap(getConditionKeys)
 }

@@ -13,9 +13,9 @@ import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-ar
 
 interface OpenPage {
   /** Answers whether it is certain whose visit this is. */
-  settled: () => Promise<boolean>
+  settleInputs: () => Promise<boolean>
   /** What a save stores of the form. */
-  said: () => FormRecord
+  getRecordToSave: () => FormRecord
   /** Goes to a page that takes the place of this one. */
   leave: (exit: () => void) => Promise<void>
 }
@@ -24,7 +24,7 @@ export function useNextSteps(
   kind: VisitKind,
   form: Form,
   openId: Ref<number | undefined>,
-  { settled, said, leave }: OpenPage,
+  { settleInputs, getRecordToSave, leave }: OpenPage,
 ) {
   const app = useAppStore()
   const { page, type } = getVisitRecordKind(kind.name)
@@ -34,7 +34,7 @@ export function useNextSteps(
   const createArchive =
     archive &&
     (async () => {
-      if (!(await settled())) return
+      if (!(await settleInputs())) return
       if (!certNumId()) return $toast('请先确认个人信息')
       try {
         // Another resident could be named meanwhile, and get into this one's archive.
@@ -54,11 +54,11 @@ export function useNextSteps(
 
   /** Hands the form to the page of another kind, which makes a visit of its own from it. */
   async function switchFormData(): Promise<void> {
-    if (!(await settled())) return
+    if (!(await settleInputs())) return
     const chosen = await askForOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
     if (!chosen) return
     const goOn = () => {
-      const record = kind.handsOver?.(said()) ?? said()
+      const record = kind.handsOver?.(getRecordToSave()) ?? getRecordToSave()
       const data = { ...record, ...(type !== undefined && { type: String(type) }) }
       const from = { kind: kind.name, origins: { ...form.origins } }
       void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data, ...from })
@@ -67,7 +67,7 @@ export function useNextSteps(
   }
 
   async function newVisit(): Promise<void> {
-    if (!(await settled())) return
+    if (!(await settleInputs())) return
     const { residentName } = form.record
     const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: openId.value }
     void leave(

@@ -13,7 +13,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   const viewedId = ref<number>()
   let setAside: CarriedOverValues | undefined
   /** Who looks up the right day has a slip to take back. */
-  let replaced: Form['replaced'] = new Map()
+  let replaced: Form['undoEntries'] = new Map()
   /** Counts what the doctor wants to see, so that an answer to something older is dropped. */
   let wanted = 0
 
@@ -32,7 +32,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
   async function returnToOpenVisit(): Promise<void> {
     if (!setAside) return
     form.load(setAside.record, setAside.origins)
-    for (const [rule, former] of replaced) form.replaced.set(rule, former)
+    for (const [rule, former] of replaced) form.undoEntries.set(rule, former)
     // Whatever watches the record runs now, while the form still counts as locked.
     await nextTick()
     setAside = undefined
@@ -49,7 +49,7 @@ export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number 
     if (asked !== wanted || resident !== certNumId()) return
     const record = visit && visitToForm(kind, visit)
     if (!record) return $toast('数据解析失败')
-    if (!setAside) replaced = new Map(form.replaced)
+    if (!setAside) replaced = new Map(form.undoEntries)
     setAside ??= asItStands()
     form.load(record)
     viewedId.value = id

@@ -46,7 +46,7 @@ export function useVisitPage(kind: VisitKind) {
   const app = useAppStore()
   const source = getVisitRecordKind(kind.name)
   const form = useForm({
-    table: kind.form,
+    definition: kind.form,
     record: kind.blank,
     settings: () => app.setOptions,
     state: { ...kind.state },
@@ -60,11 +60,11 @@ export function useVisitPage(kind: VisitKind) {
 
   /** The visit as it was opened or last saved. */
   const open = computed(() => {
-    const { id, read, shown, origins } = visit.opened.value ?? { read: {}, shown: {}, origins: {} }
+    const { id, read, shown, origins } = visit.baseline.value ?? { read: {}, shown: {}, origins: {} }
     return { id, read, record: shown, origins }
   })
   const tabs = useTabs(kind, history, {
-    open: () => visit.opened.value && { ...open.value, isFirst },
+    open: () => visit.baseline.value && { ...open.value, isFirst },
     captureSnapshot: () => visit.captureSnapshot(),
   })
 
@@ -142,20 +142,25 @@ export function useVisitPage(kind: VisitKind) {
     form,
     name: '随访',
     open: begin,
-    opened: plan,
+    onLoaded: plan,
     // A device that goes off meanwhile has cost nothing.
-    ready: () => isFromDraft && deleteDraft(source, form.record.certNumId),
-    beginFor: (person) => read({ type: 'beginAgain', ...person }),
-    whose: { about: PERSON_KEYS, needsNumber: true, knownOf: kind.knownOf, moved },
-    async settle() {
+    onReady: () => isFromDraft && deleteDraft(source, form.record.certNumId),
+    openFor: (person) => read({ type: 'beginAgain', ...person }),
+    residentChange: {
+      residentKeys: PERSON_KEYS,
+      needsNumber: true,
+      findResidentValues: kind.knownOf,
+      onReassigned: moved,
+    },
+    async prepareSave() {
       // Who leaves while looking back wants to keep what was being written.
       await history.view()
       return true
     },
     rules: () => rulesOf(kind, form),
-    tell: kind.tellFailures && ((failures) => kind.tellFailures!(form, failures)),
+    showFailures: kind.tellFailures && ((failures) => kind.tellFailures!(form, failures)),
     save,
-    async follow() {
+    async onSaved() {
       isFirst = saved?.isFirst === true
       if (saved?.theirs.length) {
         // What the visit of that day had already is as new as that, but for old findings.
@@ -168,8 +173,8 @@ export function useVisitPage(kind: VisitKind) {
       await history.read()
       return undefined
     },
-    written: history.draft,
-    beside: tabs.beside,
+    getCurrentValues: history.draft,
+    otherTabsGuard: tabs.beside,
     unload: tabs.unload,
   })
 
@@ -210,7 +215,7 @@ export function useVisitPage(kind: VisitKind) {
     /** Answers whether the visit is stored, and stays on the page in any case. */
     saveFormData: visit.saveFormData,
     async goBeside(address: string) {
-      if (await visit.settled()) await tabs.goBeside(address)
+      if (await visit.settleInputs()) await tabs.goBeside(address)
     },
     ...useNextSteps(kind, form, openId, visit),
   }

@@ -19,7 +19,7 @@ const judgeFirst = withUndo([VERDICT], [FINDINGS_KEY], (form, lines, before) => 
 /** The first text contradicts that nothing was found, until it is taken back. The doctor can still say otherwise. */
 const judge: FieldHandler = (form, lines, before) => {
   judgeFirst(form, lines, before)
-  if (!isWritten(lines)) form.replaced.delete(judgeFirst)
+  if (!isWritten(lines)) form.undoEntries.delete(judgeFirst)
 }
 
 /** Risk factors that say more in a text of their own. */
