@@ -1,7 +1,7 @@
 /** Prepares records for the upload, and holds back those that would damage data on the server. */
 import { normalizeIdNumber } from '@/common/id-card'
 import { isBlank } from '@/common/values'
-import { FORM_LOST } from '@/database/recovery'
+import { FORM_LOST_REASON } from '@/database/recovery'
 import type { ServerFinding } from './answers/on-server'
 import { SUPERSEDED_REASON } from './stores/table-rows'
 import type { FailedRow, SentRecord, StoredEntry, UploadKind, UploadRow } from './types'
@@ -10,7 +10,7 @@ const DAMAGED_RECORD_REASON = '记录的内容已损坏，无法上传'
 
 function getHoldBackReason({ row, form, refusal }: StoredEntry): string | undefined {
   if (!form) return DAMAGED_RECORD_REASON
-  if (row.reason === FORM_LOST) return FORM_LOST
+  if (row.reason === FORM_LOST_REASON) return FORM_LOST_REASON
   return refusal
 }
 

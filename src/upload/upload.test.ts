@@ -5,7 +5,7 @@ import { generateLocalRowId } from '@/common/row-id'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editModel, sqlModel } from '@/database/connection'
 import { journal } from '@/database/journal'
-import { FORM_LOST } from '@/database/recovery'
+import { FORM_LOST_REASON } from '@/database/recovery'
 import { isAppBusy } from '@/guards/at-work'
 import type { StoredRecord } from '@/records/stored'
 import { readSyncForm } from '@/sync/sync-form'
@@ -210,7 +210,7 @@ it('sends a known visit under its exact identifier, wherever that is kept', asyn
 it.each([
   ['damaged', { data: '{"certNumId":"33' }, '记录的内容已损坏，无法上传'],
   ['empty', { data: null }, '记录的内容已损坏，无法上传'],
-  ['recovered without its form', { data: '{}', reason: FORM_LOST }, FORM_LOST],
+  ['recovered without its form', { data: '{}', reason: FORM_LOST_REASON }, FORM_LOST_REASON],
 ])('holds back a visit that is %s', async (_what, columns, reason) => {
   await record(first, {}, columns)
   await record(second)

@@ -9,7 +9,7 @@ import { readDatabaseCorruptionMarker } from './guard'
 import { backUpDatabaseStructure } from './kept-structure'
 import { VACUUM_BACKUP_PATH } from './vacuum'
 
-const MAIN = '_doc/korvel.db'
+const DATABASE_PATH = '_doc/korvel.db'
 
 let device: ReturnType<typeof installTestPlatform>
 
@@ -23,71 +23,78 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function run(path: string, ...statements: string[]): Promise<void> {
+async function runStatements(path: string, ...statements: string[]): Promise<void> {
   await platform.sqlite.open('test', path)
   for (const sql of statements) await platform.sqlite.run('test', sql)
   await platform.sqlite.close('test')
 }
 
-async function rows(): Promise<unknown> {
-  await platform.sqlite.open('test', MAIN)
-  const found = await platform.sqlite.query('test', 'SELECT a FROM t ORDER BY id').catch(() => 'no table')
+async function readRows(): Promise<unknown> {
+  await platform.sqlite.open('test', DATABASE_PATH)
+  const rows = await platform.sqlite.query('test', 'SELECT a FROM t ORDER BY id').catch(() => 'no table')
   await platform.sqlite.close('test')
-  return found
+  return rows
 }
 
-const loseTable = () =>
-  run(MAIN, 'PRAGMA writable_schema = ON', "UPDATE sqlite_schema SET rootpage = 99 WHERE name = 't'")
-const mixUpIndexes = () =>
-  run(
-    MAIN,
+const damageTable = () =>
+  runStatements(
+    DATABASE_PATH,
+    'PRAGMA writable_schema = ON',
+    "UPDATE sqlite_schema SET rootpage = 99 WHERE name = 't'",
+  )
+const swapIndexes = () =>
+  runStatements(
+    DATABASE_PATH,
     'PRAGMA writable_schema = ON',
     "UPDATE sqlite_schema SET rootpage = 7 - rootpage WHERE type = 'index'",
   )
-const loseRows = () =>
-  run(MAIN, 'UPDATE sqlite_dbpage SET data = zeroblob(page_size) FROM pragma_page_size WHERE pgno > 1')
+const eraseRows = () =>
+  runStatements(
+    DATABASE_PATH,
+    'UPDATE sqlite_dbpage SET data = zeroblob(page_size) FROM pragma_page_size WHERE pgno > 1',
+  )
 const markDamage = () => platform.storage.set('__db_corruption_detected__', '{"count":1}')
 
-const [one, both] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
+const [firstRow, bothRows] = [[{ a: 'one' }], [{ a: 'one' }, { a: 'two' }]]
 
 it.each([
-  { name: 'keeps what was written since a backup that was left behind', backup: true, left: both },
+  { name: 'keeps rows that were written after a leftover backup', backup: true, left: bothRows },
   {
-    name: 'restores the backup over a damaged file',
+    name: 'replaces a damaged file with the backup',
     backup: true,
-    damage: loseTable,
-    left: one,
+    damage: damageTable,
+    left: firstRow,
     told: '完整备份',
   },
   {
-    name: 'mends damaged indexes without losing a row',
-    damage: mixUpIndexes,
-    left: both,
+    name: 'repairs damaged indexes without losing a row',
+    damage: swapIndexes,
+    left: bothRows,
     told: '能读出的数据',
   },
   {
-    name: 'begins anew when nothing can be read',
-    damage: loseRows,
+    name: 'creates a new database if nothing can be read',
+    damage: eraseRows,
     left: 'no table',
     told: '已新建数据库',
   },
 ])('$name', async ({ backup, damage, left, told }) => {
-  await run(
-    MAIN,
+  await runStatements(
+    DATABASE_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
     'CREATE INDEX i ON t (a)',
     'CREATE INDEX j ON t (id)',
     "INSERT INTO t (a) VALUES ('one')",
   )
-  if (backup) await platform.sqlite.copy(MAIN, VACUUM_BACKUP_PATH)
-  await run(MAIN, "INSERT INTO t (a) VALUES ('two')")
+  if (backup) await platform.sqlite.copy(DATABASE_PATH, VACUUM_BACKUP_PATH)
+  await runStatements(DATABASE_PATH, "INSERT INTO t (a) VALUES ('two')")
   await damage?.()
   if (damage) markDamage()
   device.documents.set('damaged/cut-off.db.part', 'the beginning of a copy')
   saveResumeCursor('t', { current: 4, account: 'a', posturl: 'http://server' })
 
   await checkDatabaseFile()
-  expect(await rows()).toEqual(left)
+  expect(await readRows()).toEqual(left)
   expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
   expect(getJournalDaysToCheck()).toBe(told ? 30 : 3)
@@ -100,42 +107,42 @@ it.each([
   )
 })
 
-it('has everything that was read of a damaged file compared with the server again', async () => {
-  await run(
-    MAIN,
+it('clears the digests of a repaired file, so that all records are compared with the server’s', async () => {
+  await runStatements(
+    DATABASE_PATH,
     'CREATE TABLE t (a TEXT, digest INTEGER)',
     'CREATE INDEX i ON t (a)',
     'CREATE INDEX j ON t (digest)',
     "INSERT INTO t VALUES ('one', 5)",
   )
-  await mixUpIndexes()
+  await swapIndexes()
   markDamage()
   await checkDatabaseFile()
-  await platform.sqlite.open('test', MAIN)
+  await platform.sqlite.open('test', DATABASE_PATH)
   expect(await platform.sqlite.query('test', 'SELECT * FROM t')).toEqual([{ a: 'one', digest: null }])
   await platform.sqlite.close('test')
 })
 
-const losePage = (page: string) =>
+const buildErasePageSql = (page: string) =>
   `UPDATE sqlite_dbpage SET data = zeroblob(512) WHERE pgno = (
      SELECT pageno FROM dbstat WHERE ${page} ORDER BY pageno DESC LIMIT 1
    )`
 
 it.each([
-  ['a page of an index', losePage("name = 'i'"), 2_000],
-  ['a page of rows', losePage("name = 't' AND pagetype = 'leaf'"), 1_990],
-  ['a page that leads to a part of a table', losePage("name = 't' AND pagetype = 'internal'"), 2_000],
-  ['the page at which a table begins', losePage("name = 't' AND path = '/'"), 2_000],
+  ['a page of an index', buildErasePageSql("name = 'i'"), 2_000],
+  ['a page of rows', buildErasePageSql("name = 't' AND pagetype = 'leaf'"), 1_990],
+  ['an internal page of a table', buildErasePageSql("name = 't' AND pagetype = 'internal'"), 2_000],
+  ['the root page of a table', buildErasePageSql("name = 't' AND path = '/'"), 2_000],
   [
-    'how many rows a page has',
+    'the row count of a page',
     `UPDATE sqlite_dbpage SET data = CAST(substr(data, 1, 3) || x'0020' || substr(data, 6) AS BLOB) WHERE pgno = (
        SELECT pageno FROM dbstat WHERE name = 't' AND pagetype = 'leaf' ORDER BY unused DESC LIMIT 1
      )`,
     2_000,
   ],
-  ['the page at which everything begins', losePage('pageno = 1'), 2_000],
-  ['a letter of a definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
-])('loses nothing that is intact with %s', async (_, damage, least) => {
+  ['the first page of the file', buildErasePageSql('pageno = 1'), 2_000],
+  ['a letter of a table definition', "UPDATE sqlite_schema SET sql = replace(sql, 'TABLE', 'T BLE')", 2_000],
+])('recovers all intact rows despite damage to %s', async (_, damage, least) => {
   await openDatabase()
   for (const sql of [
     'PRAGMA page_size = 512',
@@ -149,54 +156,58 @@ it.each([
     await execSql(sql)
   await backUpDatabaseStructure()
   await closeDatabase()
-  await run(MAIN, 'PRAGMA writable_schema = ON', damage)
+  await runStatements(DATABASE_PATH, 'PRAGMA writable_schema = ON', damage)
   markDamage()
   await checkDatabaseFile()
-  const left = await rows()
-  expect(Array.isArray(left) && left.length).toBeGreaterThanOrEqual(least)
-  expect(Array.isArray(left) && left.length).toBeLessThanOrEqual(2_000)
+  const remainingRows = await readRows()
+  expect(Array.isArray(remainingRows) && remainingRows.length).toBeGreaterThanOrEqual(least)
+  expect(Array.isArray(remainingRows) && remainingRows.length).toBeLessThanOrEqual(2_000)
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('能读出的数据') }])
 })
 
-it('finishes putting a backup in place', async () => {
-  await run(
+it('finishes restoring a backup after an interruption', async () => {
+  await runStatements(
     VACUUM_BACKUP_PATH,
     'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
     "INSERT INTO t (a) VALUES ('one')",
   )
   await checkDatabaseFile()
-  expect(await rows()).toEqual(one)
+  expect(await readRows()).toEqual(firstRow)
 })
 
-it('keeps the damaged file, and tells of it once, when a start ends while its backup is put in place', async () => {
-  await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
-  await platform.sqlite.copy(MAIN, VACUUM_BACKUP_PATH)
-  await loseTable()
+it('keeps the damaged file and reports it once if restoring the backup is interrupted', async () => {
+  await runStatements(
+    DATABASE_PATH,
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    "INSERT INTO t (a) VALUES ('one')",
+  )
+  await platform.sqlite.copy(DATABASE_PATH, VACUUM_BACKUP_PATH)
+  await damageTable()
   vi.spyOn(platform.sqlite, 'copy').mockImplementationOnce(async (_from, to) => {
     await platform.sqlite.remove(to)
     throw new Error('database or disk is full')
   })
   await expect(checkDatabaseFile()).rejects.toThrow('full')
-  const kept = [...device.documents.keys()]
-  expect(kept).toHaveLength(1)
+  const keptFiles = [...device.documents.keys()]
+  expect(keptFiles).toHaveLength(1)
   expect(device.feedback.questions).toEqual([])
 
   await checkDatabaseFile()
   await checkDatabaseFile()
-  expect(await rows()).toEqual(one)
-  expect([...device.documents.keys()]).toEqual(kept)
+  expect(await readRows()).toEqual(firstRow)
+  expect([...device.documents.keys()]).toEqual(keptFiles)
   expect(device.feedback.questions).toMatchObject([{ content: expect.stringContaining('完整备份') }])
 })
 
 it.each([
-  { name: 'says that the database was deleted', wasThere: true, told: ['清理软件'] },
-  { name: 'says nothing on a new device', wasThere: false, told: [] },
+  { name: 'reports a deleted database', wasThere: true, told: ['清理软件'] },
+  { name: 'reports nothing on a new device', wasThere: false, told: [] },
 ])('$name', async ({ wasThere, told }) => {
   if (wasThere) {
     await openDatabase()
     await backUpDatabaseStructure()
     await closeDatabase()
-    await platform.sqlite.remove(MAIN)
+    await platform.sqlite.remove(DATABASE_PATH)
   }
   await checkDatabaseFile()
   await openDatabase()
@@ -208,9 +219,13 @@ it.each([
   expect(getJournalDaysToCheck()).toBe(wasThere ? 30 : 3)
 })
 
-it('touches nothing when the device is full', async () => {
-  await run(MAIN, 'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)', "INSERT INTO t (a) VALUES ('one')")
-  await loseTable()
+it('leaves the files unchanged when the device is full', async () => {
+  await runStatements(
+    DATABASE_PATH,
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT)',
+    "INSERT INTO t (a) VALUES ('one')",
+  )
+  await damageTable()
   const remove = vi.spyOn(platform.sqlite, 'remove')
   vi.spyOn(platform.sqlite, 'salvage').mockRejectedValue(new Error('database or disk is full'))
   await expect(checkDatabaseFile()).rejects.toThrow('full')

@@ -1,4 +1,4 @@
-/** Looks after the database's file before it is opened: what an interrupted maintenance or a damage left behind. */
+/** Checks the database file before it is opened. Replaces a damaged file, and finishes an interrupted maintenance. */
 import { NAMELESS_DATABASE_PATH, platform } from '@/platform'
 import { currentDatabase } from '../operations'
 import { clearResumeCursors } from '../resume-cursor'
@@ -7,24 +7,30 @@ import { readDatabaseStructureBackup } from './kept-structure'
 import { copyDamagedDatabase, deletePartialCopies } from './set-aside'
 import { VACUUM_BACKUP_PATH } from './vacuum'
 
-const CHECK = 'check'
+const CHECK_CONNECTION = 'check'
 
-type Condition = 'missing' | 'damaged' | 'empty' | 'sound'
-type Outcome = 'restored' | 'rebuilt' | 'new' | 'deleted'
+type FileCondition = 'missing' | 'damaged' | 'empty' | 'sound'
+type ReplacementOutcome = 'restored' | 'rebuilt' | 'new' | 'deleted'
 
-/** Of a file that was damaged or gone, kept until the person has heard of it: the application may be closed first. */
+/**
+ * Describes a replaced database file. Stored until the doctor has answered the message about it, because the application
+ * may be closed before.
+ */
 interface Replacement {
-  /** Where the damaged one was set aside. */
+  /** Path of the copy of the damaged file. */
   original?: string
-  outcome: Outcome
+  outcome: ReplacementOutcome
 }
 const REPLACEMENT_KEY = 'replacedDatabaseFile'
-/** Missing until the person has answered what the journal has: for a new file, and after the storage was lost. */
+/**
+ * Set when the doctor has answered whether to recover records from the journal. Missing for a new database file, and
+ * after the storage was lost.
+ */
 const JOURNAL_CHECKED_KEY = 'journalCheckedForDatabase'
-const USUAL_JOURNAL_DAYS = 3
-const ALL_JOURNAL_DAYS = 30
+const DEFAULT_JOURNAL_DAYS = 3
+const MAX_JOURNAL_DAYS = 30
 
-const MESSAGES: Record<Outcome, string> = {
+const OUTCOME_MESSAGES: Record<ReplacementOutcome, string> = {
   restored: '本地数据文件已损坏，已用数据库维护前的完整备份恢复数据。',
   rebuilt: '本地数据文件已损坏，已重建数据库并转入能读出的数据。请在登录页重新同步数据。',
   new: '本地数据文件已损坏且无法读出，已新建数据库。请在登录页重新同步已上传的数据。',
@@ -32,122 +38,127 @@ const MESSAGES: Record<Outcome, string> = {
     '本地数据文件不见了，可能被清理软件当作缓存删除。未上传的记录可能找不回来了。请在登录页重新同步已上传的数据，并把本浏览器加入清理软件的白名单。',
 }
 
-const ORIGINAL_KEPT =
+const ORIGINAL_KEPT_MESSAGE =
   '\n原数据文件已保留，可在“设置-数据找回”中导出或删除。如需找回未上传的数据，请导出原文件，只交给管理员：里面有全部居民的资料。'
 
-/** Without a check only the tables' definitions are read. */
-async function examine(path: string, check?: 'quick_check' | 'integrity_check'): Promise<Condition> {
+/** Without `check`, SQLite only reads the definitions of the tables. */
+async function examineFile(path: string, check?: 'quick_check' | 'integrity_check'): Promise<FileCondition> {
   const { sqlite } = platform
   if (!(await sqlite.exists(path))) return 'missing'
   try {
-    await sqlite.open(CHECK, path)
-    const tables = await sqlite.query(CHECK, 'SELECT name FROM sqlite_schema LIMIT 1')
-    const [answer] = check ? await sqlite.query(CHECK, `PRAGMA ${check}`) : []
-    if (check && answer?.[check] !== 'ok') return 'damaged'
+    await sqlite.open(CHECK_CONNECTION, path)
+    const tables = await sqlite.query(CHECK_CONNECTION, 'SELECT name FROM sqlite_schema LIMIT 1')
+    const [checkResult] = check ? await sqlite.query(CHECK_CONNECTION, `PRAGMA ${check}`) : []
+    if (check && checkResult?.[check] !== 'ok') return 'damaged'
     return tables.length ? 'sound' : 'empty'
   } catch (error) {
     if (isCorruption(error)) return 'damaged'
     throw error
   } finally {
-    await sqlite.close(CHECK)
+    await sqlite.close(CHECK_CONNECTION)
   }
 }
 
-/** Damage may have changed a text unnoticed: the next synchronisation is to compare every record with the server's. */
-async function forgetDigests(path: string): Promise<void> {
+/**
+ * Damage may have changed texts unnoticed. Without digests, the next synchronisation compares every record with the
+ * server's.
+ */
+async function clearDigests(path: string): Promise<void> {
   const { sqlite } = platform
-  await sqlite.open(CHECK, path)
+  await sqlite.open(CHECK_CONNECTION, path)
   try {
     const tables = await sqlite.query(
-      CHECK,
+      CHECK_CONNECTION,
       `SELECT one.name FROM sqlite_schema AS one, pragma_table_info(one.name) AS held
        WHERE one.type = 'table' AND held.name = 'digest'`,
     )
-    for (const { name } of tables) await sqlite.run(CHECK, `UPDATE ${name} SET digest = NULL`)
+    for (const { name } of tables) await sqlite.run(CHECK_CONNECTION, `UPDATE ${name} SET digest = NULL`)
   } finally {
-    await sqlite.close(CHECK)
+    await sqlite.close(CHECK_CONNECTION)
   }
 }
 
-const isBackupSound = async () => (await examine(VACUUM_BACKUP_PATH, 'quick_check')) === 'sound'
+const isBackupSound = async () => (await examineFile(VACUUM_BACKUP_PATH, 'quick_check')) === 'sound'
 
-async function prepareReplacement(damaged: string): Promise<Outcome> {
+async function prepareReplacement(damagedPath: string): Promise<ReplacementOutcome> {
   if (await isBackupSound()) return 'restored'
   const rows = await platform.sqlite
-    .salvage(damaged, VACUUM_BACKUP_PATH, readDatabaseStructureBackup())
+    .salvage(damagedPath, VACUUM_BACKUP_PATH, readDatabaseStructureBackup())
     .catch((error) => {
       if (isCorruption(error)) return 0
       throw error
     })
   if (!rows || !(await isBackupSound())) return 'new'
-  await forgetDigests(VACUUM_BACKUP_PATH)
+  await clearDigests(VACUUM_BACKUP_PATH)
   return 'rebuilt'
 }
 
-async function tellPerson(): Promise<void> {
+async function showReplacementMessage(): Promise<void> {
   const { storage, feedback, files } = platform
   const replacement = storage.get(REPLACEMENT_KEY) as Replacement | undefined
   if (!replacement) return
   const { original, outcome } = replacement
-  const wantsFile = await feedback.ask({
+  const shouldExport = await feedback.ask({
     title: '数据文件异常',
-    content: MESSAGES[outcome] + (original ? ORIGINAL_KEPT : ''),
+    content: OUTCOME_MESSAGES[outcome] + (original ? ORIGINAL_KEPT_MESSAGE : ''),
     confirm: original ? '导出原文件' : '知道了',
     cancel: original ? '知道了' : false,
   })
-  if (original && wantsFile) await files.offerDownload(original, original.replace(/.*\//, ''))
+  if (original && shouldExport) await files.offerDownload(original, original.replace(/.*\//, ''))
   storage.remove(REPLACEMENT_KEY)
 }
 
-async function remember(replacement: Replacement): Promise<void> {
+async function saveReplacement(replacement: Replacement): Promise<void> {
   const { storage } = platform
-  // When an earlier start was ended at this point, the file in place is half a copy, and the original is the earlier one.
+  // An existing entry is kept: if an earlier start was ended here, the current file is only part of a copy, and the
+  // entry names the real original.
   storage.set(REPLACEMENT_KEY, storage.get(REPLACEMENT_KEY) ?? replacement)
   storage.remove(JOURNAL_CHECKED_KEY)
   await storage.flush().catch(() => {})
 }
 
-async function mend(damaged: string): Promise<void> {
+async function replaceDamagedFile(damagedPath: string): Promise<void> {
   const { sqlite, files } = platform
-  const original = await copyDamagedDatabase(damaged)
-  let outcome: Outcome
+  const original = await copyDamagedDatabase(damagedPath)
+  let outcome: ReplacementOutcome
   try {
-    outcome = await prepareReplacement(damaged)
+    outcome = await prepareReplacement(damagedPath)
   } catch (error) {
-    // The file is still in its place, and each further start would leave another copy.
+    // The damaged file is still in use, so every further start would leave another copy.
     await files.remove(original)
     throw error
   }
-  await remember({ original, outcome })
+  await saveReplacement({ original, outcome })
   if (outcome === 'new') await sqlite.remove(currentDatabase.path)
   else await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
 }
 
-/** Fails, and leaves the file as it is, when it can't be told whether the file is damaged. */
+/** Throws and leaves the file unchanged if it can't tell whether the file is damaged. */
 export async function checkDatabaseFile(): Promise<void> {
   const { sqlite } = platform
   await deletePartialCopies()
   const hasBackup = await sqlite.exists(VACUUM_BACKUP_PATH)
-  const suspected = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
-  const condition = await examine(currentDatabase.path, hasBackup ? 'quick_check' : suspected)
-  // A download that was interrupted must not go on behind pages whose records are gone.
+  const fullCheck = readDatabaseCorruptionMarker() ? 'integrity_check' : undefined
+  const condition = await examineFile(currentDatabase.path, hasBackup ? 'quick_check' : fullCheck)
+  // Downloads start again at the first page, because records of earlier pages may be lost.
   if (condition !== 'sound') clearResumeCursors()
-  if (condition === 'damaged') await mend(currentDatabase.path)
+  if (condition === 'damaged') await replaceDamagedFile(currentDatabase.path)
   else if (condition === 'missing' && (await sqlite.exists(NAMELESS_DATABASE_PATH)))
-    await mend(NAMELESS_DATABASE_PATH)
-  // An earlier start was ended while it put the backup in place.
+    await replaceDamagedFile(NAMELESS_DATABASE_PATH)
+  // An earlier start was ended while it restored the backup.
   else if (condition !== 'sound' && (await isBackupSound()))
     await sqlite.copy(VACUUM_BACKUP_PATH, currentDatabase.path)
-  else if (condition === 'missing' && readDatabaseStructureBackup()) await remember({ outcome: 'deleted' })
-  // Whatever was written since the backup is in the file that has just passed.
+  else if (condition === 'missing' && readDatabaseStructureBackup())
+    await saveReplacement({ outcome: 'deleted' })
+  // The backup isn't needed any more: the checked file has all later writes, too.
   await sqlite.remove(VACUUM_BACKUP_PATH)
   await sqlite.remove(NAMELESS_DATABASE_PATH)
   clearDatabaseCorruptionMarker()
-  void tellPerson()
+  void showReplacementMessage()
 }
 
-/** How far back the journal may hold what is missing: damage costs more than a crash. */
+/** Returns how many days of the journal to search for missing records. Damage may affect older records than a crash. */
 export const getJournalDaysToCheck = (): number =>
-  platform.storage.get(JOURNAL_CHECKED_KEY) ? USUAL_JOURNAL_DAYS : ALL_JOURNAL_DAYS
+  platform.storage.get(JOURNAL_CHECKED_KEY) ? DEFAULT_JOURNAL_DAYS : MAX_JOURNAL_DAYS
 
 export const markJournalChecked = (): void => platform.storage.set(JOURNAL_CHECKED_KEY, true)

@@ -21,20 +21,20 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** A guarded service whose queries do what the test says. */
+/** Returns the query function of a guarded service, which runs `query`. */
 function guardedQuery(query: () => Promise<never[]>, timeoutMs = 20_000) {
   const sqlite: SqliteService = { ...platform.sqlite, query }
   installSqliteGuard({ platform: { sqlite }, timeoutMs })
   return (sql: string) => sqlite.query('korvel', sql)
 }
 
-const answerAfter = (ms: number) => () =>
+const resolveAfter = (ms: number) => () =>
   new Promise<never[]>((resolve) => {
     setTimeout(() => resolve([]), ms)
   })
 
-it('fails a call that does not answer, and drops the late answer', async () => {
-  const query = guardedQuery(answerAfter(25_000))
+it('fails a call that doesn’t return in time, and ignores its late result', async () => {
+  const query = guardedQuery(resolveAfter(25_000))
   const result = query('SELECT 1').catch((error) => error)
   await vi.advanceTimersByTimeAsync(30_000)
   expect(await result).toMatchObject({
@@ -45,16 +45,16 @@ it('fails a call that does not answer, and drops the late answer', async () => {
   expect(getSqliteGuardStats().lastTimeout).toMatchObject({ method: 'query', ms: 20_000 })
 })
 
-it('takes an answer that comes right after the device has slept', async () => {
-  const result = guardedQuery(answerAfter(20_001))('SELECT 1')
+it('accepts a result that arrives right after the device has slept', async () => {
+  const result = guardedQuery(resolveAfter(20_001))('SELECT 1')
   vi.setSystemTime(Date.now() + 3_600_000)
   await vi.advanceTimersByTimeAsync(20_001)
   expect(await result).toEqual([])
 })
 
-it('lets a page wait while the database is compacted', async () => {
-  const query = guardedQuery(answerAfter(70_000))
-  const work = runWithoutTimeouts(() => answerAfter(60_000)())
+it('lets queries wait while the database is compacted', async () => {
+  const query = guardedQuery(resolveAfter(70_000))
+  const work = runWithoutTimeouts(() => resolveAfter(60_000)())
   const result = query('SELECT 1')
   await vi.advanceTimersByTimeAsync(70_000)
   await work
@@ -66,13 +66,13 @@ it.each([
   ['PRAGMA quick_check;', 20_000],
   ["CREATE INDEX IF NOT EXISTS 'a' ON 'b' (c)", 20_000],
   ['SELECT 1', 0],
-])('lets %j run with a limit of %i ms', async (sql, timeoutMs) => {
-  const result = guardedQuery(answerAfter(3_600_000), timeoutMs)(sql)
+])('never times out for %j with a timeout of %i ms', async (sql, timeoutMs) => {
+  const result = guardedQuery(resolveAfter(3_600_000), timeoutMs)(sql)
   await vi.advanceTimersByTimeAsync(3_600_000)
   expect(await result).toEqual([])
 })
 
-it('wraps once', () => {
+it('wraps the database service only once', () => {
   const target = { sqlite: { ...platform.sqlite } }
   expect(installSqliteGuard({ platform: target })).toMatchObject({
     patched: ['query', 'run', 'runMany', 'open', 'close'],
@@ -83,7 +83,7 @@ it('wraps once', () => {
   expect(target.sqlite.query).toBe(query)
 })
 
-it('records every sign of a damaged file and announces the first', async () => {
+it('records every corruption error and reports only the first', async () => {
   const query = guardedQuery(async () => {
     throw new Error(messages.shift())
   })
@@ -95,13 +95,13 @@ it('records every sign of a damaged file and announces the first', async () => {
     'file is not a database',
     ...Array(3).fill(damaged),
   ]
-  const signs = messages.length - 1
+  const errorCount = messages.length - 1
   await expect(query('SELECT 0')).rejects.toThrow('no such table')
   expect(readDatabaseCorruptionMarker()).toBeUndefined()
 
-  for (let i = 0; i < signs; i++) await expect(query('SELECT 1')).rejects.toThrow()
+  for (let i = 0; i < errorCount; i++) await expect(query('SELECT 1')).rejects.toThrow()
   const marker = readDatabaseCorruptionMarker()
-  expect(marker).toMatchObject({ count: signs })
+  expect(marker).toMatchObject({ count: errorCount })
   expect(marker?.samples).toHaveLength(5)
   expect(marker?.samples[0]).toMatchObject({ method: 'query', sqlHead: 'SELECT 1', message: damaged })
   expect(feedback.questions.map(({ title }) => title)).toEqual(['数据文件异常'])

@@ -1,6 +1,6 @@
 /**
- * Stands between the application and the database service: a call that never answers fails after a while instead of
- * leaving a page in its loading state, and errors that mean a damaged file are recorded and announced once.
+ * Guards the calls to the database service. A call that never returns fails after a timeout, so that its page doesn't
+ * stay in the loading state. Errors that mean a damaged file are recorded, and reported to the doctor once.
  */
 import { errorText } from '@/common/errors'
 import { exposeToConsole } from '@/logging/debug-hooks'
@@ -10,53 +10,53 @@ import { wrapMethod } from '@/platform/wrap'
 import { currentDatabase } from '../operations'
 
 const DEFAULT_TIMEOUT_MS = 20_000
-/** A timer that runs later than this one comes from a device that slept, or from a thread that was busy. */
-const LATE_MS = 1_000
-/** These take as long as the file is large. */
+/** If a timer fires later than this, the device was asleep or the thread was busy. */
+const LATE_TIMER_MS = 1_000
+/** These statements take longer the larger the file is. */
 const NO_TIMEOUT_SQL_PATTERN = /^\s*(VACUUM|PRAGMA|CREATE INDEX)\b/i
 const CORRUPTION_ERROR_PATTERN = /malformed|not\s+a\s+database|disk\s+(io|i\/o|image)/i
 const DB_CORRUPTION_MARKER_KEY = '__db_corruption_detected__'
 const MAX_SAMPLES = 5
 
-const STATEMENTS = ['query', 'run', 'runMany'] as const
-const OPERATIONS = [...STATEMENTS, 'open', 'close'] as const
-type Operation = (typeof OPERATIONS)[number]
-type Call = (name: string, ...args: never[]) => Promise<unknown>
+const STATEMENT_METHODS = ['query', 'run', 'runMany'] as const
+const GUARDED_METHODS = [...STATEMENT_METHODS, 'open', 'close'] as const
+type GuardedMethod = (typeof GUARDED_METHODS)[number]
+type DatabaseCall = (name: string, ...args: never[]) => Promise<unknown>
 
 interface CorruptionMarker {
   firstAt: number
   lastAt: number
-  /** Over all runs of the application. */
+  /** Total of all runs of the application. */
   count: number
-  samples: { at: number; method: Operation; sqlHead: string; message: string }[]
+  samples: { at: number; method: GuardedMethod; sqlHead: string; message: string }[]
 }
 
 interface LastTimeout {
   at: string
-  method: Operation
+  method: GuardedMethod
   ms: number
   sqlHead: string
 }
 
-const state = {
+const guardState = {
   installed: false,
   timeoutMs: DEFAULT_TIMEOUT_MS,
   totalCalls: 0,
   timeoutCount: 0,
   lastTimeout: undefined as LastTimeout | undefined,
-  byMethod: {} as Partial<Record<Operation, number>>,
+  byMethod: {} as Partial<Record<GuardedMethod, number>>,
 }
 let guardedPlatform: Partial<Platform> | undefined
-let noticeShown = false
-let occupiedUntil = 0
+let wasNoticeShown = false
+let busyUntil = 0
 
-/** For work that occupies the database for as long as its file is large: a list is late then, but nothing is wrong. */
+/** Suspends the timeouts of all calls while `work` blocks the database, for example to compact it. */
 export async function runWithoutTimeouts<T>(work: () => Promise<T>): Promise<T> {
-  occupiedUntil = Infinity
+  busyUntil = Infinity
   try {
     return await work()
   } finally {
-    occupiedUntil = Date.now()
+    busyUntil = Date.now()
   }
 }
 
@@ -72,7 +72,7 @@ export function readDatabaseCorruptionMarker(): CorruptionMarker | undefined {
 
 export const clearDatabaseCorruptionMarker = (): void => platform.storage.remove(DB_CORRUPTION_MARKER_KEY)
 
-function recordCorruption(method: Operation, sql: string, message: string): void {
+function recordCorruption(method: GuardedMethod, sql: string, message: string): void {
   const now = Date.now()
   const marker = readDatabaseCorruptionMarker() ?? { firstAt: now, lastAt: now, count: 0, samples: [] }
   marker.lastAt = now
@@ -87,8 +87,8 @@ function recordCorruption(method: Operation, sql: string, message: string): void
     message: message.slice(0, 200),
     totalCount: marker.count,
   })
-  if (noticeShown) return
-  noticeShown = true
+  if (wasNoticeShown) return
+  wasNoticeShown = true
   void platform.feedback.ask({
     title: '数据文件异常',
     content:
@@ -98,17 +98,21 @@ function recordCorruption(method: Operation, sql: string, message: string): void
   })
 }
 
-function timeOut(method: Operation, sql: string, startedAt: number): Error {
+function createTimeoutError(method: GuardedMethod, sql: string, startedAt: number): Error {
   const sqlHead = sql.slice(0, 200)
-  const message = `SQLite ${method} 超过 ${state.timeoutMs}ms 未返回（已主动失败，避免页面永久卡在加载中）`
-  state.timeoutCount++
-  state.lastTimeout = { at: new Date().toISOString(), method, ms: Date.now() - startedAt, sqlHead }
+  const message = `SQLite ${method} 超过 ${guardState.timeoutMs}ms 未返回（已主动失败，避免页面永久卡在加载中）`
+  guardState.timeoutCount++
+  guardState.lastTimeout = { at: new Date().toISOString(), method, ms: Date.now() - startedAt, sqlHead }
   console.error('[SQL-TIMEOUT]', message)
   console.error('[SQL-TIMEOUT]', sqlHead)
   return Object.assign(new Error(message), { __sqliteTimeout: true, sql: sqlHead })
 }
 
-async function reportingCorruption<T>(method: Operation, sql: string, work: () => Promise<T>): Promise<T> {
+async function withCorruptionReport<T>(
+  method: GuardedMethod,
+  sql: string,
+  work: () => Promise<T>,
+): Promise<T> {
   try {
     return await work()
   } catch (error) {
@@ -117,63 +121,65 @@ async function reportingCorruption<T>(method: Operation, sql: string, work: () =
   }
 }
 
-/** The first of success, failure and time-out reaches the caller; what comes later is dropped. */
-const guard =
-  (method: Operation) =>
-  (operation: Call, name: string, ...args: never[]): Promise<unknown> => {
-    // Other files are opened only to be examined and mended, which takes its time and finds damage by design.
+/** Passes on the result, the error or the timeout, whichever comes first. */
+const createGuard =
+  (method: GuardedMethod) =>
+  (operation: DatabaseCall, name: string, ...args: never[]): Promise<unknown> => {
+    // Other files are only opened to examine and repair them. That takes long, and damage is expected there.
     if (name !== currentDatabase.name) return operation(name, ...args)
-    const sql = STATEMENTS.some((statement) => statement === method) ? String(args[0]) : ''
+    const sql = STATEMENT_METHODS.some((statement) => statement === method) ? String(args[0]) : ''
     const startedAt = Date.now()
-    state.totalCalls++
-    state.byMethod[method] = (state.byMethod[method] ?? 0) + 1
+    guardState.totalCalls++
+    guardState.byMethod[method] = (guardState.byMethod[method] ?? 0) + 1
     return new Promise((resolve, reject) => {
       let timer: ReturnType<typeof setTimeout> | undefined
-      function limit(since: number) {
+      function startTimer(since: number) {
         timer = setTimeout(() => {
-          // The answer may have come long ago and only wait for its turn: a stored record would count as lost.
-          if (occupiedUntil > since || Date.now() - since > state.timeoutMs + LATE_MS) limit(Date.now())
-          else reject(timeOut(method, sql, startedAt))
-        }, state.timeoutMs)
+          // Waits again if the database or the thread was busy: the result may be there already, and failing would
+          // report a stored record as lost.
+          if (busyUntil > since || Date.now() - since > guardState.timeoutMs + LATE_TIMER_MS)
+            startTimer(Date.now())
+          else reject(createTimeoutError(method, sql, startedAt))
+        }, guardState.timeoutMs)
       }
-      if (state.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)) limit(startedAt)
-      reportingCorruption(method, sql, () => operation(name, ...args))
+      if (guardState.timeoutMs > 0 && !NO_TIMEOUT_SQL_PATTERN.test(sql)) startTimer(startedAt)
+      withCorruptionReport(method, sql, () => operation(name, ...args))
         .then(resolve, reject)
         .finally(() => clearTimeout(timer))
     })
   }
 
-const guards = OPERATIONS.map((method) => ({ method, around: guard(method) }))
+const guards = GUARDED_METHODS.map((method) => ({ method, around: createGuard(method) }))
 
 export const getSqliteGuardStats = () => ({
-  installed: state.installed,
-  timeoutMs: state.timeoutMs,
-  totalCalls: state.totalCalls,
-  timeoutCount: state.timeoutCount,
-  byMethod: { ...state.byMethod },
-  lastTimeout: state.lastTimeout,
+  installed: guardState.installed,
+  timeoutMs: guardState.timeoutMs,
+  totalCalls: guardState.totalCalls,
+  timeoutCount: guardState.timeoutCount,
+  byMethod: { ...guardState.byMethod },
+  lastTimeout: guardState.lastTimeout,
 })
 
 interface GuardOptions {
   platform?: Partial<Platform>
-  /** 0 lets every call take as long as it likes. */
+  /** 0 switches the timeout off. */
   timeoutMs?: number
 }
 
-/** Before the first call to the database. */
+/** Call it before the first call to the database. */
 export function installSqliteGuard({ platform: target = platform, timeoutMs }: GuardOptions = {}) {
-  if (timeoutMs !== undefined && timeoutMs >= 0) state.timeoutMs = timeoutMs
-  const service: Record<Operation, Call> | undefined = target.sqlite
+  if (timeoutMs !== undefined && timeoutMs >= 0) guardState.timeoutMs = timeoutMs
+  const service: Record<GuardedMethod, DatabaseCall> | undefined = target.sqlite
   if (!service) return { installed: false, reason: 'SQLite 服务不存在' }
   if (guardedPlatform === target) {
-    return { installed: true, alreadyInstalled: true, timeoutMs: state.timeoutMs }
+    return { installed: true, alreadyInstalled: true, timeoutMs: guardState.timeoutMs }
   }
-  const patched = guards
+  const patchedMethods = guards
     .filter(({ method, around }) => wrapMethod(service, method, around))
     .map(({ method }) => method)
   guardedPlatform = target
-  state.installed = true
+  guardState.installed = true
   exposeToConsole({ __sqliteGuard: getSqliteGuardStats })
-  console.info('[SQLite] 已安装调用保护', patched, state.timeoutMs)
-  return { installed: true, patched, timeoutMs: state.timeoutMs }
+  console.info('[SQLite] 已安装调用保护', patchedMethods, guardState.timeoutMs)
+  return { installed: true, patched: patchedMethods, timeoutMs: guardState.timeoutMs }
 }

@@ -1,4 +1,4 @@
-/** SQLite's own rollback journal (not the data-operation journal) stays in the mode DELETE. */
+/** Keeps SQLite's rollback journal in the mode DELETE. It has nothing to do with the journal of data operations. */
 import { errorText } from '@/common/errors'
 import { sqlModel } from '../connection'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -12,7 +12,7 @@ interface JournalModeResult {
 
 export const executeRawSql = (sql: string): Promise<number> => runQueuedSqliteWriteStatement(sql)
 
-async function askMode(sql: string): Promise<string | undefined> {
+async function queryJournalMode(sql: string): Promise<string | undefined> {
   const [row] = await sqlModel(sql)
   const mode = row?.journal_mode ?? Object.values(row ?? {})[0]
   return mode === undefined || mode === null ? undefined : String(mode).toLowerCase()
@@ -20,20 +20,20 @@ async function askMode(sql: string): Promise<string | undefined> {
 
 export async function getJournalMode(): Promise<string | undefined> {
   try {
-    return await askMode('PRAGMA journal_mode;')
+    return await queryJournalMode('PRAGMA journal_mode;')
   } catch (error) {
     console.error('查询 journal_mode 失败', error)
     return undefined
   }
 }
 
-/** A database that kept a write-ahead log before also gives that file's space back. */
+/** Also compacts the database if it had a write-ahead log, to free the space of that file. */
 export async function ensureDeleteJournalMode(): Promise<JournalModeResult> {
   const mode = await getJournalMode()
   if (!mode) return { success: false, changed: false, mode, message: '查询 journal_mode 失败' }
   if (mode === 'delete') return { success: true, changed: false, mode, message: '已是 DELETE 模式' }
   try {
-    if ((await askMode('PRAGMA journal_mode=DELETE;')) !== 'delete') {
+    if ((await queryJournalMode('PRAGMA journal_mode=DELETE;')) !== 'delete') {
       return { success: false, changed: false, mode, message: '切换 DELETE 模式失败' }
     }
     if (mode === 'wal') {

@@ -3,7 +3,7 @@ import { escapeSqliteStringLiteral as quote } from '../literals'
 import { waitForSqliteReady } from '../ready'
 import { getDbSize } from './vacuum'
 
-const TABLES = {
+const TABLE_LABELS = {
   pushDatas: '体检记录',
   profile: '个人档案',
   followUp: '随访',
@@ -18,7 +18,7 @@ export interface DatabaseHealth {
   fileSize: string
   totalPages: number
   pageSize: number
-  /** A count of -1 stands for a table that can't be counted. */
+  /** `count` is -1 if the table can't be counted. */
   tables: { name: string; label: string; count: number }[]
 }
 
@@ -39,7 +39,7 @@ export async function getDatabaseHealth(): Promise<DatabaseHealth> {
     await waitForSqliteReady()
     const { totalPages, pageSize } = await getDbSize()
     const tables: DatabaseHealth['tables'] = []
-    for (const [name, label] of Object.entries(TABLES)) {
+    for (const [name, label] of Object.entries(TABLE_LABELS)) {
       tables.push({ name, label, count: await countRows(name) })
     }
     return { fileSize: formatFileSize(totalPages * pageSize), totalPages, pageSize, tables }

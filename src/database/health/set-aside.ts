@@ -1,32 +1,32 @@
 /**
- * Damaged database files that another took the place of. Only somebody who knows how may get more out of them, so they
- * are kept until the person has exported or removed them.
+ * Copies of damaged database files that were replaced. An expert may recover more from them, so they are kept until the
+ * doctor exports or deletes them.
  */
 import { formatDate } from '@/common/dates'
 import { type FileEntry, platform } from '@/platform'
 
-const FOLDER = 'damaged'
-const PARTIAL = '.part'
+const DAMAGED_FILES_FOLDER = 'damaged'
+const PARTIAL_COPY_SUFFIX = '.part'
 
-const pathOf = (name: string) => `${FOLDER}/${name}`
+const getPath = (name: string) => `${DAMAGED_FILES_FOLDER}/${name}`
 
-/** Answers where the copy is. */
+/** Returns the path of the copy. */
 export async function copyDamagedDatabase(databasePath: string): Promise<string> {
-  const path = pathOf(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
-  await platform.sqlite.saveToDocuments(databasePath, path + PARTIAL)
-  await platform.files.move(path + PARTIAL, path)
+  const path = getPath(`korvel-${formatDate(new Date(), 'YYYYmmdd-HHMMSS')}.db`)
+  await platform.sqlite.saveToDocuments(databasePath, path + PARTIAL_COPY_SUFFIX)
+  await platform.files.move(path + PARTIAL_COPY_SUFFIX, path)
   return path
 }
 
-/** Left behind by a start that was ended meanwhile. */
+/** Partial copies remain if the application is closed while it copies. */
 export async function deletePartialCopies(): Promise<void> {
-  for (const { name } of await platform.files.list(FOLDER))
-    if (name.endsWith(PARTIAL)) await platform.files.remove(pathOf(name))
+  for (const { name } of await platform.files.list(DAMAGED_FILES_FOLDER))
+    if (name.endsWith(PARTIAL_COPY_SUFFIX)) await platform.files.remove(getPath(name))
 }
 
-export const listDamagedDatabases = (): Promise<FileEntry[]> => platform.files.list(FOLDER)
+export const listDamagedDatabases = (): Promise<FileEntry[]> => platform.files.list(DAMAGED_FILES_FOLDER)
 
 export const exportDamagedDatabase = (name: string): Promise<string> =>
-  platform.files.offerDownload(pathOf(name), name)
+  platform.files.offerDownload(getPath(name), name)
 
-export const deleteDamagedDatabase = (name: string): Promise<void> => platform.files.remove(pathOf(name))
+export const deleteDamagedDatabase = (name: string): Promise<void> => platform.files.remove(getPath(name))

@@ -21,9 +21,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('gives the space of deleted rows back, once, and keeps a write that comes meanwhile', async () => {
+it('frees the space of deleted rows once, and keeps a write that comes meanwhile', async () => {
   const run = vi.spyOn(platform.sqlite, 'run')
-  const before = await getDbFileBytes()
+  const bytesBefore = await getDbFileBytes()
   const results = [
     vacuumDatabase({ minBytes: 1 }),
     write('INSERT INTO t VALUES (2)'),
@@ -31,7 +31,7 @@ it('gives the space of deleted rows back, once, and keeps a write that comes mea
   ]
   expect(await Promise.all(results)).toEqual([true, 1, false])
   expect(run.mock.calls.filter(([, sql]) => sql === 'VACUUM')).toHaveLength(1)
-  expect(await getDbFileBytes()).toBeLessThan(before / 10)
+  expect(await getDbFileBytes()).toBeLessThan(bytesBefore / 10)
   expect(await sqlModel('SELECT a FROM t')).toEqual([{ a: 1 }, { a: 2 }])
   expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
 })
@@ -39,43 +39,43 @@ it('gives the space of deleted rows back, once, and keeps a write that comes mea
 it.each([
   { what: 'a small file', options: {} },
   {
-    what: 'a file that has hardly anything to give back',
+    what: 'a file with little free space',
     before: ['INSERT INTO t VALUES (zeroblob(1900000))'],
     options: { minBytes: 1 },
   },
-])('leaves $what alone unless it is forced', async ({ before = [], options }) => {
+])('compacts $what only if forced', async ({ before = [], options }) => {
   for (const sql of before) await write(sql)
   expect(await vacuumDatabase(options)).toBe(false)
   expect(await vacuumDatabase({ force: true })).toBe(true)
 })
 
-it('gives a database of an earlier version the pages of today, whatever there is to gain', async () => {
+it('compacts a database with an outdated page size, however little space is free', async () => {
   await write('PRAGMA page_size = 4096')
   await write('VACUUM')
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(true)
 })
 
-const full = new Error('database or disk is full')
+const diskFullError = new Error('database or disk is full')
 
 it.each([
   {
-    when: 'the browser promises too little space',
+    when: 'the browser reports too little free space',
     what: () => vi.spyOn(platform.storage, 'freeBytes').mockResolvedValue(5_000_000),
   },
   {
     when: 'space runs out for the backup',
-    what: () => vi.spyOn(platform.sqlite, 'copy').mockRejectedValue(full),
+    what: () => vi.spyOn(platform.sqlite, 'copy').mockRejectedValue(diskFullError),
   },
   {
     when: 'space runs out for the new file',
     what: () => {
       const { run } = platform.sqlite
       vi.spyOn(platform.sqlite, 'run').mockImplementation((name, sql, values) =>
-        sql === 'VACUUM' ? Promise.reject(full) : run(name, sql, values),
+        sql === 'VACUUM' ? Promise.reject(diskFullError) : run(name, sql, values),
       )
     },
   },
-])('leaves no backup behind when $when, and waits a week', async ({ what }) => {
+])('leaves no backup when $when, and waits a week before the next attempt', async ({ what }) => {
   what()
   expect(await vacuumDatabase({ minBytes: 1 })).toBe(false)
   expect(await platform.sqlite.exists(VACUUM_BACKUP_PATH)).toBe(false)
@@ -84,7 +84,7 @@ it.each([
   expect(await vacuumDatabase({ force: true })).toBe(true)
 })
 
-it('keeps the backup and says so when the file does not pass its check', async () => {
+it('keeps the backup and warns the doctor if the compacted file is damaged', async () => {
   vi.spyOn(platform.sqlite, 'query').mockImplementation(async (_name, sql) =>
     sql.includes('quick_check') ? ([{ quick_check: 'row 1 missing' }] as never) : [],
   )

@@ -1,4 +1,4 @@
-/** Gives the space of deleted records back to the device. */
+/** Compacts the database file, to free the space of deleted records. */
 import { timeSince } from '@/common/dates'
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
@@ -9,18 +9,23 @@ import { enqueueSqliteWriteTask } from '../write-queue'
 import { runWithoutTimeouts } from './guard'
 import { backUpDatabaseStructure } from './kept-structure'
 
-/** Left behind only when compacting was interrupted or went wrong; the next start decides what becomes of it. */
+/**
+ * Remains only if compacting was interrupted or damaged the file. The next start then restores or deletes the backup.
+ */
 export const VACUUM_BACKUP_PATH = '_doc/korvel.db.pre-vacuum-backup'
 
 const LAST_ATTEMPT_KEY = 'dbVacuumAttemptAt'
 const LAST_DONE_KEY = 'dbVacuumDoneAt'
-/** It rewrites the whole file twice, which flash memory and battery feel, for the deletions of a few days. */
+/**
+ * Compacting writes the whole file twice, which strains flash memory and battery. It isn't worth it for the deletions of
+ * a few days.
+ */
 const MIN_INTERVAL_MS = 7 * 24 * 3_600_000
-const MIN_BYTES = 50 * 1_048_576
-/** Of the file. Less isn't worth it either. */
-const LEAST_FREE = 0.1
-/** The backup, the new file, and the pages of the old one that SQLite keeps until the new ones are in their place. */
-const FILES_MEANWHILE = 3
+const MIN_FILE_BYTES = 50 * 1_048_576
+/** Compacting is worthwhile if at least this share of the file is free. */
+const MIN_FREE_SHARE = 0.1
+/** Space for the backup, the new file, and the old pages that SQLite keeps until the new ones are in place. */
+const REQUIRED_SPACE_FACTOR = 3
 
 export async function getDbSize(): Promise<{ totalPages: number; pageSize: number }> {
   const [pages] = await sqlModel('PRAGMA page_count')
@@ -28,7 +33,7 @@ export async function getDbSize(): Promise<{ totalPages: number; pageSize: numbe
   return { totalPages: Number(pages?.page_count ?? 0), pageSize: Number(size?.page_size ?? 0) }
 }
 
-/** 0 when it can't be told. */
+/** Returns 0 if the size can't be read. */
 export async function getDbFileBytes(): Promise<number> {
   try {
     const { totalPages, pageSize } = await getDbSize()
@@ -40,7 +45,7 @@ export async function getDbFileBytes(): Promise<number> {
 
 async function vacuum(): Promise<void> {
   const { sqlite } = platform
-  // SQLite would otherwise build the new file in memory, which a tablet may not have.
+  // By default, SQLite builds the new file in memory, which a tablet may not have.
   await sqlite.run(currentDatabase.name, 'PRAGMA temp_store = FILE')
   try {
     await sqlite.run(currentDatabase.name, 'VACUUM')
@@ -49,15 +54,15 @@ async function vacuum(): Promise<void> {
   }
 }
 
-async function quickCheck(): Promise<string> {
+async function runQuickCheck(): Promise<string> {
   const [row] = await platform.sqlite.query(currentDatabase.name, 'PRAGMA quick_check;')
   return String(Object.values(row ?? {})[0] ?? 'quick_check 无返回')
 }
 
-function reportDamage(answer: string): void {
+function reportDamage(checkResult: string): void {
   fileLogger.error(
     'DB-HEALTH',
-    `VACUUM 后 quick_check 未通过：${answer}（已保留 korvel.db.pre-vacuum-backup，重启后自动还原）`,
+    `VACUUM 后 quick_check 未通过：${checkResult}（已保留 korvel.db.pre-vacuum-backup，重启后自动还原）`,
   )
   void platform.feedback.ask({
     title: '数据库维护未完成',
@@ -68,17 +73,17 @@ function reportDamage(answer: string): void {
   })
 }
 
-async function isWorthwhile(minBytes: number): Promise<boolean> {
+async function isCompactingWorthwhile(minBytes: number): Promise<boolean> {
   const { totalPages, pageSize } = await getDbSize()
   if (totalPages * pageSize < minBytes) return false
-  const [free] = await sqlModel('PRAGMA freelist_count')
-  return pageSize !== DATABASE_PAGE_SIZE || Number(free?.freelist_count) >= totalPages * LEAST_FREE
+  const [freePages] = await sqlModel('PRAGMA freelist_count')
+  return pageSize !== DATABASE_PAGE_SIZE || Number(freePages?.freelist_count) >= totalPages * MIN_FREE_SHARE
 }
 
-/** Runs as one task of the write queue, so that the backup holds every write and none falls in between. */
-async function compact(): Promise<boolean> {
+/** Runs as one task of the write queue, so that no write comes between the backup and the compacting. */
+async function compactDatabase(): Promise<boolean> {
   const { sqlite, storage } = platform
-  if ((await storage.freeBytes()) < (await getDbFileBytes()) * FILES_MEANWHILE) {
+  if ((await storage.freeBytes()) < (await getDbFileBytes()) * REQUIRED_SPACE_FACTOR) {
     fileLogger.warn('DB-HEALTH', '设备空间不足，已跳过本次 VACUUM（主库未动）')
     return false
   }
@@ -90,39 +95,39 @@ async function compact(): Promise<boolean> {
     })
     return false
   }
-  const [run] = await Promise.allSettled([vacuum()])
-  const answer = await quickCheck()
-  if (answer.toLowerCase() !== 'ok') {
-    reportDamage(answer)
+  const [vacuumResult] = await Promise.allSettled([vacuum()])
+  const checkResult = await runQuickCheck()
+  if (checkResult.toLowerCase() !== 'ok') {
+    reportDamage(checkResult)
     return false
   }
-  // The file is sound, compacted or as it was, and the space may be needed for today's photographs.
+  // The file is intact, compacted or not, and today's photos may need the space of the backup.
   await sqlite.remove(VACUUM_BACKUP_PATH)
-  if (run.status === 'rejected') throw run.reason
+  if (vacuumResult.status === 'rejected') throw vacuumResult.reason
   storage.set(LAST_DONE_KEY, Date.now())
   await backUpDatabaseStructure()
   return true
 }
 
 interface VacuumOptions {
-  /** Whenever it last ran, and however little there is to gain. */
+  /** Ignores when the file was last compacted, and how much of it is free. */
   force?: boolean
   minBytes?: number
 }
 
-/** True when the file was compacted and passed its check; never fails. */
+/** Returns true if the file was compacted and has passed its check. Never fails. */
 export async function vacuumDatabase({
   force = false,
-  minBytes = MIN_BYTES,
+  minBytes = MIN_FILE_BYTES,
 }: VacuumOptions = {}): Promise<boolean> {
   const { storage } = platform
   const lastAttempt = Number(storage.get(LAST_ATTEMPT_KEY)) || 0
   if (!force && timeSince(lastAttempt) < MIN_INTERVAL_MS) return false
-  // It stays whatever comes of it: a device that is full today is full at the next hiding, too.
+  // Failed attempts count, too: a device that is full now will still be full when the application is hidden again.
   storage.set(LAST_ATTEMPT_KEY, Date.now())
   try {
-    if (!force && !(await isWorthwhile(minBytes))) return false
-    return await enqueueSqliteWriteTask(() => runWithoutTimeouts(compact))
+    if (!force && !(await isCompactingWorthwhile(minBytes))) return false
+    return await enqueueSqliteWriteTask(() => runWithoutTimeouts(compactDatabase))
   } catch (error) {
     fileLogger.error('DB-HEALTH', 'VACUUM 失败（若已复制备份，重启后启动预检会自动还原）', {
       message: errorText(error),

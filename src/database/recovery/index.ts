@@ -1,6 +1,6 @@
 /**
- * Brings back what the journal has and the database lacks, after a crash or a failed write. What is in the database
- * is never overwritten.
+ * Recovers records that the journal has but the database lacks, after a crash or a failed write. Readable values in the
+ * database are never overwritten.
  */
 import { errorText } from '@/common/errors'
 import { fileLogger } from '@/logging/file-logger'
@@ -14,7 +14,7 @@ import { runInTransaction } from '../write-queue'
 import { aggregateByRecord, isDeleted, type JournaledRecord } from './journaled-records'
 import { findStoredList, restoreEntry } from './lost-entries'
 import {
-  FORM_LOST,
+  FORM_LOST_REASON,
   fillRow,
   findBrokenForms,
   findRow,
@@ -24,7 +24,7 @@ import {
   readLostRow,
 } from './lost-rows'
 
-export { aggregateByRecord, FORM_LOST, findStoredList, type JournaledRecord }
+export { aggregateByRecord, FORM_LOST_REASON, findStoredList, type JournaledRecord }
 
 const LOOKUPS_PER_BATCH = 5
 const LOOKUP_PAUSE_MS = 25
@@ -33,13 +33,13 @@ export type RestoreResult = Outcome & { recordId: string }
 
 export const collectDataOps = journal.readOps
 
-/** How much the journal itself lost when too much was written at once. */
+/** Returns how many operations are missing from the journal, because too many came at once. */
 export async function getRecoveryGap(days = 30): Promise<{ dropped: number; gaps: number }> {
   const { droppedTotal, gaps } = await collectDataOps(days)
   return { dropped: droppedTotal, gaps: gaps.length }
 }
 
-/** Today's log of data operations, for the person. */
+/** Exports today's log of data operations as a file. */
 export const exportDataOpLogs = () => fileLogger.exportDataOpLogs()
 
 interface TablePreview {
@@ -47,7 +47,7 @@ interface TablePreview {
   records: (Pick<JournalOp, 'action' | 'ts' | 'account'> & { recordId: string; versions: number })[]
 }
 
-/** What the journal knows, whether it is missing or not. */
+/** Lists all records in the journal, whether the database has them or not. */
 export async function getRecoverablePreview(
   days = 30,
 ): Promise<{ total: number; tables: Record<string, TablePreview> }> {
@@ -67,17 +67,17 @@ async function isMissing(record: JournaledRecord): Promise<boolean> {
   try {
     const list = findStoredList(record.table)
     if (list) return !list.has(record.recordId)
-    const lost = await readLostRow({ sqlModel }, record)
-    if (!lost || !isRestorable(lost)) return false
-    const key = await findRow({ sqlModel }, lost)
-    return key === undefined || (await findBrokenForms({ sqlModel }, lost, key)).length > 0
+    const lostRow = await readLostRow({ sqlModel }, record)
+    if (!lostRow || !isRestorable(lostRow)) return false
+    const rowId = await findRow({ sqlModel }, lostRow)
+    return rowId === undefined || (await findBrokenForms({ sqlModel }, lostRow, rowId)).length > 0
   } catch (error) {
     console.warn(`无法核对「${record.table}」的记录 ${record.recordId}`, error)
     return false
   }
 }
 
-/** Takes its time, because it runs while the doctor works. */
+/** Searches in small batches with pauses, because the doctor is working meanwhile. */
 export async function findMissingSnapshotRecords(
   days = 3,
 ): Promise<Pick<JournaledRecord, 'table' | 'recordId' | 'latest'>[]> {
@@ -92,19 +92,19 @@ export async function findMissingSnapshotRecords(
   return missing
 }
 
-/** Never rejects: what goes wrong with one record is its result. */
+/** Never rejects: an error becomes the result of the record. */
 export async function restoreOne(record: JournaledRecord): Promise<RestoreResult> {
   const { table, recordId } = record
   if (isDeleted(record)) return { recordId, status: 'skipped', reason: '已被删除' }
   try {
     const list = findStoredList(table)
     if (list) return { recordId, ...restoreEntry(list, record) }
-    // One step, so that a record which is saved meanwhile doesn't come twice.
+    // Uses a transaction, so that a record which is saved meanwhile isn't inserted twice.
     const outcome = await runInTransaction(async (tx): Promise<Outcome> => {
-      const lost = await readLostRow(tx, record)
-      if (!lost) return { status: 'skipped', reason: `表 ${table} 不存在` }
-      const key = await findRow(tx, lost)
-      return key === undefined ? insertRow(tx, lost) : fillRow(tx, key, lost)
+      const lostRow = await readLostRow(tx, record)
+      if (!lostRow) return { status: 'skipped', reason: `表 ${table} 不存在` }
+      const rowId = await findRow(tx, lostRow)
+      return rowId === undefined ? insertRow(tx, lostRow) : fillRow(tx, rowId, lostRow)
     })
     return { recordId, ...outcome }
   } catch (error) {
@@ -112,15 +112,19 @@ export async function restoreOne(record: JournaledRecord): Promise<RestoreResult
   }
 }
 
-/** Lines are built a moment after their write: those that wait still belong to the other mode. */
+/**
+ * Lines are built a moment after their operation. Pending ones are written first, because they belong to the former
+ * mode.
+ */
 function setRestoreMode(on: boolean): void {
   journal.drainPending()
   journal.setRestoreMode(on)
 }
 
-/** `incomplete` counts those of the recovered records that the doctor has to look at. */
+/** `incomplete` counts the recovered records that the doctor has to complete. */
 export async function restoreFromLogs(days = 30, onProgress?: (done: number, total: number) => void) {
-  // The youngest first: what was entered again after a failure counts, not the first attempt.
+  // Starts with the newest record. If the doctor entered it again after a failed save, the first attempt is then
+  // skipped.
   const records = aggregateByRecord(await collectDataOps(days)).reverse()
   const total = records.length
   const results: RestoreResult[] = []
@@ -132,16 +136,16 @@ export async function restoreFromLogs(days = 30, onProgress?: (done: number, tot
     }
   } finally {
     setRestoreMode(false)
-    // The journal may still have those of former versions.
+    // The journal may have due visits of earlier versions, which still have a date.
     await runInTransaction(clearDayOfUntouchedVisits)
     bumpDataVersion()
   }
-  const count = (...statuses: Outcome['status'][]) =>
+  const countResults = (...statuses: Outcome['status'][]) =>
     results.filter(({ status }) => statuses.includes(status)).length
-  const recovered = count('inserted', 'patched', 'incomplete')
-  const incomplete = count('incomplete')
-  const skipped = count('skipped', 'noop')
-  const failed = count('failed')
+  const recovered = countResults('inserted', 'patched', 'incomplete')
+  const incomplete = countResults('incomplete')
+  const skipped = countResults('skipped', 'noop')
+  const failed = countResults('failed')
   fileLogger.info('LOG-RECOVERY', `恢复完成: 共${total}条, 恢复${recovered}, 跳过${skipped}, 失败${failed}`)
   return { total, recovered, incomplete, skipped, failed, results }
 }

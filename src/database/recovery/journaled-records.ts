@@ -1,4 +1,4 @@
-/** What the journal tells of each record. */
+/** Groups the operations in the journal by record, and merges the versions of each record. */
 import { keyOf } from '../business-tables'
 import type { JournalOp } from '../journal/reader'
 import { type DataRecord, isRecord, LARGE_DATA_PLACEHOLDER } from '../journal/snapshot'
@@ -7,42 +7,42 @@ import { getRecordIdentifiers, ownerColumnOf } from './marks'
 export interface JournaledRecord {
   table: string
   recordId: string
-  /** Oldest first. */
+  /** From oldest to newest. */
   versions: JournalOp[]
-  /** The doctor's last one; the last of all when only recoveries wrote the record. */
+  /** The doctor's last version, or the last one of all if only recoveries wrote the record. */
   latest: JournalOp
 }
 
-/** An operation on several rows names them in a list, or in the JSON text of one. */
-function perRow(op: JournalOp): JournalOp[] {
+/** Splits an operation on several rows into one operation per row. The row IDs are a list or its JSON text. */
+function splitByRow(op: JournalOp): JournalOp[] {
   const { table, snapshotObj } = op
   if (!isRecord(snapshotObj)) return [op]
   const key = keyOf(table)
-  const named = snapshotObj[key]
-  const ids = typeof named === 'string' && /^\[[\d,]+\]$/.test(named) ? JSON.parse(named) : named
-  if (!Array.isArray(ids)) return [op]
-  return ids
+  const rowIds = snapshotObj[key]
+  const parsedIds = typeof rowIds === 'string' && /^\[[\d,]+\]$/.test(rowIds) ? JSON.parse(rowIds) : rowIds
+  if (!Array.isArray(parsedIds)) return [op]
+  return parsedIds
     .filter((id) => typeof id === 'number')
     .map((id) => ({ ...op, recordId: String(id), snapshotObj: { ...snapshotObj, [key]: id } }))
 }
 
-/** Empty for an operation that doesn't say whose it is, as one on a batch of records. */
-function addressOf({ table, snapshotObj }: JournalOp): string {
+/** Returns an empty text if the operation doesn't identify a record, such as one on a batch of records. */
+function getRecordKey({ table, snapshotObj }: JournalOp): string {
   const { rowIds, others } = getRecordIdentifiers(table, isRecord(snapshotObj) ? snapshotObj : {})
-  const [mark] = [...rowIds, ...others]
-  return mark ? [table, mark.condition, ...mark.values].join('|').toUpperCase() : ''
+  const [identifier] = [...rowIds, ...others]
+  return identifier ? [table, identifier.condition, ...identifier.values].join('|').toUpperCase() : ''
 }
 
-/** Sorted by table. */
+/** Returns the records sorted by table. */
 export function aggregateByRecord(entries: readonly JournalOp[]): JournaledRecord[] {
-  const versionsByAddress = new Map<string, JournalOp[]>()
-  for (const op of entries.flatMap(perRow)) {
-    const address = addressOf(op)
-    const versions = versionsByAddress.get(address)
+  const versionsByRecord = new Map<string, JournalOp[]>()
+  for (const op of entries.flatMap(splitByRow)) {
+    const recordKey = getRecordKey(op)
+    const versions = versionsByRecord.get(recordKey)
     if (versions) versions.push(op)
-    else if (address) versionsByAddress.set(address, [op])
+    else if (recordKey) versionsByRecord.set(recordKey, [op])
   }
-  const records = [...versionsByAddress.values()].map((versions) => {
+  const records = [...versionsByRecord.values()].map((versions) => {
     const { table, recordId } = versions[0]!
     const latest = versions.findLast(({ source }) => source !== 'restore') ?? versions.at(-1)!
     return { table, recordId, versions, latest }
@@ -53,38 +53,38 @@ export function aggregateByRecord(entries: readonly JournalOp[]): JournaledRecor
 export const isDeleted = ({ latest }: JournaledRecord): boolean =>
   latest.action === 'delete' || latest.action === 'physical_delete'
 
-/** What the versions come to, laid over each other: many of them name only the columns that they changed. */
-export interface Remains {
+/** The merged versions of a record. Most versions only have the columns that they changed. */
+export interface MergedRecord {
   values: DataRecord
-  /** Columns whose last value found no room in the journal. */
+  /** Columns whose last value was too long for the journal. */
   lost: Set<string>
-  /** The journal keeps no photographs and signatures, neither as values nor inside a form. */
+  /** True if the record had photos or signatures, which the journal doesn't store. */
   lacksPictures: boolean
-  /** The ID number in capitals, and those from before a correction. */
+  /** ID numbers of the resident in all versions, in capitals. They differ if the number was corrected. */
   owners: string[]
 }
 
-export function mergeVersions({ table, versions }: JournaledRecord): Remains {
-  const remains: Remains = { values: {}, lost: new Set(), lacksPictures: false, owners: [] }
+export function mergeVersions({ table, versions }: JournaledRecord): MergedRecord {
+  const merged: MergedRecord = { values: {}, lost: new Set(), lacksPictures: false, owners: [] }
   const isRecovery = ({ source }: JournalOp) => source === 'restore'
-  // What a recovery wrote completes the doctor's versions and never counts more than they do.
-  const recoveriesFirst = versions.toSorted((a, b) => Number(isRecovery(b)) - Number(isRecovery(a)))
-  for (const { snapshotObj, degraded } of recoveriesFirst) {
+  // Versions written by recoveries come first, so that the doctor's versions overwrite them.
+  const sortedVersions = versions.toSorted((a, b) => Number(isRecovery(b)) - Number(isRecovery(a)))
+  for (const { snapshotObj, degraded } of sortedVersions) {
     if (!isRecord(snapshotObj)) continue
     const { __omitted: omitted, ...version } = snapshotObj
     for (const [column, value] of Object.entries(version)) {
-      remains.values[column] = value
-      remains.lost.delete(column)
+      merged.values[column] = value
+      merged.lost.delete(column)
     }
-    if (Array.isArray(omitted)) for (const column of omitted) remains.lost.add(String(column))
-    if (degraded && !('data' in version)) remains.lost.add('data')
-    const owner = version[ownerColumnOf(table)]
-    if (owner) remains.owners.push(String(owner).toUpperCase())
+    if (Array.isArray(omitted)) for (const column of omitted) merged.lost.add(String(column))
+    if (degraded && !('data' in version)) merged.lost.add('data')
+    const ownerNumber = version[ownerColumnOf(table)]
+    if (ownerNumber) merged.owners.push(String(ownerNumber).toUpperCase())
   }
-  for (const [column, value] of Object.entries(remains.values)) {
+  for (const [column, value] of Object.entries(merged.values)) {
     if (typeof value !== 'string' || !value.includes(LARGE_DATA_PLACEHOLDER)) continue
-    remains.values[column] = value.replaceAll(LARGE_DATA_PLACEHOLDER, '')
-    remains.lacksPictures = true
+    merged.values[column] = value.replaceAll(LARGE_DATA_PLACEHOLDER, '')
+    merged.lacksPictures = true
   }
-  return remains
+  return merged
 }

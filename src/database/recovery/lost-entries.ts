@@ -1,4 +1,4 @@
-/** What stands in lists in storage is journaled like the records in tables. */
+/** Recovers entries of lists in key-value storage, which are journaled like the records in tables. */
 import { type ExamEntry, type ExamListKey, findExam, isExamListKey, restoreExam } from '../exam-entries'
 import {
   findSpecialArchive,
@@ -7,16 +7,16 @@ import {
   upsertSpecialArchiveStorageEntry,
 } from '../special-archives'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
-import { type Outcome, PICTURES_LOST } from './lost-rows'
+import { type Outcome, PICTURES_LOST_REASON } from './lost-rows'
 
 interface StoredList {
-  /** For the person. */
+  /** Shown to the doctor. */
   label: string
   has(id: string): boolean
   add(entry: unknown): void
 }
 
-const EXAMS: Record<ExamListKey, string> = { pushDatasOther: '尿检', pushDatasEcgs: '心电图' }
+const EXAM_LABELS: Record<ExamListKey, string> = { pushDatasOther: '尿检', pushDatasEcgs: '心电图' }
 
 export function findStoredList(name: string): StoredList | undefined {
   if (isSpecialArchiveKey(name)) {
@@ -28,7 +28,7 @@ export function findStoredList(name: string): StoredList | undefined {
   }
   if (!isExamListKey(name)) return undefined
   return {
-    label: EXAMS[name],
+    label: EXAM_LABELS[name],
     has: (barcodeNum) => !!findExam(name, barcodeNum),
     add: (entry) => restoreExam(name, entry as ExamEntry),
   }
@@ -39,6 +39,6 @@ export function restoreEntry(list: StoredList, record: JournaledRecord): Outcome
   const { values, lacksPictures } = mergeVersions(record)
   if (!values.data) return { status: 'failed', reason: '日志中没有记录内容' }
   const entry = JSON.parse(String(values.data))
-  list.add(lacksPictures ? { ...entry, reason: PICTURES_LOST } : entry)
-  return lacksPictures ? { status: 'incomplete', reason: PICTURES_LOST } : { status: 'inserted' }
+  list.add(lacksPictures ? { ...entry, reason: PICTURES_LOST_REASON } : entry)
+  return lacksPictures ? { status: 'incomplete', reason: PICTURES_LOST_REASON } : { status: 'inserted' }
 }

@@ -1,4 +1,4 @@
-/** Finds the row of a journaled record, fills what is empty in it, or brings the whole row back. */
+/** Finds the row of a journaled record, fills its empty columns, or inserts the whole row again. */
 import { timeToDay } from '@/common/dates'
 import { safeParse } from '@/common/text'
 import { isBlank } from '@/common/values'
@@ -11,14 +11,14 @@ import { buildRevertedRowCondition, buildUnsentCondition } from '../unsent'
 import { type JournaledRecord, mergeVersions } from './journaled-records'
 import { getRecordIdentifiers, getRequiredColumns, nameColumnOf, ownerColumnOf } from './marks'
 
-type Reads = Pick<Tx, 'sqlModel'>
+type ReadOperations = Pick<Tx, 'sqlModel'>
 
-/** A journaled record in the columns of its table. */
+/** A journaled record with the columns of its table. */
 export interface LostRow {
   table: string
   columns: readonly string[]
   values: DataRecord
-  /** What the doctor has to fill in again. */
+  /** Tells the doctor what has to be filled in again. */
   missing?: string
   owners: readonly string[]
 }
@@ -28,8 +28,8 @@ export interface Outcome {
   reason?: string
 }
 
-/** They tell what happened to a row, not what the doctor wrote. */
-const FATE = [
+/** These columns describe what happened to a row, not what the doctor entered. */
+const ROW_STATE_COLUMNS = [
   'is_deleted',
   'delete_time',
   'log_data',
@@ -38,118 +38,123 @@ const FATE = [
   'digest',
 ]
 
-/** Stands as the reason of a row until it is saved again. What it lacks must not replace what the server has. */
-export const FORM_LOST = '表单内容未能从日志完整找回，请补填并保存后再上传'
-export const PICTURES_LOST = '照片和签名未能从日志找回，请核对补填后保存'
+/**
+ * Stored as the reason of a row, this prevents its upload until the doctor saves it: missing values must not replace
+ * those on the server.
+ */
+export const FORM_LOST_REASON = '表单内容未能从日志完整找回，请补填并保存后再上传'
+export const PICTURES_LOST_REASON = '照片和签名未能从日志找回，请核对补填后保存'
 
-/** Undefined when the table doesn't exist. */
+/** Returns undefined if the table doesn't exist. */
 export async function readLostRow(
-  { sqlModel }: Reads,
+  { sqlModel }: ReadOperations,
   record: JournaledRecord,
 ): Promise<LostRow | undefined> {
   const { table } = record
-  const info = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
-  if (!info.length) return undefined
-  const columns = info.map(({ name }) => name)
+  const tableInfo = await sqlModel<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
+  if (!tableInfo.length) return undefined
+  const columns = tableInfo.map(({ name }) => name)
   const { values, lost, lacksPictures, owners } = mergeVersions(record)
-  const known = columns.filter((column) => column in values && !FATE.includes(column))
+  const recoverableColumns = columns.filter(
+    (column) => column in values && !ROW_STATE_COLUMNS.includes(column),
+  )
   const isFormLost = columns.some((column) => lost.has(column) || (column === 'data' && isBlank(values.data)))
   return {
     table,
     columns,
-    values: Object.fromEntries(known.map((column) => [column, values[column]])),
-    missing: isFormLost ? FORM_LOST : lacksPictures ? PICTURES_LOST : undefined,
+    values: Object.fromEntries(recoverableColumns.map((column) => [column, values[column]])),
+    missing: isFormLost ? FORM_LOST_REASON : lacksPictures ? PICTURES_LOST_REASON : undefined,
     owners,
   }
 }
 
-/** Whether the journal has more of the record than what an upload changed in it. */
+/** Returns false if the journal only has what an upload changed in the record. */
 export const isRestorable = ({ table, columns, values }: LostRow): boolean =>
   getRequiredColumns(table).every((column) => column in values || !columns.includes(column))
 
-/** The key of the row, deleted or not; undefined when the record is missing. */
+/** Returns the ID of the row, even if it is deleted, or undefined if the record is missing. */
 export async function findRow(
-  { sqlModel }: Reads,
+  { sqlModel }: ReadOperations,
   { table, values, owners }: LostRow,
 ): Promise<number | undefined> {
-  const find = async (condition: string, bound: unknown[]) => {
+  const findFirst = async (condition: string, boundValues: unknown[]) => {
     const columns = `${keyOf(table)} AS key, ${ownerColumnOf(table)} AS owner, ${nameColumnOf(table)} AS name`
     const [row] = await sqlModel<{ key: number; owner: string | null; name: string | null }>(
       `SELECT ${columns} FROM ${quote(table)} WHERE ${condition} LIMIT 1`,
-      bound,
+      boundValues,
     )
     return row
   }
   const { rowIds, others } = getRecordIdentifiers(table, values)
-  for (const mark of rowIds) {
-    const row = await find(mark.condition, mark.values)
-    // A database that was built anew has given the id to another resident's record. Whose number alone differs is the
-    // same person: the application may have ended while it was being corrected.
-    const isTheirs = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
-    if (row && (isTheirs || row.name === values[nameColumnOf(table)])) return row.key
+  for (const identifier of rowIds) {
+    const row = await findFirst(identifier.condition, identifier.values)
+    // In a rebuilt database, the ID may belong to another resident's record. If only the ID number differs, it is the
+    // same resident: the application may have ended while the number was being corrected.
+    const hasSameOwner = !row?.owner || !owners.length || owners.includes(row.owner.toUpperCase())
+    if (row && (hasSameOwner || row.name === values[nameColumnOf(table)])) return row.key
   }
-  // A deleted row with another id is one that this record took the place of.
-  const isCandidate = rowIds.length ? notDeletedCondition() : 'true'
-  for (const mark of others) {
-    const row = await find(`${mark.condition} AND ${isCandidate}`, mark.values)
+  // A deleted row with another ID was replaced by this record.
+  const candidateCondition = rowIds.length ? notDeletedCondition() : 'true'
+  for (const identifier of others) {
+    const row = await findFirst(`${identifier.condition} AND ${candidateCondition}`, identifier.values)
     if (row) return row.key
   }
   return undefined
 }
 
-/** The columns of a stored row of which a condition holds. */
-async function columnsWhere(
-  { sqlModel }: Reads,
+/** Returns the columns for which the condition is true in the stored row. */
+async function findColumnsWhere(
+  { sqlModel }: ReadOperations,
   { table, values }: LostRow,
   key: number,
   condition: (column: string) => string,
 ): Promise<string[]> {
-  const known = Object.keys(values).filter((column) => !isBlank(values[column]))
-  const flags = known.map((column) => `${condition(column)} AS ${column}`)
-  const [holds = {}] = await sqlModel(
-    `SELECT ${flags.join()} FROM ${quote(table)} WHERE ${keyOf(table)} = ?`,
+  const filledColumns = Object.keys(values).filter((column) => !isBlank(values[column]))
+  const flagColumns = filledColumns.map((column) => `${condition(column)} AS ${column}`)
+  const [flags = {}] = await sqlModel(
+    `SELECT ${flagColumns.join()} FROM ${quote(table)} WHERE ${keyOf(table)} = ?`,
     [key],
   )
-  return known.filter((column) => holds[column])
+  return filledColumns.filter((column) => flags[column])
 }
 
 /**
- * Stored forms that a damage has hit in the middle: no page opens them any more, and the journal has them whole. What
- * was sent comes back with the next synchronisation.
+ * Finds unsent forms that are damaged in the database but complete in the journal. Uploaded forms come back with the
+ * next synchronisation.
  */
-export async function findBrokenForms(reads: Reads, lost: LostRow, key: number): Promise<string[]> {
+export async function findBrokenForms(reads: ReadOperations, lost: LostRow, key: number): Promise<string[]> {
   const entry = findBusinessTable(lost.table)
   if (!entry) return []
-  const isWaiting = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
-  const broken = await columnsWhere(
+  const unsentCondition = `${buildUnsentCondition(entry)} AND NOT ${buildRevertedRowCondition(entry)}`
+  const damagedColumns = await findColumnsWhere(
     reads,
     lost,
     key,
-    (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${isWaiting})`,
+    (column) => `(${column} GLOB '[[{]*' AND NOT json_valid(${column}) AND ${unsentCondition})`,
   )
-  return broken.filter((column) => safeParse(lost.values[column], null))
+  return damagedColumns.filter((column) => safeParse(lost.values[column], null))
 }
 
-/** Overwrites nothing that can be read. */
+/** Overwrites no readable value. */
 export async function fillRow(tx: Tx, key: number, lost: LostRow): Promise<Outcome> {
   const { table, values, missing } = lost
-  const broken = await findBrokenForms(tx, lost, key)
-  const open = await columnsWhere(tx, lost, key, (column) => `ifnull(${column}, '') = ''`)
-  // Where nothing waits for its upload, a former version of the server's would make an edit of what is there.
-  const filled = [...broken, ...open].filter((column) => column !== 'serverData')
-  if (!filled.length) return { status: 'noop', reason: '已存在且无缺失字段' }
-  const reason = broken.length > 0 && missing
+  const brokenForms = await findBrokenForms(tx, lost, key)
+  const emptyColumns = await findColumnsWhere(tx, lost, key, (column) => `ifnull(${column}, '') = ''`)
+  // In an uploaded row, a restored `serverData` would make the record count as edited.
+  const columnsToFill = [...brokenForms, ...emptyColumns].filter((column) => column !== 'serverData')
+  if (!columnsToFill.length) return { status: 'noop', reason: '已存在且无缺失字段' }
+  const reason = brokenForms.length > 0 && missing
   await tx.editRow(table, key, {
-    ...Object.fromEntries(filled.map((column) => [column, values[column]])),
+    ...Object.fromEntries(columnsToFill.map((column) => [column, values[column]])),
     ...(reason && { reason }),
   })
   return reason
     ? { status: 'incomplete', reason }
-    : { status: 'patched', reason: `补全 ${filled.length} 个字段` }
+    : { status: 'patched', reason: `补全 ${columnsToFill.length} 个字段` }
 }
 
-/** Stands in for a form that was lost. A page can open it, so that the doctor can fill it in again. */
-function beginForm(values: DataRecord): string {
+/** Replaces a lost form with one that a page can open, so that the doctor can fill it in again. */
+function createFormFromColumns(values: DataRecord): string {
   const fields = Object.entries(values).flatMap(([column, value]) => {
     if (column === 'itemId') return [['id', value]]
     if (typeof value === 'string') return [[column, value]]
@@ -164,10 +169,10 @@ export async function insertRow(tx: Tx, lost: LostRow): Promise<Outcome> {
   if (!isRestorable(lost)) return { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' }
   const row: DataRecord = { ...lost.values, is_deleted: 0 }
   const key = keyOf(table)
-  const [other] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${key} = ?`, [row[key]])
-  if (other) delete row[key]
+  const [existingRow] = await tx.sqlModel(`SELECT 1 FROM ${quote(table)} WHERE ${key} = ?`, [row[key]])
+  if (existingRow) delete row[key]
   if (columns.includes('data') && isBlank(row.data)) {
-    Object.assign(row, { data: beginForm(row), compeleteRate: '0' })
+    Object.assign(row, { data: createFormFromColumns(row), compeleteRate: '0' })
   }
   if (missing) row.reason = missing
   await tx.addModel(

@@ -1,37 +1,41 @@
-/** How a journaled record is recognised: by its id on this device, else by what the registry says of its table. */
+/** Identifies a journaled record: by its row ID, or else by the columns that `businessTables` names for this. */
 import dayjs from 'dayjs'
 import { isBlank } from '@/common/values'
 import { IN_LIST } from '../batches'
 import { type BusinessTable, findBusinessTable, getCaseVariants } from '../business-tables'
 import type { DataRecord } from '../journal/snapshot'
 
-/** Tables outside the registry go by the identifier alone. */
-const entryOf = (table: string): Partial<BusinessTable> =>
+/** Other tables than the business tables are identified by `itemId` alone. */
+const getTableEntry = (table: string): Partial<BusinessTable> =>
   findBusinessTable(table) ?? { duplicateKey: ['itemId'] }
 
-/** Holds the ID number of the resident, or of the household's head. */
-export const ownerColumnOf = (table: string): string => entryOf(table).headKey ?? 'certNumId'
+/** Returns the column with the ID number of the resident, or of the household's head. */
+export const ownerColumnOf = (table: string): string => getTableEntry(table).headKey ?? 'certNumId'
 
 export const nameColumnOf = (table: string): string =>
-  entryOf(table).headKey ? 'headResidentName' : 'residentName'
+  getTableEntry(table).headKey ? 'headResidentName' : 'residentName'
 
-/** A row without these would be nobody's, and no list would show it. */
+/** A row without these values belongs to no resident, and no list shows it. */
 export function getRequiredColumns(table: string): string[] {
-  const { linkKey } = entryOf(table)
+  const { linkKey } = getTableEntry(table)
   return ['residentName', 'headResidentName', linkKey?.columns ?? [], linkKey?.day ?? []].flat()
 }
 
-interface Mark {
+interface RecordIdentifier {
   condition: string
   values: unknown[]
 }
 
-/** None when the record lacks one of the values. */
-function markOf(record: DataRecord, columns: readonly string[] = [], day?: string): Mark[] {
+/** Returns an empty list if the record lacks one of the values. */
+function buildIdentifier(
+  record: DataRecord,
+  columns: readonly string[] = [],
+  day?: string,
+): RecordIdentifier[] {
   const time = Number(day && record[day])
-  const isBorne =
+  const hasAllValues =
     columns.length > 0 && columns.every((column) => !isBlank(record[column])) && (!day || time > 0)
-  if (!isBorne) return []
+  if (!hasAllValues) return []
   const conditions = columns.map((column) => `${column} ${IN_LIST}`)
   const values: unknown[] = columns.map((column) => getCaseVariants(record[column]))
   if (day) {
@@ -42,11 +46,14 @@ function markOf(record: DataRecord, columns: readonly string[] = [], day?: strin
   return [{ condition: conditions.join(' AND '), values }]
 }
 
-/** What the record can be found by, the surest first. */
+/** Returns SQL conditions that find the record, the most reliable first. */
 export function getRecordIdentifiers(table: string, record: DataRecord) {
-  const { duplicateKey, linkKey } = entryOf(table)
+  const { duplicateKey, linkKey } = getTableEntry(table)
   return {
-    rowIds: ['appId', 'id'].flatMap((column) => markOf(record, [column])),
-    others: [...markOf(record, duplicateKey), ...markOf(record, linkKey?.columns, linkKey?.day)],
+    rowIds: ['appId', 'id'].flatMap((column) => buildIdentifier(record, [column])),
+    others: [
+      ...buildIdentifier(record, duplicateKey),
+      ...buildIdentifier(record, linkKey?.columns, linkKey?.day),
+    ],
   }
 }

@@ -39,22 +39,22 @@ beforeEach(async () => {
   await openDatabase({ name: 'korvel', path: PATH })
   for (const table of Object.keys(businessTables)) await initTable(table)
 })
-// Lines that still wait would reach the next test's journal.
+// Pending lines would be written to the journal of the next test.
 afterEach(fileLogger.flushAllAndWait)
 
-it('brings back exactly what was lost', async () => {
+it('recovers exactly the records that the database has lost', async () => {
   await addModel('profile', { id: 1, ...zhang, data: '{}' })
   await addModel('followUp', { id: 2, ...visit })
   await platform.sqlite.copy(PATH, 'earlier copy')
 
-  const later = { id: 3, ...visit, followupDate: day + DAY_MS, uploadStatus: '未上传', is_deleted: 0 }
-  await addModel('followUp', later)
+  const laterVisit = { id: 3, ...visit, followupDate: day + DAY_MS, uploadStatus: '未上传', is_deleted: 0 }
+  await addModel('followUp', laterVisit)
   await editModel('followUp', 'id = ?', { itemId: '1734567890123456789', uploadStatus: '已上传' }, [3])
   await addModel('profile', { id: 4, ...li, data: '{}', is_deleted: 0 })
   vi.spyOn(platform.sqlite, 'run').mockRejectedValueOnce(new Error('disk I/O error'))
-  const failed = { id: 8, ...visit, type: 2, data: '{"systolicPress":"510"}' }
-  await expect(addModel('followUp', failed)).rejects.toThrow('disk')
-  await addModel('followUp', { ...failed, id: 9, data: '{"systolicPress":"150"}', is_deleted: 0 })
+  const failedVisit = { id: 8, ...visit, type: 2, data: '{"systolicPress":"510"}' }
+  await expect(addModel('followUp', failedVisit)).rejects.toThrow('disk')
+  await addModel('followUp', { ...failedVisit, id: 9, data: '{"systolicPress":"150"}', is_deleted: 0 })
   const visits = await findModel('followUp')
   const archives = await findModel('profile')
   for (const id of [5, 6]) await addModel('commonFollowUp', { id, ...li, followupDate: id, data: '{}' })
@@ -85,9 +85,9 @@ it('brings back exactly what was lost', async () => {
 interface Case {
   what: string
   table?: BusinessTableName
-  /** What the journal holds of one record. */
+  /** Versions of one record in the journal. */
   journaled: object[]
-  /** What an earlier recovery wrote of it. */
+  /** What an earlier recovery has journaled of the record. */
   recovered?: object
   stored?: object[]
   result: object
@@ -99,7 +99,7 @@ const nothingToDo = { status: 'noop', reason: '已存在且无缺失字段' }
 
 it.each<Case>([
   {
-    what: 'a visit beside others of the resident',
+    what: 'inserts a visit although the resident has others',
     journaled: [{ id: 1, ...visit }],
     stored: [
       { id: 2, ...visit, followupDate: day + DAY_MS },
@@ -109,70 +109,70 @@ it.each<Case>([
     rows: [{ id: 1, ...visit }, { id: 2 }, { id: 3 }],
   },
   {
-    what: 'a visit that was saved again',
+    what: 'skips a visit that was saved again',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, followupDate: day + 60_000 }],
     result: nothingToDo,
     rows: [{ id: 2 }],
   },
   {
-    what: 'a visit in place of a deleted one',
+    what: 'inserts a visit that replaced a deleted one',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, is_deleted: 1 }],
     result: inserted,
     rows: [{ id: 1, is_deleted: 0 }, { id: 2 }],
   },
   {
-    what: 'a deleted row',
+    what: 'leaves a deleted row deleted',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, is_deleted: 1 }],
     result: nothingToDo,
     rows: [{ id: 1, is_deleted: 1 }],
   },
   {
-    what: 'a row with an empty field',
+    what: 'fills an empty column and keeps the other values',
     journaled: [{ id: 1, ...visit, residentName: '张山', nextFlupDate: 5 }],
     stored: [{ id: 1, ...visit, nextFlupDate: '' }],
     result: { status: 'patched', reason: '补全 1 个字段' },
     rows: [{ id: 1, residentName: '张三', nextFlupDate: 5 }],
   },
   {
-    what: 'a form that was damaged before it was sent',
+    what: 'replaces a form that was damaged before its upload',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, uploadStatus: '未上传', data: '{"systolicPress":"15\0\0' }],
     result: { status: 'patched' },
     rows: [{ id: 1, ...visit }],
   },
   {
-    what: 'no earlier form over one that the server has',
+    what: 'leaves a damaged form that the server has',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传', data: '{"systolicPress":"15' }],
     result: nothingToDo,
     rows: [{ id: 1, data: '{"systolicPress":"15' }],
   },
   {
-    what: 'no former version of the server, which would make an edit of what was uploaded since',
+    what: 'doesn’t fill in a former server version after an upload',
     journaled: [{ id: 1, ...visit, serverData: '{"systolicPress":"120"}' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传' }],
     result: nothingToDo,
     rows: [{ id: 1, serverData: null }],
   },
   {
-    what: 'no failure that is over',
+    what: 'doesn’t fill in the reason of a failed upload after a successful one',
     journaled: [{ id: 1, uploadStatus: '上传失败', reason: '居民已迁出' }],
     stored: [{ id: 1, ...visit, uploadStatus: '已上传', reason: '' }],
     result: nothingToDo,
     rows: [{ reason: '' }],
   },
   {
-    what: 'a visit whose ID number the server writes in its own way',
+    what: 'recognises a visit whose ID number the server returned in lower case',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 2, ...visit, certNumId: zhang.certNumId.toLowerCase() }],
     result: nothingToDo,
     rows: [{ id: 2 }],
   },
   {
-    what: 'a record whose id a rebuilt database gave to another resident',
+    what: 'inserts a record whose row ID belongs to another resident in a rebuilt database',
     journaled: [{ id: 1, ...visit }],
     stored: [{ id: 1, ...visit, ...li }],
     result: inserted,
@@ -182,7 +182,7 @@ it.each<Case>([
     ],
   },
   {
-    what: 'a record whose ID number was corrected',
+    what: 'recognises a record by its former ID number',
     journaled: [
       { id: 1, ...visit },
       { id: 1, ...visit, ...li },
@@ -192,14 +192,14 @@ it.each<Case>([
     rows: [{ id: 1, ...zhang }],
   },
   {
-    what: 'a record whose ID number was being corrected when the application ended',
+    what: 'recognises a record whose ID number was being corrected when the application ended',
     journaled: [{ id: 1, ...visit, certNumId: li.certNumId }],
     stored: [{ id: 1, ...visit }],
     result: nothingToDo,
     rows: [{ id: 1, ...zhang }],
   },
   {
-    what: 'a constitution record that has the id of the server since its upload',
+    what: 'recognises a constitution record whose `id` the server has replaced',
     table: 'chineseMedicine',
     journaled: [{ id: '1', ...zhang, assesTime: '2026-05-01' }],
     stored: [{ appId: 1, id: 'S1', ...zhang, assesTime: '2026-05-01' }],
@@ -207,19 +207,19 @@ it.each<Case>([
     rows: [{ id: 'S1' }],
   },
   {
-    what: 'only what an upload changed',
+    what: 'inserts nothing if the journal only has what an upload changed',
     journaled: [{ id: 1, itemId: 9, uploadStatus: '已上传', data: '{}' }],
     result: { status: 'failed', reason: '日志中只有部分内容，缺少姓名、类型或日期' },
     rows: [],
   },
   {
-    what: 'a form without its pictures',
+    what: 'inserts a form without its pictures',
     journaled: [{ id: 1, ...visit, data: JSON.stringify({ photo: 'data:image/png;base64,AA', rate: '70' }) }],
     result: { status: 'incomplete', reason: expect.stringContaining('照片和签名') },
     rows: [{ data: '{"photo":"","rate":"70"}', reason: expect.stringContaining('照片和签名') }],
   },
   {
-    what: 'a record whose form was too long for the journal',
+    what: 'creates a new form if the former one was too long for the journal',
     journaled: [
       { id: 1, ...visit, itemId: '1734567890123456789', data: JSON.stringify({ memo: '长'.repeat(20_000) }) },
     ],
@@ -227,13 +227,13 @@ it.each<Case>([
     rows: [{ ...visit, compeleteRate: '0', data: expect.stringContaining('"followupDate":"2026-05-01"') }],
   },
   {
-    what: "the doctor's version rather than that of a recovery",
+    what: 'prefers the doctor’s version to that of a recovery',
     journaled: [{ id: 1, ...visit }],
     recovered: { id: 1, residentName: '?', itemId: 9 },
     result: inserted,
     rows: [{ id: 1, ...visit, itemId: 9 }],
   },
-])('restores $what', async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
+])('$what', async ({ table = 'followUp', journaled, recovered, stored = [], result, rows }) => {
   for (const row of stored) {
     await runQueuedSqliteWriteStatement(
       `INSERT INTO ${table} (${Object.keys(row)}) VALUES (${Object.keys(row).map(() => '?')})`,
@@ -253,36 +253,36 @@ it.each<Case>([
   expect(await findModel(table, 'true ORDER BY id')).toMatchObject(rows)
 })
 
-it('brings back that a first visit is due, and none that nobody has made', async () => {
+it('restores an untouched first visit as a due visit, without its date', async () => {
   const data = JSON.stringify({ firstFollowUp: true, followupDate: '2026-05-01' })
   const untouched = { ...visit, nextFlupDate: day, compeleteRate: '10', uploadStatus: '未上传', data }
   await addModel('followUp', { id: 1, ...untouched })
   await runQueuedSqliteWriteStatement('DELETE FROM followUp')
-  const due = { id: 1, followupDate: null, nextFlupDate: day }
+  const dueVisit = { id: 1, followupDate: null, nextFlupDate: day }
   expect(await restoreFromLogs()).toMatchObject({ recovered: 1 })
-  expect(await findModel('followUp')).toMatchObject([due])
+  expect(await findModel('followUp')).toMatchObject([dueVisit])
   expect(await restoreFromLogs()).toMatchObject({ recovered: 0 })
-  expect(await findModel('followUp')).toMatchObject([due])
+  expect(await findModel('followUp')).toMatchObject([dueVisit])
 })
 
-const changed = { residentName: '张山' }
+const newName = { residentName: '张山' }
 
 it.each<[what: string, write: () => Promise<unknown>, names: string[]]>([
-  ['changed by its key', () => editRow('followUp', 1, changed), ['张山']],
-  ['changed by its key as text', () => editModel('followUp', 'id = 1', changed), ['张山']],
-  ['changed by its key and more', () => editModel('followUp', 'id = ? AND type = 1', changed, [1]), ['张山']],
-  ['changed by what it holds', () => editModel('followUp', 'type = 1', changed), ['张山']],
-  ['changed with all others', () => editModel('followUp', changed), ['张山']],
-  ['removed by what it holds', () => delModel('followUp', 'type = 1'), []],
+  ['changed by row ID', () => editRow('followUp', 1, newName), ['张山']],
+  ['changed by a condition on its row ID', () => editModel('followUp', 'id = 1', newName), ['张山']],
+  ['changed by row ID and type', () => editModel('followUp', 'id = ? AND type = 1', newName, [1]), ['张山']],
+  ['changed by type', () => editModel('followUp', 'type = 1', newName), ['张山']],
+  ['changed with all other rows', () => editModel('followUp', newName), ['张山']],
+  ['removed by type', () => delModel('followUp', 'type = 1'), []],
   [
-    'deleted and brought back',
+    'deleted and restored',
     async () => {
       await softDeleteModel('followUp', 'type = 1')
       await restoreDeletedRowsWithProgress()
     },
     ['张三'],
   ],
-])('knows of a lost record that it was %s', async (_, write, names) => {
+])('restores the last state of a record that was %s', async (_, write, names) => {
   await addModel('followUp', { id: 1, ...visit })
   await write()
   await runQueuedSqliteWriteStatement('DELETE FROM followUp')
@@ -290,7 +290,7 @@ it.each<[what: string, write: () => Promise<unknown>, names: string[]]>([
   expect((await findModel('followUp')).map(({ residentName }) => residentName)).toEqual(names)
 })
 
-it('brings back the special archives that a damaged storage has lost, and none that left it before', async () => {
+it('recovers special archives that a damaged storage has lost, but no deleted ones', async () => {
   const key = 'gxyMindList'
   const archive = { ...zhang, documentDate: '2026-05-01', uploadStatus: '2' }
   upsertSpecialArchiveStorageEntry(key, { ...archive, documentDate: '' })
@@ -304,7 +304,7 @@ it('brings back the special archives that a damaged storage has lost, and none t
   expect(readSpecialArchives(key)).toEqual([archive])
 })
 
-it('brings back the urine tests and ECG records that a damaged storage has lost, in their order', async () => {
+it('recovers urine tests and ECG records that a damaged storage has lost, in their order', async () => {
   const key = 'pushDatasEcgs'
   const save = (barcodeNum: string, pictPath: string) =>
     saveExam(key, { ...zhang, barcodeNum, pictPath }, '2026-05-01')
@@ -326,7 +326,7 @@ it('brings back the urine tests and ECG records that a damaged storage has lost,
   ])
 })
 
-it('reports a failed look-up instead of taking the record for lost', async () => {
+it('reports a failed query instead of treating the record as lost', async () => {
   await addModel('followUp', { id: 1, ...visit })
   vi.spyOn(platform.sqlite, 'query').mockRejectedValue(new Error('disk I/O error'))
   expect(await findMissingSnapshotRecords()).toEqual([])

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
 import { installTestPlatform } from '@/platform/testing'
 import { addModel, findModel, initTable, openDatabase } from '../connection'
-import { FORM_LOST } from '../recovery'
+import { FORM_LOST_REASON } from '../recovery'
 import { restoreWronglyRevertedRowsToUploaded } from './repair'
 
 const revertedAt = 1_700_000_000_000
@@ -43,7 +43,7 @@ it('restores all reverted households, although they have no `lastTime`', async (
 })
 
 it('keeps the reason of a row that must not be uploaded', async () => {
-  await addModel('profile', { ...revertedRow, reason: FORM_LOST })
+  await addModel('profile', { ...revertedRow, reason: FORM_LOST_REASON })
   await restoreWronglyRevertedRowsToUploaded()
-  expect(await findModel('profile', 'reason = ?', [FORM_LOST])).toHaveLength(1)
+  expect(await findModel('profile', 'reason = ?', [FORM_LOST_REASON])).toHaveLength(1)
 })

@@ -1,6 +1,6 @@
 import { repeatUntilDone } from '../batches'
 import { type BusinessTable, type BusinessTableName, tablesWith } from '../business-tables'
-import { FORM_LOST, PICTURES_LOST } from '../recovery/lost-rows'
+import { FORM_LOST_REASON, PICTURES_LOST_REASON } from '../recovery/lost-rows'
 import { notDeletedCondition } from '../soft-delete'
 import { buildRevertedRowCondition, REVERT_MARK_COLUMN } from '../unsent'
 import { runQueuedSqliteWriteStatement } from '../write-queue'
@@ -18,7 +18,7 @@ async function restoreRevertedRows(entry: BusinessTable): Promise<number> {
         WHERE ${buildRevertedRowCondition(entry)} AND ${notDeletedCondition()}
         LIMIT ${BATCH_SIZE}
       )`,
-      [FORM_LOST, PICTURES_LOST],
+      [FORM_LOST_REASON, PICTURES_LOST_REASON],
     ),
   )
   let restoredCount = 0

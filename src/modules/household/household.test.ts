@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setCachedConfig } from '@/config/cache'
 import { addModel, editRow, findModel, initTable, openDatabase } from '@/database/connection'
-import { FORM_LOST } from '@/database/recovery'
+import { FORM_LOST_REASON } from '@/database/recovery'
 import type { ValidationRule } from '@/forms/checks'
 import { installTestPlatform } from '@/platform/testing'
 import {
@@ -287,7 +287,7 @@ it('waits for its upload again only when what the server lists has changed', asy
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', itemId: '1234567890123456789' })
 
   // Back from the journal without its people, whose names were in the row.
-  await editRow('familyFile', id, { reason: FORM_LOST })
+  await editRow('familyFile', id, { reason: FORM_LOST_REASON })
   await save({ ...sent, familyPhone: '139' })
   expect(await stored()).toMatchObject({ uploadStatus: '未上传', reason: '' })
   await expect(save(sent, id + 1)).rejects.toThrow('已删除或不存在')

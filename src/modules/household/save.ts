@@ -1,6 +1,6 @@
 import { formatTime, parseTime } from '@/common/dates'
 import { toText } from '@/common/values'
-import { FORM_LOST } from '@/database/recovery'
+import { FORM_LOST_REASON } from '@/database/recovery'
 import type { TableRow } from '@/database/schema'
 import {
   buildFamilySignMembersText,
@@ -63,7 +63,7 @@ const columnsOf = (edit: RecordEdit) => (record: StoredRecord, row?: TableRow<'f
   const isCorrected = row?.uploadStatus === '上传失败' && isEdited(edit)
   const isSame =
     row !== undefined &&
-    row.reason !== FORM_LOST &&
+    row.reason !== FORM_LOST_REASON &&
     !isCorrected &&
     SUMMARY.every((column) => row[column] === summary[column])
   return {
