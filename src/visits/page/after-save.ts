@@ -1,4 +1,4 @@
-/** What follows once a visit is stored. Nothing that fails here takes the save back. */
+/** Runs the steps that follow a saved visit. If one fails, the others still run. */
 import { errorText } from '@/common/errors'
 import type { UserInfo } from '@/config/types'
 import { deleteFulfilledDueVisits } from '@/database/awaited-visits'

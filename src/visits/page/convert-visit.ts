@@ -1,4 +1,4 @@
-/** Translates a visit of one kind into the keys of another, and keeps from when each value is. */
+/** Converts a visit of one kind into the keys of another, and keeps the day that each value is from. */
 import { storedTimeToDay } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toRecords, toText } from '@/common/values'
@@ -21,24 +21,24 @@ import { loadImportMapping } from '../import-sources'
 import { getVisitRecordKind, type VisitKind, type VisitKindName } from '../kind'
 import { findVisitsOf } from '../stored-visits'
 
-/** What was measured goes along between visits of any two kinds. */
-async function measuredIn(
+/** Converts the measured values. Visits of any two kinds share some of them. */
+async function convertMeasuredValues(
   visit: FormRecord,
   { form, name }: VisitKind,
   from?: VisitKindName,
 ): Promise<FormRecord> {
   if (!from) return {}
-  // That a disease is under control says nothing about another one.
-  const [there, { followupClass, ...here }] = await Promise.all([
+  // Omits the visit class, which says nothing about another disease.
+  const [sourceMapping, { followupClass, ...targetMapping }] = await Promise.all([
     loadImportMapping(from),
     loadImportMapping(name),
   ])
-  const values = Object.entries(convertValues(visit, there, here))
+  const values = Object.entries(convertValues(visit, sourceMapping, targetMapping))
   return Object.fromEntries(values.filter(([key]) => getValueNature(form, key) === 'measured'))
 }
 
-/** How a resident was met, by whom, and what drugs had done to them: said once, that is true of a whole meeting. */
-const OF_MEETING = [
+/** Answers about the meeting itself, which don't depend on the disease. */
+const MEETING_KEY_GROUPS = [
   ['followupMeth'],
   ['flupDocId', 'flupDoc'],
   ['advDrugReac', 'advDrugReacDescr'],
@@ -53,35 +53,42 @@ export const omitValues = (
   origins,
 })
 
-const saidOfMeeting = ({ record }: CarriedOverValues) =>
-  OF_MEETING.filter((keys) => keys.every((key) => key in record))
+const findMeetingKeyGroups = ({ record }: CarriedOverValues) =>
+  MEETING_KEY_GROUPS.filter((keys) => keys.every((key) => key in record))
 
-/** Over a copy of the resident's last visit, which was another meeting. */
+/** Merges converted values into a copy of the resident's last visit. Answers about that earlier meeting are dropped. */
 export const mergeConvertedIntoCopy = (
-  copied: CarriedOverValues,
-  converted: CarriedOverValues,
-): CarriedOverValues => mergeCarriedOver(omitValues(copied, saidOfMeeting(converted).flat()), converted)
+  copiedValues: CarriedOverValues,
+  convertedValues: CarriedOverValues,
+): CarriedOverValues =>
+  mergeCarriedOver(omitValues(copiedValues, findMeetingKeyGroups(convertedValues).flat()), convertedValues)
 
 /**
- * Over the visit that is stored for that day, which may have been a colleague's. That somebody was met for one disease, or
- * isn't looked after any more, stays so when they are missed for another one, or met.
+ * Merges converted values into the visit that is stored for the same day, perhaps by a colleague. Its answers about the
+ * meeting stay. Its outcome stays if care has ended, or if the resident was met then and missed for the other disease.
  */
 export function mergeConvertedIntoStored(
-  stored: CarriedOverValues,
-  converted: CarriedOverValues,
+  storedValues: CarriedOverValues,
+  convertedValues: CarriedOverValues,
 ): CarriedOverValues {
-  const { record, origins } = stored
-  const known = saidOfMeeting(converted).filter(
+  const { record, origins } = storedValues
+  const answeredKeyGroups = findMeetingKeyGroups(convertedValues).filter(
     ([key]) => !isEmptyFor.required(record[key!]) && !origins[key!],
   )
-  const isKept = hasCareEnded(record) || (isTemporarilyLost(converted.record) && wasResidentMet(record))
-  const outcome = isKept ? getMissedVisitKeys(hasCareEnded(record) ? record : converted.record) : []
-  return mergeCarriedOver(stored, omitValues(converted, [...known.flat(), ...outcome]))
+  const keepsStoredOutcome =
+    hasCareEnded(record) || (isTemporarilyLost(convertedValues.record) && wasResidentMet(record))
+  const outcomeKeys = keepsStoredOutcome
+    ? getMissedVisitKeys(hasCareEnded(record) ? record : convertedValues.record)
+    : []
+  return mergeCarriedOver(
+    storedValues,
+    omitValues(convertedValues, [...answeredKeyGroups.flat(), ...outcomeKeys]),
+  )
 }
 
 /**
- * A resident takes the drugs for all their diseases: those of the converted visit, and with them those of the last visit
- * of this kind. What has left the converted visit's list since the one before it was stopped, and doesn't come back.
+ * Combines the drugs of the converted visit with those of the last visit of this kind, because a resident may take drugs
+ * for several diseases. Omits drugs that were stopped since the source kind's previous visit.
  */
 export async function mergeDrugs(
   { drugs, convert }: VisitKind,
@@ -91,19 +98,23 @@ export async function mergeDrugs(
 ): Promise<FormRecord> {
   if (!drugs || !(drugs.list in converted)) return {}
   const { list } = drugs
-  const from = query.kind as VisitKindName | undefined
-  const visits = from ? await findVisitsOf(getVisitRecordKind(from), toText(converted.certNumId)) : []
-  const last = visits.find(({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day)
+  const sourceKind = query.kind as VisitKindName | undefined
+  const sourceVisits = sourceKind
+    ? await findVisitsOf(getVisitRecordKind(sourceKind), toText(converted.certNumId))
+    : []
+  const previousVisit = sourceVisits.find(
+    ({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day,
+  )
   const { type } = { ...parseRecord(query.data) }
-  const before = convert?.({ ...parseRecord(last?.data), type }, settings)[list]
+  const previousDrugs = convert?.({ ...parseRecord(previousVisit?.data), type }, settings)[list]
   const isStopped = (drug: FormRecord) =>
-    findCounterpart(drug, toRecords<FormRecord>(before)) &&
+    findCounterpart(drug, toRecords<FormRecord>(previousDrugs)) &&
     !findCounterpart(drug, toRecords<FormRecord>(converted[list]))
-  const known = toRecords<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
-  return mergeLists([list], { now: converted, shown: {} }, { [list]: known })
+  const continuedDrugs = toRecords<FormRecord>(copied[list]).filter((drug) => !isStopped(drug))
+  return mergeLists([list], { now: converted, shown: {} }, { [list]: continuedDrugs })
 }
 
-/** `query` brings the visit, its kind, and what of it wasn't measured there but came along from an earlier day. */
+/** `query` holds the visit, its kind, and the origins of values that were carried over into it. */
 export async function convertVisit(
   kind: VisitKind,
   query: PageQuery,
@@ -111,22 +122,31 @@ export async function convertVisit(
   { from, to }: { from: string; to: string },
 ): Promise<CarriedOverValues> {
   const visit = { ...parseRecord(query.data) }
-  // Who was missed or referred then may well be met on another day, and stay at home.
+  // On another day, the reasons for a missed visit or a referral no longer apply.
   if (from !== to) for (const key of [...getMissedVisitKeys(visit), ...REFERRAL_KEYS]) delete visit[key]
   const origins = { ...(query.origins as Origins | undefined) }
-  const reaction = ['advDrugReac', 'adverseReactions'].find((key) => visit[key])
-  // The words for a reaction stay with it.
-  if (reaction && origins[reaction]) origins.advDrugReacDescr = origins[reaction]
-  else if (reaction) delete origins.advDrugReacDescr
+  const reactionKey = ['advDrugReac', 'adverseReactions'].find((key) => visit[key])
+  // The description has the same origin as the reaction.
+  if (reactionKey && origins[reactionKey]) origins.advDrugReacDescr = origins[reactionKey]
+  else if (reactionKey) delete origins.advDrugReacDescr
   const { residentName = '', certNumId = '', type } = visit
-  const days = new Set([...Object.values(origins).map(({ day }) => day), undefined])
-  const parts = [...days].map(async (day) => {
+  const originDays = new Set([...Object.values(origins).map(({ day }) => day), undefined])
+  const conversions = [...originDays].map(async (day) => {
     const values = Object.entries(visit).filter(([key]) => origins[key]?.day === day)
-    const part = { ...Object.fromEntries(values), type }
-    const measured = await measuredIn(part, kind, query.kind as VisitKindName | undefined)
-    return carryOver(kind.form, { ...measured, ...kind.convert?.(part, settings) }, day ?? from, to)
+    const partOfDay = { ...Object.fromEntries(values), type }
+    const measuredValues = await convertMeasuredValues(
+      partOfDay,
+      kind,
+      query.kind as VisitKindName | undefined,
+    )
+    return carryOver(
+      kind.form,
+      { ...measuredValues, ...kind.convert?.(partOfDay, settings) },
+      day ?? from,
+      to,
+    )
   })
-  return (await Promise.all(parts)).reduce(mergeCarriedOver, {
+  return (await Promise.all(conversions)).reduce(mergeCarriedOver, {
     record: { residentName, certNumId },
     origins: {},
   })

@@ -18,33 +18,36 @@ beforeEach(() => {
 })
 
 it.each<[what: string, query: PageQuery, certNumId: string | undefined]>([
-  ['a new visit', { type: 'create' }, ''],
-  ['a visit of the same resident', { type: 'create', certNumId: LI.toLowerCase() }, LI],
-  ['a visit of another resident', { type: 'create', certNumId: '110119194803150123' }, undefined],
-  ['a visit that is made from another one', { type: 'switch', data: { certNumId: LI } }, undefined],
+  ['a new visit without a resident', { type: 'create' }, ''],
+  ['a new visit of the same resident', { type: 'create', certNumId: LI.toLowerCase() }, LI],
+  ['a new visit of another resident', { type: 'create', certNumId: '110119194803150123' }, undefined],
+  ['a visit that is converted from another one', { type: 'switch', data: { certNumId: LI } }, undefined],
   ['a copy of a visit', { type: 'create', id: 7 }, undefined],
-])('goes on in %s with what was begun for nobody else', async (_, query, certNumId) => {
+])('finds only the resident’s own draft for %s', async (_, query, certNumId) => {
   const draft = await findDraft(copd, query)
   expect(draft?.record.certNumId).toBe(certNumId)
 })
 
-it('makes a visit of its own of what was begun in one that is only due by now', async () => {
+it('saves a draft of a visit that is now due as a new visit', async () => {
   await openDatabase()
   await initTable('followUp')
-  const begun = { certNumId: LI, followupDate: '2026-12-27' }
+  const openedRecord = { certNumId: LI, followupDate: '2026-12-27' }
   const columns = { type: 4, certNumId: LI, followupDate: null, uploadStatus: '未上传' }
   for (const [id, firstFollowUp] of [
     [7, true],
     [8, false],
   ] as const) {
     await addModel('followUp', { id, ...columns, data: JSON.stringify({ firstFollowUp }) })
-    storeDraft(copd, { open: { id, isFirst: true, record: begun }, record: { ...begun, symptoms: '1' } })
+    storeDraft(copd, {
+      open: { id, isFirst: true, record: openedRecord },
+      record: { ...openedRecord, symptoms: '1' },
+    })
     const draft = await findDraft(copd, { type: 'edit', id })
-    expect(draft).toMatchObject({ open: { id: firstFollowUp ? undefined : id }, record: begun })
+    expect(draft).toMatchObject({ open: { id: firstFollowUp ? undefined : id }, record: openedRecord })
   }
 })
 
-it('keeps what another doctor has begun on the same tablet apart', async () => {
+it('separates the drafts of doctors who share a tablet', async () => {
   setCachedConfig('loginInfo', { account: 'other' })
   expect([await findDraft(copd, { certNumId: LI }), readUnsavedDrafts()]).toEqual([undefined, []])
   setCachedConfig('loginInfo', {})

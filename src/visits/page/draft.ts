@@ -1,7 +1,4 @@
-/**
- * What a doctor has begun to write waits here while they are on a tab beside it, for each resident by themselves. It
- * is still there after the device was switched off.
- */
+/** Stores unsaved visits per resident while the doctor works on another tab. They survive a restart of the device. */
 
 import { buildChangeSignature } from '@/common/change-signature'
 import { normalizeIdNumber } from '@/common/id-card'
@@ -16,74 +13,76 @@ import type { OpenedVisit } from './open-visit'
 
 interface Draft {
   open: OpenedVisit
-  /** As the doctor left it. */
+  /** The form's values when the doctor left the page. */
   record: FormRecord
   origins?: Origins
 }
 
-/** By ID number; that of a visit without a name is empty. */
+/** By ID number. The key is empty if no resident is selected yet. */
 type Drafts = Record<string, Draft>
 
 const isDraft = (value: unknown): value is Draft =>
   isRecord(value) && isRecord(value.open) && isRecord(value.record)
 
-type Kept = Pick<RecordKind, 'tab'>
+type KindWithTab = Pick<RecordKind, 'tab'>
 
-/** Tablets are shared, and what a doctor has begun is nobody else's. */
-const placeOf = ({ draftKey }: NonNullable<RecordKind['tab']>) => `${draftKey}:${getLoginInfo().account}`
+/** Each account has its own drafts, because doctors share tablets. */
+const getStorageKey = ({ draftKey }: NonNullable<RecordKind['tab']>) =>
+  `${draftKey}:${getLoginInfo().account}`
 
-function read({ tab }: Kept): Drafts {
-  const stored = tab && platform.storage.get(placeOf(tab))
-  const drafts = isRecord(stored) ? stored : {}
+function readDrafts({ tab }: KindWithTab): Drafts {
+  const storedDrafts = tab && platform.storage.get(getStorageKey(tab))
+  const drafts = isRecord(storedDrafts) ? storedDrafts : {}
   return Object.fromEntries(
     Object.entries(drafts).flatMap(([key, draft]) => (isDraft(draft) ? [[key, draft]] : [])),
   )
 }
 
-function write({ tab }: Kept, drafts: Drafts): void {
+function writeDrafts({ tab }: KindWithTab, drafts: Drafts): void {
   if (!tab) return
-  if (Object.keys(drafts).length) platform.storage.set(placeOf(tab), drafts)
-  else platform.storage.remove(placeOf(tab))
+  if (Object.keys(drafts).length) platform.storage.set(getStorageKey(tab), drafts)
+  else platform.storage.remove(getStorageKey(tab))
 }
 
-export function storeDraft(kind: Kept, draft: Draft): void {
-  write(kind, { ...read(kind), [normalizeIdNumber(draft.record.certNumId)]: draft })
+export function storeDraft(kind: KindWithTab, draft: Draft): void {
+  writeDrafts(kind, { ...readDrafts(kind), [normalizeIdNumber(draft.record.certNumId)]: draft })
 }
 
-/** The resident's visit was stored meanwhile, or the form has the draft. */
-export function deleteDraft(kind: Kept, certNumId: unknown): void {
-  const { [normalizeIdNumber(certNumId)]: dropped, ...others } = read(kind)
-  if (dropped) write(kind, others)
+/** Called when the resident's visit was saved, or when the form has loaded the draft. */
+export function deleteDraft(kind: KindWithTab, certNumId: unknown): void {
+  const { [normalizeIdNumber(certNumId)]: draft, ...otherDrafts } = readDrafts(kind)
+  if (draft) writeDrafts(kind, otherDrafts)
 }
 
-/** For a page that is opened for a resident, or for the visit that the draft belongs to. */
-export async function findDraft(source: VisitRecordKind, query: PageQuery): Promise<Draft | undefined> {
+/** Finds the draft of the resident or stored visit that a page opens. */
+export async function findDraft(kind: VisitRecordKind, query: PageQuery): Promise<Draft | undefined> {
   const { type, id, certNumId, data } = query
-  // Who copies or converts another visit wants that one.
+  // A copy or conversion starts from another visit, not from a draft.
   if (data || (id && type !== 'edit')) return undefined
-  const drafts = read(source)
+  const drafts = readDrafts(kind)
   const draft = id
     ? Object.values(drafts).find(({ open }) => open.id === Number(id))
     : drafts[normalizeIdNumber(certNumId)]
   if (!draft) return undefined
   const { open, record, origins } = draft
-  const stored = open.id === undefined ? undefined : await findVisitById(source, open.id)
-  // Those from before an update have no origins, and may have been begun in a visit that is only due by now.
-  const isStored = stored && !isDueVisit(stored)
-  const opened = { ...open, origins: open.origins ?? {}, id: isStored ? open.id : undefined }
-  return { open: opened, record, origins }
+  const storedVisit = open.id === undefined ? undefined : await findVisitById(kind, open.id)
+  // Drafts of earlier versions have no origins, and may have the ID of a due visit. Without that ID they are saved as a
+  // new visit.
+  const isVisitStored = storedVisit && !isDueVisit(storedVisit)
+  const openedVisit = { ...open, origins: open.origins ?? {}, id: isVisitStored ? open.id : undefined }
+  return { open: openedVisit, record, origins }
 }
 
-const isChanged = ({ open, record }: Draft) =>
+const hasChanges = ({ open, record }: Draft) =>
   buildChangeSignature(record) !== buildChangeSignature(open.record)
 
-const kinds: readonly RecordKind[] = Object.values(recordKinds)
+const allKinds: readonly RecordKind[] = Object.values(recordKinds)
 
-/** Those in which something was written. */
+/** Returns the drafts with changes, of all kinds. */
 export const readUnsavedDrafts = () =>
-  kinds.flatMap((kind) =>
-    Object.values(read(kind))
-      .filter(isChanged)
+  allKinds.flatMap((kind) =>
+    Object.values(readDrafts(kind))
+      .filter(hasChanges)
       .map(({ record: { residentName, certNumId } }) => ({
         kind,
         title: `${residentName ? `${residentName}的` : ''}${kind.tab?.name}`,
@@ -92,11 +91,11 @@ export const readUnsavedDrafts = () =>
       })),
   )
 
-/** Nobody comes back to the others once the tabs are left. */
+/** Called when the doctor leaves the tabs, because unchanged drafts would never be opened again. */
 export function deleteUnchangedDrafts(): void {
-  for (const kind of kinds) {
-    const drafts = Object.entries(read(kind))
-    const changed = drafts.filter(([, draft]) => isChanged(draft))
-    if (changed.length < drafts.length) write(kind, Object.fromEntries(changed))
+  for (const kind of allKinds) {
+    const drafts = Object.entries(readDrafts(kind))
+    const changedDrafts = drafts.filter(([, draft]) => hasChanges(draft))
+    if (changedDrafts.length < drafts.length) writeDrafts(kind, Object.fromEntries(changedDrafts))
   }
 }

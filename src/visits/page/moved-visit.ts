@@ -1,4 +1,4 @@
-/** A stored visit turns out to be about somebody else than the resident in whose name it was begun. */
+/** Updates the values of a visit that was reassigned to another resident. */
 import { type CarriedOverValues, getValueNature, isDateWithoutFinding } from '@/forms/natures'
 import type { Form, FormRecord } from '@/forms/types'
 import { mergeLists } from '@/records/store-record'
@@ -9,57 +9,62 @@ import { getFieldValues } from '../history-import/items'
 import type { VisitKind } from '../kind'
 import { getListKeys, getRequiredAnswerKeys } from './second-visit'
 
-/** The meeting was as it was, whoever was met. */
-const OF_MEETING = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
+/** Answers about the meeting itself, which stay the same for another resident. */
+const MEETING_KEYS = ['followupMeth', 'visitEffect', 'flupDocId', 'flupDoc', 'visitUnit']
 
 /**
- * What was entered stays, with what belongs to it: the other value of a pair, its day, the class. All else came along from
- * earlier days or is as `former` says, with which the visit was begun, and gives way to what it would have begun with for
- * the right resident.
+ * Keeps entered values, and what belongs to them: the rest of a pair, the date, the visit class. Replaces carried-over
+ * and unchanged initial values by the initial values for the new resident. Returns only the replacements.
  */
 export function replaceCarriedOverValues(
   kind: VisitKind,
   form: Form,
-  former: CarriedOverValues,
-  right: CarriedOverValues,
+  formerInitialValues: CarriedOverValues,
+  newInitialValues: CarriedOverValues,
 ): CarriedOverValues {
   const { definition: table, record } = form
-  const { record: begun, origins } = right
-  const cameAlong = (key: string) => form.origins[key]?.day !== undefined
+  const { record: newInitialRecord, origins } = newInitialValues
+  const isCarriedOver = (key: string) => form.origins[key]?.day !== undefined
   const isEntered = (key: string) =>
-    !cameAlong(key) &&
-    !isSameValue(record[key], former.record[key]) &&
+    !isCarriedOver(key) &&
+    !isSameValue(record[key], formerInitialValues.record[key]) &&
     !isDateWithoutFinding(table, record, key)
-  const together = table.cards
+  const valueGroups = table.cards
     .flatMap(({ fields }) => fields.flatMap((field) => getFieldValues(table, field)))
     .map(({ keys, dayKey }) => [...keys, ...(dayKey ? [dayKey] : [])])
-  const entered = Object.keys(record).filter(isEntered)
-  const kept = new Set([
-    ...entered,
-    ...together.filter((keys) => keys.some(isEntered)).flat(),
-    ...getRequiredAnswerKeys(form, entered, begun),
+  const enteredKeys = Object.keys(record).filter(isEntered)
+  const keptKeys = new Set([
+    ...enteredKeys,
+    ...valueGroups.filter((keys) => keys.some(isEntered)).flat(),
+    ...getRequiredAnswerKeys(form, enteredKeys, newInitialRecord),
   ])
-  if (kind.classedBy?.some((key) => kept.has(key))) kept.add('followupClass')
-  const lists = getListKeys(kind).filter((key) => key in record)
-  const isTheirs = (key: string) =>
-    ![...OF_MEETING, ...SERVER_KEYS, ...lists].includes(key) &&
-    !kept.has(key) &&
+  if (kind.classedBy?.some((key) => keptKeys.has(key))) keptKeys.add('followupClass')
+  const listKeys = getListKeys(kind).filter((key) => key in record)
+  const isReplaceable = (key: string) =>
+    ![...MEETING_KEYS, ...SERVER_KEYS, ...listKeys].includes(key) &&
+    !keptKeys.has(key) &&
     !isPersonKey(key) &&
     getValueNature(table, key) !== 'own'
-  const left = Object.keys({ ...former.record, ...begun }).filter(isTheirs)
-  const shown = Object.fromEntries(lists.map((key) => [key, (cameAlong(key) ? record : former.record)[key]]))
-  const theirs: FormRecord = {
-    ...Object.fromEntries(left.map((key) => [key, begun[key] ?? ''])),
-    ...mergeLists(lists, { now: record, shown }, begun),
-  }
-  // Where both say the same, it is from another day.
-  const changed = Object.keys(theirs).filter(
-    (key) => cameAlong(key) || !isSameValue(theirs[key], record[key]),
+  const replacedKeys = Object.keys({ ...formerInitialValues.record, ...newInitialRecord }).filter(
+    isReplaceable,
   )
-  // A list with a row that was entered is of this visit.
-  const older = Object.entries(origins).filter(([key]) => isSameValue(theirs[key], begun[key]))
+  const initialLists = Object.fromEntries(
+    listKeys.map((key) => [key, (isCarriedOver(key) ? record : formerInitialValues.record)[key]]),
+  )
+  const newValues: FormRecord = {
+    ...Object.fromEntries(replacedKeys.map((key) => [key, newInitialRecord[key] ?? ''])),
+    ...mergeLists(listKeys, { now: record, shown: initialLists }, newInitialRecord),
+  }
+  // Returns carried-over values even if they are equal, because their origin changes.
+  const changedKeys = Object.keys(newValues).filter(
+    (key) => isCarriedOver(key) || !isSameValue(newValues[key], record[key]),
+  )
+  // A list with entered rows belongs to this visit, so it has no earlier origin.
+  const newOrigins = Object.entries(origins).filter(([key]) =>
+    isSameValue(newValues[key], newInitialRecord[key]),
+  )
   return {
-    record: Object.fromEntries(changed.map((key) => [key, theirs[key]])),
-    origins: Object.fromEntries(older),
+    record: Object.fromEntries(changedKeys.map((key) => [key, newValues[key]])),
+    origins: Object.fromEntries(newOrigins),
   }
 }

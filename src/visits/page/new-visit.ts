@@ -1,4 +1,4 @@
-/** What a new visit begins with: nothing but who and when, or what the last one says of the resident. */
+/** Creates new visits: blank, or with the values of an earlier one. */
 import { today } from '@/common/dates'
 import { toText } from '@/common/values'
 import type { SetOptions, SignBookData, UserInfo } from '@/config/types'
@@ -18,105 +18,114 @@ export interface VisitContext {
   userInfo: UserInfo
 }
 
-/** What a visit says, and the day on which it was true. */
-export interface Earlier {
+export interface EarlierVisit {
   record: FormRecord
   day: string
 }
 
-const hiddenFields = ({ form }: VisitKind, { settings }: VisitContext) =>
+const getHiddenFields = ({ form }: VisitKind, { settings }: VisitContext) =>
   (getSettingByPath(settings, form.hiddenFields ?? '') ?? {}) as Record<string, unknown>
 
-/** The institution at which it is recorded, for kinds that note it. */
+/** Returns the doctor's institution, for kinds of visits that store it. */
 export const getInstitutionFields = ({ notesUnit }: VisitKind, { signBookData }: VisitContext): FormRecord =>
   notesUnit ? { visitUnit: toText(signBookData.hosNameCode) } : {}
 
-function datesOf(kind: VisitKind, around: VisitContext, followupDate: string): FormRecord {
+function createDates(kind: VisitKind, context: VisitContext, followupDate: string): FormRecord {
   if (kind.unscheduled) return { followupDate, nextFlupDate: '' }
   const dates = { followupDate, nextFlupDate: getUsualNextDate(followupDate) }
   if (!findField(kind.form, 'checkDate') && !('checkDate' in kind.blank)) return dates
-  return { ...dates, checkDate: hiddenFields(kind, around).checkDate === true ? '' : followupDate }
+  return { ...dates, checkDate: getHiddenFields(kind, context).checkDate === true ? '' : followupDate }
 }
 
-function makerOf({ userInfo }: VisitContext): FormRecord {
+function getDoctorFields({ userInfo }: VisitContext): FormRecord {
   const { name, doctorNo } = userInfo.doctorInfo ?? {}
   return { flupDoc: toText(name), flupDocId: toText(doctorNo) }
 }
 
-/** Of somebody without earlier visits. */
+/** Creates a visit for a resident without earlier visits. */
 export function createBlankVisit(
   kind: VisitKind,
-  around: VisitContext,
+  context: VisitContext,
   { record, origins }: CarriedOverValues,
   day = today(),
 ): CarriedOverValues {
-  const begun = { ...makerOf(around), ...getInstitutionFields(kind, around), ...datesOf(kind, around, day) }
-  return { record: { ...kind.blank, ...begun, ...record }, origins }
+  const initialValues = {
+    ...getDoctorFields(context),
+    ...getInstitutionFields(kind, context),
+    ...createDates(kind, context, day),
+  }
+  return { record: { ...kind.blank, ...initialValues, ...record }, origins }
 }
 
-/** What a form hides is not handed on from one visit to the next. */
-const EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
+/** Keys that aren't copied from an earlier visit if a setting hides their field. */
+const KEYS_EMPTIED_WHEN_HIDDEN: Readonly<Record<string, readonly string[]>> = {
   noVisitReason: ['noVisitReason', 'noVisitReasonOtherNot'],
   checkDate: ['checkDate'],
   glyHemo: ['glyHemo'],
   sixMinWalkDistance: ['sixMinWalkDistance'],
 }
 
-/** Where the form doesn't show them, nobody would see that they are of an earlier day. */
-const MEASUREMENTS = ['rate', 'waistline']
+/** Copied only if the form shows them. Otherwise the doctor couldn't see that they are old. */
+const OPTIONAL_MEASUREMENT_KEYS = ['rate', 'waistline']
 
-/** Who has made a visit, when, and what became of it on its way says nothing about the next one. */
-const HISTORY = [
+/** Describe how one visit was created, changed and uploaded. */
+const HISTORY_KEYS = [
   ...['createUser', 'createDept', 'createTime', 'createName', 'createPer'],
   ...['updateUser', 'updateTime', 'failMsg', 'modStat', 'followupDatePlan'],
 ]
 
-/** What a visit tells the next one. Additional visits are counted for each quarter of a year. */
-export function omitHistory({ record, day }: Earlier, to: string): FormRecord {
-  const left = day.slice(0, 4) === to.slice(0, 4) ? HISTORY : [...HISTORY, 'addFollowUpTimes']
-  return Object.fromEntries(Object.entries(record).filter(([key]) => !left.includes(key)))
+/**
+ * Omits data that concerns only the earlier visit. The number of additional visits per quarter stays within the same
+ * year.
+ */
+export function omitHistory({ record, day }: EarlierVisit, newDay: string): FormRecord {
+  const omittedKeys =
+    day.slice(0, 4) === newDay.slice(0, 4) ? HISTORY_KEYS : [...HISTORY_KEYS, 'addFollowUpTimes']
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !omittedKeys.includes(key)))
 }
 
-/** A new visit begins with what an earlier one says. What every visit measures or asks anew waits for that. */
+/** Creates a visit with the values of an earlier one, except for those that each visit measures or asks anew. */
 export function copyEarlierVisit(
   kind: VisitKind,
-  around: VisitContext,
-  last: Earlier,
+  context: VisitContext,
+  lastVisit: EarlierVisit,
   day = today(),
 ): CarriedOverValues {
-  const earlier = { ...last, record: omitHistory(last, day) }
+  const earlierVisit = { ...lastVisit, record: omitHistory(lastVisit, day) }
   const { blank, form } = kind
-  const hidden = hiddenFields(kind, around)
-  const unseen = Object.entries(EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
-    hidden[key] === true ? keys : [],
+  const hiddenFields = getHiddenFields(kind, context)
+  const hiddenKeys = Object.entries(KEYS_EMPTIED_WHEN_HIDDEN).flatMap(([key, keys]) =>
+    hiddenFields[key] === true ? keys : [],
   )
-  const unshown = MEASUREMENTS.filter((key) => !findField(form, key))
-  const missed = wasResidentMet(earlier.record) ? [] : ['followupMeth', ...getMissedVisitKeys(earlier.record)]
-  const left = [...unseen, ...unshown, ...REFERRAL_KEYS, ...missed]
-  const known = Object.entries(earlier.record).filter(
-    ([key]) => !left.includes(key) && !findField(form, key)?.field.anew,
+  const keysWithoutField = OPTIONAL_MEASUREMENT_KEYS.filter((key) => !findField(form, key))
+  const missedVisitKeys = wasResidentMet(earlierVisit.record)
+    ? []
+    : ['followupMeth', ...getMissedVisitKeys(earlierVisit.record)]
+  const omittedKeys = [...hiddenKeys, ...keysWithoutField, ...REFERRAL_KEYS, ...missedVisitKeys]
+  const keptValues = Object.entries(earlierVisit.record).filter(
+    ([key]) => !omittedKeys.includes(key) && !findField(form, key)?.field.anew,
   )
-  const { record, origins } = carryOver(form, Object.fromEntries(known), earlier.day, day)
-  const emptied = Object.keys(earlier.record).map((key) => [key, blank[key] ?? ''])
-  const dates = datesOf(kind, around, day)
-  // An old finding whose day nobody knows is not of today.
-  const undated = findUndatedKeys(form, record).filter((key) => dates[key])
-  // One doctor's name never stands beside the number of another.
+  const { record, origins } = carryOver(form, Object.fromEntries(keptValues), earlierVisit.day, day)
+  const emptyValues = Object.keys(earlierVisit.record).map((key) => [key, blank[key] ?? ''])
+  const dates = createDates(kind, context, day)
+  // The date of an undated finding stays empty, because today's date would be wrong.
+  const undatedKeys = findUndatedKeys(form, record).filter((key) => dates[key])
+  // The doctor's name and number must belong together.
   const hasDoctor = 'flupDoc' in record || 'flupDocId' in record
   return {
     record: {
       ...blank,
-      ...Object.fromEntries(emptied),
-      ...(!hasDoctor && makerOf(around)),
+      ...Object.fromEntries(emptyValues),
+      ...(!hasDoctor && getDoctorFields(context)),
       ...dates,
       ...copyListRows(record),
-      ...createEmptyTexts(...undated),
+      ...createEmptyTexts(...undatedKeys),
       ...(hasDoctor && { flupDoc: doctorName(record.flupDocId, record) }),
-      ...getInstitutionFields(kind, around),
+      ...getInstitutionFields(kind, context),
     },
     origins: {
       ...origins,
-      ...Object.fromEntries(undated.map((key) => [key, { text: '', day: earlier.day }])),
+      ...Object.fromEntries(undatedKeys.map((key) => [key, { text: '', day: earlierVisit.day }])),
     },
   }
 }

@@ -1,4 +1,4 @@
-/** The record that a visit's page begins with: a stored visit, a copy of the last one, or a blank one. */
+/** Opens the record of a visit's page: a stored visit, a copy of an earlier one, a converted one, or a blank one. */
 import { parseDay, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
 import { toText } from '@/common/values'
@@ -39,18 +39,15 @@ import { copyEarlierVisit, createBlankVisit, getInstitutionFields, type VisitCon
 import { getListKeys, getNonEmptyValues, markAsMet, mergeVisit } from './second-visit'
 
 export interface OpenedVisit extends OpenedRecord {
-  /** The resident's first visit of this kind, whose save opens the special archive. */
+  /** The resident's first visit of this kind. Saving it creates the special archive. */
   isFirst: boolean
 }
 
-type Opening = (kind: VisitKind, query: PageQuery, around: VisitContext) => Promise<OpenedVisit>
+type VisitOpener = (kind: VisitKind, query: PageQuery, context: VisitContext) => Promise<OpenedVisit>
 
-const unreadable = () => new UserFacingError('数据解析失败')
+const createParseError = () => new UserFacingError('数据解析失败')
 
-/**
- * An archive that gets a disease opens the first visit for it, with a mark. The page goes by that mark, and the visit
- * is stored without it.
- */
+/** Removes the mark that a due visit gets when the archive records a new disease. Returns it as `isFirst`. */
 export function extractFirstVisitMark({ firstFollowUp, ...record }: FormRecord): {
   record: FormRecord
   isFirst: boolean
@@ -58,108 +55,124 @@ export function extractFirstVisitMark({ firstFollowUp, ...record }: FormRecord):
   return { record, isFirst: firstFollowUp === true }
 }
 
-function readForm(kind: VisitKind, visit: StoredVisit) {
-  const form = visitToForm(kind, visit)
-  if (!form) throw unreadable()
-  return extractFirstVisitMark(form)
+function readVisitRecord(kind: VisitKind, visit: StoredVisit) {
+  const record = visitToForm(kind, visit)
+  if (!record) throw createParseError()
+  return extractFirstVisitMark(record)
 }
 
-/** Who was named by the page before, and what is known of somebody without earlier visits. */
-async function newcomer(kind: VisitKind, query: PageQuery): Promise<CarriedOverValues> {
+/** Returns the name and ID number from the previous page, and what this device knows about the resident. */
+async function findValuesForNewResident(kind: VisitKind, query: PageQuery): Promise<CarriedOverValues> {
   const certNumId = toText(query.certNumId)
-  const named = { record: { residentName: toText(query.residentName), certNumId }, origins: {} }
-  const lately = kind.measuredLately?.(certNumId)
-  const known = certNumId ? await kind.knownOf?.(certNumId) : undefined
+  const identity = { record: { residentName: toText(query.residentName), certNumId }, origins: {} }
+  const recentMeasurements = kind.measuredLately?.(certNumId)
+  const knownValues = certNumId ? await kind.knownOf?.(certNumId) : undefined
   return [
-    ...(lately ? [carryOver(kind.form, lately.record, lately.day, today())] : []),
-    ...(known ? [carryOverFromArchive(kind.form, known)] : []),
-  ].reduce(mergeCarriedOver, named)
+    ...(recentMeasurements
+      ? [carryOver(kind.form, recentMeasurements.record, recentMeasurements.day, today())]
+      : []),
+    ...(knownValues ? [carryOverFromArchive(kind.form, knownValues)] : []),
+  ].reduce(mergeCarriedOver, identity)
 }
 
-const blank: Opening = async (kind, query, around) => ({
-  ...createBlankVisit(kind, around, await newcomer(kind, query)),
+const openBlankVisit: VisitOpener = async (kind, query, context) => ({
+  ...createBlankVisit(kind, context, await findValuesForNewResident(kind, query)),
   isFirst: true,
 })
 
-/** The resident's visits of this kind before that day, the latest first. */
-async function visitsBefore({ name }: VisitKind, certNumId: unknown, day: string): Promise<StoredVisit[]> {
+/** Sorts the latest visit first. */
+async function findVisitsBefore(
+  { name }: VisitKind,
+  certNumId: unknown,
+  day: string,
+): Promise<StoredVisit[]> {
   const visits = await findVisitsOf(getVisitRecordKind(name), toText(certNumId))
   return visits.filter(({ followupDate }) => followupDate && storedTimeToDay(followupDate) < day)
 }
 
-/** The findings that a visit of this day has from earlier ones. Where nobody can tell, they are its own. */
+/**
+ * Returns the origins of findings that were carried over from earlier visits. If those can't be read, the findings count
+ * as this visit's own.
+ */
 export async function findOlderFindings(kind: VisitKind, record: FormRecord, day: string): Promise<Origins> {
-  const older = (earlier: readonly FormRecord[]) => findCarriedOverOrigins(kind.form, record, day, earlier)
-  const keys = Object.keys(older([record]))
-  if (!keys.length) return {}
-  return findValuesBefore(getVisitRecordKind(kind.name), record.certNumId, day, keys).then(older, () => ({}))
+  const findOriginsIn = (earlier: readonly FormRecord[]) =>
+    findCarriedOverOrigins(kind.form, record, day, earlier)
+  const findingKeys = Object.keys(findOriginsIn([record]))
+  if (!findingKeys.length) return {}
+  return findValuesBefore(getVisitRecordKind(kind.name), record.certNumId, day, findingKeys).then(
+    findOriginsIn,
+    () => ({}),
+  )
 }
 
 /**
- * What a visit of this day begins with that goes on from an earlier one. Whoever was missed there has told nothing: that is
- * as the last visit says that took place.
+ * Copies an earlier visit for a new one on this day. If the resident was missed there, answers and findings come from
+ * the last visit at which the resident was met.
  */
-async function copyFor(
+async function copyVisitForDay(
   kind: VisitKind,
   visit: StoredVisit,
-  around: VisitContext,
+  context: VisitContext,
   day = today(),
 ): Promise<CarriedOverValues> {
-  const recordIn = (one: StoredVisit) => extractFirstVisitMark(visitToForm(kind, one) ?? {}).record
-  const copied = (one: StoredVisit) =>
+  const getRecord = (one: StoredVisit) => extractFirstVisitMark(visitToForm(kind, one) ?? {}).record
+  const copyVisit = (one: StoredVisit) =>
     copyEarlierVisit(
       kind,
-      around,
-      { record: recordIn(one), day: storedTimeToDay(one.followupDate) || today() },
+      context,
+      { record: getRecord(one), day: storedTimeToDay(one.followupDate) || today() },
       day,
     )
-  const { record: begun, origins: from } = copied(visit)
-  // A second visit of that day begins with the same old findings as the first.
-  const older = storedTimeToDay(visit.followupDate) === day ? await findOlderFindings(kind, begun, day) : {}
-  const last = { record: begun, origins: { ...older, ...from } }
-  if (wasResidentMet(recordIn(visit))) return last
-  const earlier = await visitsBefore(kind, visit.certNumId, storedTimeToDay(visit.followupDate))
-  const met = earlier.find((one) => wasResidentMet(recordIn(one)))
-  if (!met) return last
-  const { record, origins } = copied(met)
-  const told = Object.keys(record).filter(
+  const { record: copiedRecord, origins: copiedOrigins } = copyVisit(visit)
+  // A second visit on the same day keeps the origins of the first one's findings.
+  const findingOrigins =
+    storedTimeToDay(visit.followupDate) === day ? await findOlderFindings(kind, copiedRecord, day) : {}
+  const copiedValues = { record: copiedRecord, origins: { ...findingOrigins, ...copiedOrigins } }
+  if (wasResidentMet(getRecord(visit))) return copiedValues
+  const earlierVisits = await findVisitsBefore(kind, visit.certNumId, storedTimeToDay(visit.followupDate))
+  const lastMetVisit = earlierVisits.find((one) => wasResidentMet(getRecord(one)))
+  if (!lastMetVisit) return copiedValues
+  const { record, origins } = copyVisit(lastMetVisit)
+  const answeredKeys = Object.keys(record).filter(
     (key) => isDayDependent(kind.form, key) && !isEmptyFor.required(record[key]),
   )
-  // The day of a finding goes with it.
-  const days = told.flatMap((key) =>
-    isEmptyFor.required(last.record[key]) ? (findDateKey(kind.form, key) ?? []) : [],
+  // Copies the date together with the finding.
+  const dateKeys = answeredKeys.flatMap((key) =>
+    isEmptyFor.required(copiedValues.record[key]) ? (findDateKey(kind.form, key) ?? []) : [],
   )
-  const values = Object.fromEntries([...told, ...days].map((key) => [key, record[key]]))
-  return mergeCarriedOver(omitValues(last, days), { record: values, origins })
+  const values = Object.fromEntries([...answeredKeys, ...dateKeys].map((key) => [key, record[key]]))
+  return mergeCarriedOver(omitValues(copiedValues, dateKeys), { record: values, origins })
 }
 
-/** What this visit would have begun with for the resident; nothing without an earlier one. */
+/**
+ * Returns the values with which this visit would have started for the resident, or undefined without an earlier visit.
+ */
 export async function findInitialValuesFor(
   kind: VisitKind,
   certNumId: unknown,
-  around: VisitContext,
+  context: VisitContext,
   visit: { id: number | undefined; day: string },
 ): Promise<CarriedOverValues | undefined> {
-  const earlier = kind.unscheduled ? [] : await visitsBefore(kind, certNumId, visit.day)
-  const last = earlier.find(({ id }) => Number(id) !== visit.id)
-  return last && copyFor(kind, last, around, visit.day)
+  const earlierVisits = kind.unscheduled ? [] : await findVisitsBefore(kind, certNumId, visit.day)
+  const lastVisit = earlierVisits.find(({ id }) => Number(id) !== visit.id)
+  return lastVisit && copyVisitForDay(kind, lastVisit, context, visit.day)
 }
 
-async function copy(kind: VisitKind, visit: StoredVisit, around: VisitContext): Promise<OpenedVisit> {
-  const { isFirst } = readForm(kind, visit)
-  return { ...(await copyFor(kind, visit, around)), isFirst }
+async function openCopy(kind: VisitKind, visit: StoredVisit, context: VisitContext): Promise<OpenedVisit> {
+  const { isFirst } = readVisitRecord(kind, visit)
+  return { ...(await copyVisitForDay(kind, visit, context)), isFirst }
 }
 
-const edit: Opening = async (kind, query, around) => {
+const openStoredVisit: VisitOpener = async (kind, query, context) => {
   const visit = await findVisitById(getVisitRecordKind(kind.name), query.id)
   if (!visit) throw new RecordDeletedError('找不到这条随访，可能已被删除')
-  // Whatever is saved first takes its place.
-  if (isDueVisit(visit)) return copy(kind, visit, around)
-  const { record, isFirst } = readForm(kind, visit)
+  // Opens a new visit. Saving it deletes the due one.
+  if (isDueVisit(visit)) return openCopy(kind, visit, context)
+  const { record, isFirst } = readVisitRecord(kind, visit)
   return {
     record: {
       ...record,
-      ...getInstitutionFields(kind, around),
+      ...getInstitutionFields(kind, context),
       ...(!kind.unscheduled && completeVisitDates(record)),
     },
     origins: await findOlderFindings(kind, record, storedTimeToDay(visit.followupDate)),
@@ -169,89 +182,103 @@ const edit: Opening = async (kind, query, around) => {
   }
 }
 
-async function latestOf({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
-  const [latest] = unscheduled ? [] : await findVisitsOf(getVisitRecordKind(name), toText(certNumId))
-  return latest
+async function findLatestVisit({ name, unscheduled }: VisitKind, { certNumId }: PageQuery) {
+  const [latestVisit] = unscheduled ? [] : await findVisitsOf(getVisitRecordKind(name), toText(certNumId))
+  return latestVisit
 }
 
-/** A copy of the visit with this id, else of the resident's last one. */
-const create: Opening = async (kind, query, around) => {
-  const chosen = query.id ? await findVisitById(getVisitRecordKind(kind.name), query.id) : undefined
-  const template = chosen ?? (kind.copiesLatest && (await latestOf(kind, query)))
-  if (template) return copy(kind, template, around)
-  if (kind.unscheduled) return blank(kind, query, around)
-  // Where nobody has looked for earlier visits, there may be some.
+/** Copies the selected visit, or the resident's latest one if the kind does so. */
+const openNewVisit: VisitOpener = async (kind, query, context) => {
+  const selectedVisit = query.id ? await findVisitById(getVisitRecordKind(kind.name), query.id) : undefined
+  const template = selectedVisit ?? (kind.copiesLatest && (await findLatestVisit(kind, query)))
+  if (template) return openCopy(kind, template, context)
+  if (kind.unscheduled) return openBlankVisit(kind, query, context)
+  // The visit only counts as the first if earlier ones were searched for.
   const isFirst = Boolean(query.id || (kind.copiesLatest && query.certNumId))
-  if (kind.beginsNewcomers) return { ...(await blank(kind, query, around)), isFirst }
-  const { record, origins } = await newcomer(kind, query)
-  return { record: { ...kind.blank, ...getInstitutionFields(kind, around), ...record }, origins, isFirst }
+  if (kind.beginsNewcomers) return { ...(await openBlankVisit(kind, query, context)), isFirst }
+  const { record, origins } = await findValuesForNewResident(kind, query)
+  return { record: { ...kind.blank, ...getInstitutionFields(kind, context), ...record }, origins, isFirst }
 }
 
-/** For a resident who was named on the page, in place of another one. */
-const beginAgain: Opening = async (kind, query, around) => {
-  const latest = await latestOf(kind, query)
-  return latest ? copy(kind, latest, around) : blank(kind, query, around)
+/** Starts again after the doctor selected another resident on the page. */
+const openForOtherResident: VisitOpener = async (kind, query, context) => {
+  const latestVisit = await findLatestVisit(kind, query)
+  return latestVisit ? openCopy(kind, latestVisit, context) : openBlankVisit(kind, query, context)
 }
 
-/** Some kinds of visits say no outcome; but what was measured then shows that somebody was there. */
-const wasMet = ({ form }: VisitKind, other: FormRecord, { record, origins }: CarriedOverValues): boolean =>
-  wasResidentMet(other) &&
-  (!isEmptyFor.required(other.visitEffect) ||
+/** Some kinds of visits have no outcome. Then new measurements prove that the resident was met. */
+const provesResidentMet = (
+  { form }: VisitKind,
+  sourceVisit: FormRecord,
+  { record, origins }: CarriedOverValues,
+): boolean =>
+  wasResidentMet(sourceVisit) &&
+  (!isEmptyFor.required(sourceVisit.visitEffect) ||
     Object.keys(getNonEmptyValues(record)).some(
       (key) => getValueNature(form, key) === 'measured' && !origins[key],
     ))
 
-/** From a visit of another kind, over the one of that day or a copy of the last one. */
-const convert: Opening = async (kind, query, around) => {
-  const other = parseRecord(query.data)
-  if (!other) throw unreadable()
-  const all = kind.convert ? await findVisitsOf(getVisitRecordKind(kind.name), toText(other.certNumId)) : []
-  const visits = all.filter(({ followupDate }) => followupDate)
-  const [latest] = visits
-  // Without a date of its own the visit is today's: with that of the latest one it would be saved over it.
-  const day = parseDay(other.followupDate) || today()
-  const converted = await convertVisit(kind, query, around.settings, {
+/** Merges a visit of another kind into the stored visit of the same day, or else into a copy of the latest one. */
+const openConvertedVisit: VisitOpener = async (kind, query, context) => {
+  const sourceVisit = parseRecord(query.data)
+  if (!sourceVisit) throw createParseError()
+  const allVisits = kind.convert
+    ? await findVisitsOf(getVisitRecordKind(kind.name), toText(sourceVisit.certNumId))
+    : []
+  const visits = allVisits.filter(({ followupDate }) => followupDate)
+  const [latestVisit] = visits
+  // A visit without a date counts as today's. With the date of the latest visit it would overwrite that one.
+  const day = parseDay(sourceVisit.followupDate) || today()
+  const convertedValues = await convertVisit(kind, query, context.settings, {
     from: day,
-    to: latest ? day : today(),
+    to: latestVisit ? day : today(),
   })
-  if (!latest) {
-    const first = { ...createBlankVisit(kind, around, converted), isFirst: true }
-    return kind.convert ? { ...first, isConverted: true } : first
+  if (!latestVisit) {
+    const firstVisit = { ...createBlankVisit(kind, context, convertedValues), isFirst: true }
+    return kind.convert ? { ...firstVisit, isConverted: true } : firstVisit
   }
 
-  const sameDay = visits.find((visit) => storedTimeToDay(visit.followupDate) === day)
-  const { record, isFirst } = extractFirstVisitMark(visitToForm(kind, sameDay ?? latest) ?? {})
-  if (!sameDay) {
-    const copied = await copyFor(kind, latest, around, day)
-    const { record: values, origins } = mergeConvertedIntoCopy(copied, converted)
-    const lists = { converted: converted.record, copied: copied.record, day }
-    const drugs = await mergeDrugs(kind, query, around.settings, lists)
+  const sameDayVisit = visits.find((visit) => storedTimeToDay(visit.followupDate) === day)
+  const { record, isFirst } = extractFirstVisitMark(visitToForm(kind, sameDayVisit ?? latestVisit) ?? {})
+  if (!sameDayVisit) {
+    const copiedValues = await copyVisitForDay(kind, latestVisit, context, day)
+    const { record: values, origins } = mergeConvertedIntoCopy(copiedValues, convertedValues)
+    const drugSources = { converted: convertedValues.record, copied: copiedValues.record, day }
+    const drugs = await mergeDrugs(kind, query, context.settings, drugSources)
     return { record: { ...values, ...drugs }, origins, isFirst, isConverted: true }
   }
-  const isMetSince = isTemporarilyLost(record) && wasMet(kind, other, converted)
-  const known = isMetSince ? markAsMet(record, converted.record) : record
-  // Whoever was missed has told nothing: that is as in any new visit. A doctor's name stays with the number.
-  const said = { ...getNonEmptyValues(known), flupDoc: known.flupDoc ?? '' }
-  const older = await findOlderFindings(kind, record, day)
-  const begun = isMetSince
-    ? mergeCarriedOver(await copyFor(kind, sameDay, around, day), { record: said, origins: older })
-    : { record, origins: older }
-  const { record: values, origins } = mergeConvertedIntoStored(begun, converted)
+  const isMetNow = isTemporarilyLost(record) && provesResidentMet(kind, sourceVisit, convertedValues)
+  const storedRecord = isMetNow ? markAsMet(record, convertedValues.record) : record
+  // A missed visit has few answers, so its empty values come from the copy. The doctor's name must match the number.
+  const storedAnswers = { ...getNonEmptyValues(storedRecord), flupDoc: storedRecord.flupDoc ?? '' }
+  const findingOrigins = await findOlderFindings(kind, record, day)
+  const storedValues = isMetNow
+    ? mergeCarriedOver(await copyVisitForDay(kind, sameDayVisit, context, day), {
+        record: storedAnswers,
+        origins: findingOrigins,
+      })
+    : { record, origins: findingOrigins }
+  const { record: values, origins } = mergeConvertedIntoStored(storedValues, convertedValues)
   return {
     record: {
       ...kind.blank,
-      ...mergeVisit(known, values, getListKeys(kind)),
-      ...getInstitutionFields(kind, around),
+      ...mergeVisit(storedRecord, values, getListKeys(kind)),
+      ...getInstitutionFields(kind, context),
     },
     read: record,
     origins,
-    id: Number(sameDay.id),
+    id: Number(sameDayVisit.id),
     isFirst,
     isConverted: true,
   }
 }
 
-const openings: Record<string, Opening | undefined> = { edit, create, beginAgain, switch: convert }
+const openersByType: Record<string, VisitOpener | undefined> = {
+  edit: openStoredVisit,
+  create: openNewVisit,
+  beginAgain: openForOtherResident,
+  switch: openConvertedVisit,
+}
 
-export const openVisit: Opening = (kind, query, around) =>
-  (openings[toText(query.type)] ?? blank)(kind, query, around)
+export const openVisit: VisitOpener = (kind, query, context) =>
+  (openersByType[toText(query.type)] ?? openBlankVisit)(kind, query, context)

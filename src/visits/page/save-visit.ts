@@ -1,4 +1,4 @@
-/** Stores a visit. A resident has one visit of a kind a day, so a second one that day adds to the first. */
+/** Saves a visit. A second visit of the same kind, resident and day is merged into the first. */
 import { getCompeleteData } from '@/common/completeness'
 import { dayToTime, storedTimeToDay, today } from '@/common/dates'
 import { isEmptyFor } from '@/common/emptiness'
@@ -24,46 +24,52 @@ import { extractFirstVisitMark } from './open-visit'
 import { getListKeys, mergeFormIntoVisit } from './second-visit'
 
 export interface SavedVisit extends SavedRow {
-  /** It is the resident's first visit of this kind, which opens the special archive. */
+  /** The resident's first visit of this kind, which creates the special archive. */
   isFirst: boolean
-  /** Under which the visit was stored until now; empty for a new one. */
+  /** The resident's ID number before this save. Empty for a new visit. */
   formerNumber: string
-  /** Keys whose values another visit of that day had already. */
+  /** Keys whose values were already stored by an earlier visit of the same day. */
   theirs: string[]
 }
 
 /**
- * The stored visit keeps what the server calls it, and a new one has no such names yet, whatever the form brings
- * along from another visit or from before an upload. Only who enters it can have been chosen on the page.
+ * Keeps the server identifiers of the stored visit. Those in the form may belong to a copied visit, or be older than an
+ * upload. Only a changed inputter is taken from the form.
  */
-const serverValues = ({ blank }: VisitKind, now: FormRecord, stored: FormRecord, seen: FormRecord) =>
+const getServerValues = (
+  { blank }: VisitKind,
+  formRecord: FormRecord,
+  storedRecord: FormRecord,
+  shownRecord: FormRecord,
+) =>
   Object.fromEntries(
     SERVER_KEYS.map((key) => [
       key,
-      now[key] === seen[key] ? (stored[key] ?? blank[key] ?? '') : (now[key] ?? ''),
+      formRecord[key] === shownRecord[key]
+        ? (storedRecord[key] ?? blank[key] ?? '')
+        : (formRecord[key] ?? ''),
     ]),
   )
 
 /**
- * The archive knows the grid and the classes of the population, and what the resident is called: the ID number may have
- * been typed a moment ago, and the name corrected since the visit was begun. A new visit begins like the last one, and
- * the resident may have moved or fallen ill since: whatever it notes about the person is as the archive has it.
+ * Reads name, grid and population class from the resident's archive. A new visit also gets all other personal data from
+ * there, because those copied from the last visit may be outdated.
  */
 export async function readArchiveValues(visit: FormRecord, isNew: boolean): Promise<FormRecord> {
   const { certNumId, residentName, divisionId, specPopClass } = visit
   try {
-    const found = await findArchive(certNumId, undefined, residentName)
-    const grid = found?.divisionId
-    const known: FormRecord = {
-      ...found?.archive,
-      ...{ divisionId: grid, infoDivisionId: grid, specPopClass: found?.specPopClass },
+    const archiveRow = await findArchive(certNumId, undefined, residentName)
+    const grid = archiveRow?.divisionId
+    const archiveValues: FormRecord = {
+      ...archiveRow?.archive,
+      ...{ divisionId: grid, infoDivisionId: grid, specPopClass: archiveRow?.specPopClass },
     }
-    const noted = PERSON_KEYS.filter((key) => isNew && key in visit && !isBlank(known[key]))
+    const personKeys = PERSON_KEYS.filter((key) => isNew && key in visit && !isBlank(archiveValues[key]))
     return {
-      residentName: found?.residentName || residentName,
-      divisionId: toText(divisionId || known.divisionId),
-      specPopClass: toText(specPopClass || known.specPopClass),
-      ...Object.fromEntries(noted.map((key) => [key, known[key]])),
+      residentName: archiveRow?.residentName || residentName,
+      divisionId: toText(divisionId || archiveValues.divisionId),
+      specPopClass: toText(specPopClass || archiveValues.specPopClass),
+      ...Object.fromEntries(personKeys.map((key) => [key, archiveValues[key]])),
     }
   } catch (error) {
     console.warn('读取个人档案失败', errorText(error))
@@ -72,81 +78,110 @@ export async function readArchiveValues(visit: FormRecord, isNew: boolean): Prom
 }
 
 /**
- * Whoever wasn't met has told nothing, and nothing was measured: what has come along from an earlier visit would pass for
- * that, unless it says its own day. How somebody was missed is known.
+ * Blanks the values that were carried over into a visit at which the resident wasn't met. They would look like new
+ * answers. Values with an earlier date of their own stay.
  */
-function notTold({ blank }: VisitKind, { definition: table, origins, record }: Form): FormRecord {
+function blankOutdatedValues({ blank }: VisitKind, { definition: table, origins, record }: Form): FormRecord {
   if (wasResidentMet(record)) return {}
-  const saysItsDay = (key: string) => {
+  const hasOwnDate = (key: string) => {
     const day = record[findDateKey(table, key) ?? '']
     return !isBlank(day) && day !== record.followupDate
   }
-  const isOld = (key: string) =>
+  const isOutdated = (key: string) =>
     isDayDependent(table, key) &&
     key !== 'followupMeth' &&
     origins[key]?.day !== undefined &&
-    !saysItsDay(key)
-  const keys = Object.keys(record).filter(isOld)
+    !hasOwnDate(key)
+  const keys = Object.keys(record).filter(isOutdated)
   return Object.fromEntries(keys.map((key) => [key, blank[key] ?? '']))
 }
 
-async function visitOnSameDay(kind: VisitKind, record: FormRecord, followupDate: number, besides?: number) {
+async function findVisitOnSameDay(
+  kind: VisitKind,
+  record: FormRecord,
+  followupDate: number,
+  excludedId?: number,
+) {
   if (kind.unscheduled) return undefined
   try {
     const { table, type } = getVisitRecordKind(kind.name)
-    const found = await findSameDayFollowUpRecordId({
+    const rowId = await findSameDayFollowUpRecordId({
       followUpTableName: table,
       certNumId: toText(record.certNumId),
       followupDateMillis: followupDate,
       followUpType: type,
-      excludeRecordId: besides,
+      excludeRecordId: excludedId,
     })
-    return found || undefined
+    return rowId || undefined
   } catch (error) {
     console.warn('查找当日随访失败', errorText(error))
     return undefined
   }
 }
 
-/** Two visits of one day would become one on the server, so a stored visit can't move to a day that has another. */
-async function refuseTakenDay(kind: VisitKind, visit: StoredVisit, record: FormRecord, followupDate: number) {
+/** Refuses to move a visit to a day that already has one, because the server would merge them. */
+async function checkDayIsFree(kind: VisitKind, visit: StoredVisit, record: FormRecord, followupDate: number) {
   const hasMoved =
     storedTimeToDay(visit.followupDate) !== storedTimeToDay(followupDate) ||
     !isSameIdNumber(visit.certNumId, record.certNumId)
-  if (hasMoved && (await visitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
+  if (hasMoved && (await findVisitOnSameDay(kind, record, followupDate, Number(visit.id)))) {
     throw new UserFacingError('该日期已存在随访记录，请修改随访日期')
   }
 }
 
 const isDeleted = (visit?: TableRow<VisitTable>) => visit?.is_deleted === 1
 
-/** `isFirst` is what the page knows of it. */
+/** `isFirst` is the page's assumption, which is checked against the stored visits. */
 export async function saveVisit(
   kind: VisitKind,
   form: Form,
   { id, origins, ...edit }: FormEdit,
   isFirst: boolean,
 ): Promise<SavedVisit> {
-  const known = await readArchiveValues(edit.now, id === undefined)
-  const now = { ...edit.now, ...known, ...(id === undefined && notTold(kind, form)) }
-  // What a stored visit gets from there is no change of the doctor's.
-  const shown = id === undefined ? edit.shown : { ...edit.shown, ...known }
-  const followupDate = dayToTime(now.followupDate || today(), 'utc') ?? Date.now()
+  const archiveValues = await readArchiveValues(edit.now, id === undefined)
+  const recordToSave = {
+    ...edit.now,
+    ...archiveValues,
+    ...(id === undefined && blankOutdatedValues(kind, form)),
+  }
+  // Values from the archive don't count as changes by the doctor.
+  const shownRecord = id === undefined ? edit.shown : { ...edit.shown, ...archiveValues }
+  const followupDate = dayToTime(recordToSave.followupDate || today(), 'utc') ?? Date.now()
   const { table, type } = getVisitRecordKind(kind.name)
 
-  function joinContent(edit: RecordEdit, stored: FormRecord, visit?: TableRow<VisitTable>): FormRecord {
-    if (!visit) return now
-    // Of a deleted visit nothing comes back but what the server calls the rows that this one has, too.
-    if (isDeleted(visit)) return { ...now, ...mergeLists(getListKeys(kind), { now, shown: stored }, stored) }
-    if (id !== undefined) return mergeEdit(edit, stored)
-    return mergeFormIntoVisit(kind, { ...form, record: now }, { record: shown, origins }, stored)
+  function mergeContent(
+    edit: RecordEdit,
+    storedRecord: FormRecord,
+    visit?: TableRow<VisitTable>,
+  ): FormRecord {
+    if (!visit) return recordToSave
+    // Only the server identifiers of list rows are restored from a deleted visit.
+    if (isDeleted(visit))
+      return {
+        ...recordToSave,
+        ...mergeLists(getListKeys(kind), { now: recordToSave, shown: storedRecord }, storedRecord),
+      }
+    if (id !== undefined) return mergeEdit(edit, storedRecord)
+    return mergeFormIntoVisit(
+      kind,
+      { ...form, record: recordToSave },
+      { record: shownRecord, origins },
+      storedRecord,
+    )
   }
 
-  function join(edit: RecordEdit, stored: FormRecord = {}, row?: TableRow<VisitTable>): FormRecord {
-    const { removeMedicineRecordIds } = stored
-    const visit = { ...joinContent(edit, stored, row), ...serverValues(kind, now, stored, shown) }
+  function createRecordToStore(
+    edit: RecordEdit,
+    storedRecord: FormRecord = {},
+    row?: TableRow<VisitTable>,
+  ): FormRecord {
+    const { removeMedicineRecordIds } = storedRecord
+    const visit = {
+      ...mergeContent(edit, storedRecord, row),
+      ...getServerValues(kind, recordToSave, storedRecord, shownRecord),
+    }
     const record = kind.drugs
-      ? addRemovedDrugIds(kind.drugs.list, { ...visit, removeMedicineRecordIds }, stored)
+      ? addRemovedDrugIds(kind.drugs.list, { ...visit, removeMedicineRecordIds }, storedRecord)
       : visit
     if (!kind.completeness.length) return record
     return { ...record, compeleteRate: getCompeleteData(record, kind.completeness, form.droppedKeys()) }
@@ -154,37 +189,38 @@ export async function saveVisit(
 
   const { before, ...saved } = await saveRecord<VisitTable>({
     table,
-    edit: { id, read: edit.read, shown, now },
+    edit: { id, read: edit.read, shown: shownRecord, now: recordToSave },
     gone: '保存失败:这条随访已不存在，可能已被删除',
     toRecord: (visit) => extractFirstVisitMark(visitToForm(kind, visit) ?? {}).record,
     async place(tx, visit) {
       if (visit) {
-        await refuseTakenDay(kind, visit, now, followupDate)
+        await checkDayIsFree(kind, visit, recordToSave, followupDate)
         return visit
       }
-      const ofDay = await visitOnSameDay(kind, now, followupDate)
-      if (ofDay === undefined) return findDeletedVisitOfDay(tx, { table, type }, now.certNumId, followupDate)
-      return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [ofDay]))[0]
+      const sameDayVisitId = await findVisitOnSameDay(kind, recordToSave, followupDate)
+      if (sameDayVisitId === undefined)
+        return findDeletedVisitOfDay(tx, { table, type }, recordToSave.certNumId, followupDate)
+      return (await tx.findModel<TableRow<VisitTable>>(table, 'id = ?', [sameDayVisitId]))[0]
     },
-    join,
+    join: createRecordToStore,
     columns: (record, visit) => ({
       ...toVisitColumns({ table, type }, record),
       ...(isDeleted(visit) && RESTORED_COLUMNS),
       data: JSON.stringify(kind.toStored?.(record) ?? record),
     }),
   })
-  // Whom the visit is about may have been said only after it was begun.
-  const visits = await readVisitDates({ table, type }, toText(now.certNumId))
-  const hasOthers = visits.some((other) => other.id !== saved.id)
-  const former = extractFirstVisitMark((before && visitToForm(kind, before)) ?? {})
-  const isSecond = id === undefined && before !== undefined && !isDeleted(before)
-  const isTheirs = (key: string) =>
-    !isEmptyFor.required(former.record[key]) && isSameValue(saved.record[key], former.record[key])
+  // Searches for other visits only now, because the doctor may have selected the resident late.
+  const visitDates = await readVisitDates({ table, type }, toText(recordToSave.certNumId))
+  const hasOtherVisits = visitDates.some((other) => other.id !== saved.id)
+  const formerVisit = extractFirstVisitMark((before && visitToForm(kind, before)) ?? {})
+  const isSecondVisitOfDay = id === undefined && before !== undefined && !isDeleted(before)
+  const isUnchanged = (key: string) =>
+    !isEmptyFor.required(formerVisit.record[key]) && isSameValue(saved.record[key], formerVisit.record[key])
   return {
     ...saved,
-    theirs: isSecond ? Object.keys(former.record).filter(isTheirs) : [],
+    theirs: isSecondVisitOfDay ? Object.keys(formerVisit.record).filter(isUnchanged) : [],
     formerNumber: id === undefined ? '' : toText(before?.certNumId),
-    isFirst: !hasOthers && (isFirst || former.isFirst),
-    told: isSecond ? '当日已有随访记录，已更新' : undefined,
+    isFirst: !hasOtherVisits && (isFirst || formerVisit.isFirst),
+    told: isSecondVisitOfDay ? '当日已有随访记录，已更新' : undefined,
   }
 }

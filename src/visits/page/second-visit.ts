@@ -1,4 +1,4 @@
-/** A resident has one visit of a kind a day. What else is said of that day adds to it. */
+/** Merges a second visit of the same kind, resident and day into the stored one. */
 import { isEmptyFor } from '@/common/emptiness'
 import { isSettingOn } from '@/config/settings'
 import { getMissingFields } from '@/forms/checks'
@@ -15,110 +15,126 @@ import type { VisitKind } from '../kind'
 export const getNonEmptyValues = (values: FormRecord): FormRecord =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => !isEmptyFor.required(value)))
 
-/** The lists whose rows are joined one by one. */
+/** Returns the keys of lists that are merged row by row. */
 export const getListKeys = ({ drugs }: VisitKind): string[] => [...(drugs ? [drugs.list] : []), 'dietaryList']
 
-/** The stored visit with what another source has to say of that day. What is empty there leaves the stored value alone. */
-export const mergeVisit = (stored: FormRecord, values: FormRecord, lists: readonly string[]): FormRecord => ({
+/** Merges values into the stored visit. Empty ones don't overwrite anything. */
+export const mergeVisit = (
+  storedRecord: FormRecord,
+  values: FormRecord,
+  listKeys: readonly string[],
+): FormRecord => ({
   ...values,
-  ...stored,
+  ...storedRecord,
   ...getNonEmptyValues(values),
-  ...mergeLists(lists, { now: values, shown: {} }, stored),
+  ...mergeLists(listKeys, { now: values, shown: {} }, storedRecord),
 })
 
 /**
- * Who was missed in the morning may be met in the afternoon: then the day has that outcome, and was met so and by them. The
- * next date was for the next attempt.
+ * Updates a missed visit after the resident was met later that day. The outcome, the doctor and the next date are
+ * replaced.
  */
 export function markAsMet(
-  stored: FormRecord,
+  storedRecord: FormRecord,
   { visitEffect, followupMeth, nextFlupDate, flupDocId, flupDoc = '' }: FormRecord,
 ): FormRecord {
-  const outdated = ['followupMeth', ...getMissedVisitKeys(stored)].filter((key) => key in stored)
+  const outdatedKeys = ['followupMeth', ...getMissedVisitKeys(storedRecord)].filter(
+    (key) => key in storedRecord,
+  )
   return {
-    ...stored,
-    ...Object.fromEntries(outdated.map((key) => [key, ''])),
+    ...storedRecord,
+    ...Object.fromEntries(outdatedKeys.map((key) => [key, ''])),
     ...getNonEmptyValues({ visitEffect, followupMeth, nextFlupDate }),
     ...(!isEmptyFor.required(flupDocId) && { flupDocId, flupDoc }),
   }
 }
 
 /**
- * The other values of what was measured, and its day: of two pressures or of a questionnaire's answers half would be from
- * the stored visit, and nobody's.
+ * Returns all keys of the fields with entered measurements, and of their dates. Otherwise half of a blood pressure would
+ * come from the stored visit.
  */
-function measuredBeside({ definition: table }: Form, entered: readonly string[]): string[] {
+function getRelatedMeasurementKeys({ definition: table }: Form, enteredKeys: readonly string[]): string[] {
   const isMeasured = (key: string) => getValueNature(table, key) === 'measured'
-  const fields = entered.filter(isMeasured).flatMap((key) => findField(table, key)?.field ?? [])
+  const fields = enteredKeys.filter(isMeasured).flatMap((key) => findField(table, key)?.field ?? [])
   const keys = fields.flatMap(keysOf).filter(isMeasured)
   return [...keys, ...keys.flatMap((key) => findDateKey(table, key) ?? [])]
 }
 
-/** The answers that ask for a text which was typed here, where those of the stored visit would hide or lock it. */
-export function getRequiredAnswerKeys(form: Form, entered: readonly string[], stored: FormRecord): string[] {
-  const given = entered.filter((key) => !isEmptyFor.required(form.record[key]))
-  const fields = given.flatMap((key) => findField(form.definition, key)?.field ?? [])
-  const conditions = fields.flatMap(getAnswerConditions).filter((condition) => !form.holds(condition, stored))
+/** Returns the keys of answers on which entered values depend. The stored answers would hide or lock those values. */
+export function getRequiredAnswerKeys(
+  form: Form,
+  enteredKeys: readonly string[],
+  storedRecord: FormRecord,
+): string[] {
+  const filledKeys = enteredKeys.filter((key) => !isEmptyFor.required(form.record[key]))
+  const fields = filledKeys.flatMap((key) => findField(form.definition, key)?.field ?? [])
+  const conditions = fields
+    .flatMap(getAnswerConditions)
+    .filter((condition) => !form.holds(condition, storedRecord))
   return conditions.flatMap(getConditionKeys)
 }
 
-/** What the second visit has to say of that day: what was entered in its form, with what belongs to that. */
-function saidIn(
+/** Returns the values that were entered in the second visit's form, and those that belong to them. */
+function getSecondVisitValues(
   { classedBy }: VisitKind,
   form: Form,
-  opened: CarriedOverValues,
-  stored: FormRecord,
+  openedValues: CarriedOverValues,
+  storedRecord: FormRecord,
 ): FormRecord {
   const { record } = form
-  // The form has filled them in by itself.
-  const dates: FormRecord = {
+  // The form has filled in these dates itself.
+  const automaticDates: FormRecord = {
     checkDate: record.followupDate,
     nextFlupDate: getPlannedDate(form),
   }
-  const entered = Object.keys(getEnteredValues(form, opened)).filter(
-    (key) => record[key] !== dates[key] && !isPersonKey(key),
+  const enteredKeys = Object.keys(getEnteredValues(form, openedValues)).filter(
+    (key) => record[key] !== automaticDates[key] && !isPersonKey(key),
   )
   const keys = new Set([
-    ...entered,
-    ...measuredBeside(form, entered),
-    ...getRequiredAnswerKeys(form, entered, stored),
+    ...enteredKeys,
+    ...getRelatedMeasurementKeys(form, enteredKeys),
+    ...getRequiredAnswerKeys(form, enteredKeys, storedRecord),
   ])
-  // The doctor saw the class beside the values that it judges.
+  // The class depends on these values, so it is stored with them.
   if (classedBy?.some((key) => keys.has(key))) keys.add('followupClass')
-  const isReclassed = keys.has('followupClass') && !isSameValue(record.followupClass, stored.followupClass)
+  const isReclassed =
+    keys.has('followupClass') && !isSameValue(record.followupClass, storedRecord.followupClass)
   if (classedBy && isReclassed && isSettingOn(form.settings().isAutoAddVisit)) keys.add('nextFlupDate')
   return Object.fromEntries([...keys].map((key) => [key, record[key]]))
 }
 
 /**
- * The stored visit with what was entered in the form of a second one. The values with which that was opened are from an
- * earlier day, and only fill a gap that no visit may have.
+ * Merges the form of a second visit into the stored one. Values with which the form was opened are from an earlier day,
+ * and only fill required fields that are still empty.
  */
 export function mergeFormIntoVisit(
   kind: VisitKind,
   form: Form,
-  opened: CarriedOverValues,
-  stored: FormRecord,
+  openedValues: CarriedOverValues,
+  storedRecord: FormRecord,
 ): FormRecord {
-  const now = form.record
-  const isMetSince = !wasResidentMet(stored) && wasResidentMet(now) && !isEmptyFor.required(now.visitEffect)
-  const blank = Object.entries(now).map(([key, value]) => [
+  const formRecord = form.record
+  const isMetNow =
+    !wasResidentMet(storedRecord) &&
+    wasResidentMet(formRecord) &&
+    !isEmptyFor.required(formRecord.visitEffect)
+  const blankValues = Object.entries(formRecord).map(([key, value]) => [
     key,
     kind.blank[key] ?? (Array.isArray(value) ? [] : ''),
   ])
   const record: FormRecord = {
-    ...Object.fromEntries(blank),
-    ...(isMetSince ? markAsMet(stored, now) : stored),
-    ...getNonEmptyValues(saidIn(kind, form, opened, stored)),
+    ...Object.fromEntries(blankValues),
+    ...(isMetNow ? markAsMet(storedRecord, formRecord) : storedRecord),
+    ...getNonEmptyValues(getSecondVisitValues(kind, form, openedValues, storedRecord)),
   }
-  const joined = { ...form, record }
-  const missing = getMissingFields(joined, kind.rules(joined))
-  const isNeeded = ([key]: [string, unknown]) =>
-    missing.includes(key) || (isPersonKey(key) && isEmptyFor.required(record[key]))
-  // An answer of the afternoon can hide a text of the morning.
-  return omitInapplicableValues(form, stored, {
+  const mergedForm = { ...form, record }
+  const missingKeys = getMissingFields(mergedForm, kind.rules(mergedForm))
+  const fillsGap = ([key]: [string, unknown]) =>
+    missingKeys.includes(key) || (isPersonKey(key) && isEmptyFor.required(record[key]))
+  // An answer of the second visit can make a text of the first one inapplicable.
+  return omitInapplicableValues(form, storedRecord, {
     ...record,
-    ...Object.fromEntries(Object.entries(getNonEmptyValues(now)).filter(isNeeded)),
-    ...mergeLists(getListKeys(kind), { now, shown: opened.record }, stored),
+    ...Object.fromEntries(Object.entries(getNonEmptyValues(formRecord)).filter(fillsGap)),
+    ...mergeLists(getListKeys(kind), { now: formRecord, shown: openedValues.record }, storedRecord),
   })
 }

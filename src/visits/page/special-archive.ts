@@ -1,4 +1,4 @@
-/** The archive that a resident's first visit for a disease opens. */
+/** Creates and updates the special archive that belongs to a resident's visits for a disease. */
 import { formatTime, today } from '@/common/dates'
 import { isBlank } from '@/common/values'
 import type { UserInfo } from '@/config/types'
@@ -16,33 +16,35 @@ import { createEmptyTexts } from '@/records/blank'
 import { recordKinds } from '@/records/kinds'
 import type { VisitKind } from '../kind'
 
-type Archive = NonNullable<VisitKind['archive']>
+type SpecialArchiveConfig = NonNullable<VisitKind['archive']>
 
-/** The visit's values go over the resident's archive; what a doctor filled in there by hand stays. */
+/** Overwrites the resident's special archive with the values of the visit. All other values in it stay. */
 export async function saveSpecialArchiveFromVisit(
-  archive: Archive,
+  archive: SpecialArchiveConfig,
   visit: FormRecord,
   { doctorInfo }: UserInfo,
 ): Promise<void> {
   const { storedAs, disease } = recordKinds[archive.name]
   const certNumId = String(visit.certNumId)
   const history = (await findArchive(certNumId))?.archive?.basicInfoHistoryList
-  const diagnosed = history?.find(({ historyName }) => historyName === disease.code)?.definiteDate
-  const existing = findSpecialArchive(storedAs, certNumId)
+  const diagnosisDate = history?.find(({ historyName }) => historyName === disease.code)?.definiteDate
+  const existingArchive = findSpecialArchive(storedAs, certNumId)
   const doctorNo = doctorInfo?.doctorNo ?? ''
-  const opening: FormRecord = {
+  const newArchive: FormRecord = {
     ...archive.blank,
     documentDate: today(),
     createTime: formatTime(Date.now()),
     createPer: doctorNo,
-    ...archive.opening(diagnosed || today(), { name: doctorInfo?.name ?? '', doctorNo }),
-    // One that was written by hand may name whoever has opened it without the number.
-    ...(existing && createEmptyTexts('createPer', 'createName')),
+    ...archive.opening(diagnosisDate || today(), { name: doctorInfo?.name ?? '', doctorNo }),
+    // An existing archive may name its creator without a number. The current doctor's number doesn't belong there.
+    ...(existingArchive && createEmptyTexts('createPer', 'createName')),
   }
-  const keptByHand = Object.fromEntries(Object.entries(existing ?? {}).filter(([, value]) => !isBlank(value)))
+  const existingValues = Object.fromEntries(
+    Object.entries(existingArchive ?? {}).filter(([, value]) => !isBlank(value)),
+  )
   upsertSpecialArchiveStorageEntry(storedAs, {
-    ...opening,
-    ...keptByHand,
+    ...newArchive,
+    ...existingValues,
     ...mapRecord(visit, archive.fromVisit, { isEmpty: isBlank }),
     certNumId,
     uploadStatus: archive.blank.uploadStatus,
@@ -50,23 +52,23 @@ export async function saveSpecialArchiveFromVisit(
   })
 }
 
-/** The server has one that was written by hand, in whose place a new one would come. */
-export const hasSentSpecialArchive = ({ name }: Archive, visit: FormRecord): boolean =>
+/** Whether the server already has a special archive, which a new one would replace. */
+export const hasSentSpecialArchive = ({ name }: SpecialArchiveConfig, visit: FormRecord): boolean =>
   wasSpecialArchiveSent(recordKinds[name].storedAs, String(visit.certNumId))
 
-/** One that was opened for a mistyped ID number goes along with the visit that has the right one. */
+/** Moves a special archive that was created for a mistyped ID number to the corrected one. */
 export async function renumberSpecialArchive(
-  { name }: Archive,
-  former: string,
+  { name }: SpecialArchiveConfig,
+  formerNumber: string,
   { certNumId, residentName }: FormRecord,
 ): Promise<void> {
   const { storedAs } = recordKinds[name]
-  const number = String(certNumId)
-  const opened = findSpecialArchive(storedAs, former)
-  if (!opened || findSpecialArchive(storedAs, number) || (await findArchive(former))) return
-  upsertSpecialArchiveStorageEntry(storedAs, { ...opened, certNumId: number, residentName })
-  deleteSpecialArchive(storedAs, former)
+  const newNumber = String(certNumId)
+  const formerArchive = findSpecialArchive(storedAs, formerNumber)
+  if (!formerArchive || findSpecialArchive(storedAs, newNumber) || (await findArchive(formerNumber))) return
+  upsertSpecialArchiveStorageEntry(storedAs, { ...formerArchive, certNumId: newNumber, residentName })
+  deleteSpecialArchive(storedAs, formerNumber)
 }
 
-export const moveSpecialArchiveToTop = ({ name }: Archive, visit: FormRecord): boolean =>
+export const moveSpecialArchiveToTop = ({ name }: SpecialArchiveConfig, visit: FormRecord): boolean =>
   touchSpecialArchiveEntryToTop(recordKinds[name].storedAs, String(visit.certNumId))

@@ -1,4 +1,4 @@
-/** Where a doctor goes from an open visit: to its special archive, to a visit of another kind, to the next one. */
+/** Buttons that lead from an open visit to its special archive, to a visit of another kind, or to a new visit. */
 import type { Ref } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -11,12 +11,12 @@ import { askForOtherKind, getOtherVisitKinds } from '../choose-other-kind'
 import { getVisitRecordKind, type VisitKind } from '../kind'
 import { hasSentSpecialArchive, saveSpecialArchiveFromVisit } from './special-archive'
 
-interface OpenPage {
-  /** Answers whether it is certain whose visit this is. */
+interface PageActions {
+  /** Asks whose visit it is if that isn't certain. Returns false if the doctor cancels. */
   settleInputs: () => Promise<boolean>
-  /** What a save stores of the form. */
+  /** Returns the record as a save would store it. */
   getRecordToSave: () => FormRecord
-  /** Goes to a page that takes the place of this one. */
+  /** Replaces this page by another one, after asking about unsaved changes. */
   leave: (exit: () => void) => Promise<void>
 }
 
@@ -24,20 +24,20 @@ export function useNextSteps(
   kind: VisitKind,
   form: Form,
   openId: Ref<number | undefined>,
-  { settleInputs, getRecordToSave, leave }: OpenPage,
+  { settleInputs, getRecordToSave, leave }: PageActions,
 ) {
   const app = useAppStore()
   const { page, type } = getVisitRecordKind(kind.name)
   const { archive } = kind
-  const certNumId = () => String(form.record.certNumId ?? '')
+  const getCertNumId = () => String(form.record.certNumId ?? '')
 
   const createArchive =
     archive &&
     (async () => {
       if (!(await settleInputs())) return
-      if (!certNumId()) return $toast('请先确认个人信息')
+      if (!getCertNumId()) return $toast('请先确认个人信息')
       try {
-        // Another resident could be named meanwhile, and get into this one's archive.
+        // Blocks the page, so that the doctor can't select another resident meanwhile.
         await withLoadingMask('正在生成专档…', () =>
           saveSpecialArchiveFromVisit(archive, form.record, app.userInfo),
         )
@@ -52,26 +52,32 @@ export function useNextSteps(
       }
     })
 
-  /** Hands the form to the page of another kind, which makes a visit of its own from it. */
+  /** Opens the page of another kind with the values of this visit. */
   async function switchFormData(): Promise<void> {
     if (!(await settleInputs())) return
-    const chosen = await askForOtherKind(kind.name, certNumId(), kind.turnsIntoNothing ?? '')
-    if (!chosen) return
-    const goOn = () => {
+    const targetKind = await askForOtherKind(kind.name, getCertNumId(), kind.turnsIntoNothing ?? '')
+    if (!targetKind) return
+    const openTargetPage = () => {
       const record = kind.handsOver?.(getRecordToSave()) ?? getRecordToSave()
       const data = { ...record, ...(type !== undefined && { type: String(type) }) }
-      const from = { kind: kind.name, origins: { ...form.origins } }
-      void $goLevel2(chosen.page, certNumId(), 'redirectTo', { mode: 'info', type: 'switch', data, ...from })
+      const source = { kind: kind.name, origins: { ...form.origins } }
+      void $goLevel2(targetKind.page, getCertNumId(), 'redirectTo', {
+        mode: 'info',
+        type: 'switch',
+        data,
+        ...source,
+      })
     }
-    void leave(goOn)
+    void leave(openTargetPage)
   }
 
   async function newVisit(): Promise<void> {
     if (!(await settleInputs())) return
     const { residentName } = form.record
-    const from = kind.unscheduled ? { residentName, certNumId: certNumId() } : { id: openId.value }
+    const startValues = kind.unscheduled ? { residentName, certNumId: getCertNumId() } : { id: openId.value }
     void leave(
-      () => void $goLevel2(page, certNumId(), 'redirectTo', { mode: 'info', type: 'create', ...from }),
+      () =>
+        void $goLevel2(page, getCertNumId(), 'redirectTo', { mode: 'info', type: 'create', ...startValues }),
     )
   }
 

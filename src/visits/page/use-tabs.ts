@@ -1,4 +1,4 @@
-/** The tabs beside an open visit. What is written on one of them waits there, and isn't left behind unnoticed. */
+/** The tabs beside an open visit. Unsaved changes stay there as drafts, and leaving the tabs asks about them. */
 import { $toast } from '@/common/toast'
 import { usePage } from '@/navigation/page'
 import { $goLevel2 } from '@/navigation/shortcuts'
@@ -8,42 +8,42 @@ import { deleteDraft, deleteUnchangedDrafts, readUnsavedDrafts, storeDraft } fro
 import type { OpenedVisit } from './open-visit'
 import type { useVisitHistory } from './use-visit-history'
 
-interface OpenPage {
-  /** The visit as it was opened or last saved. Before it is there, its draft still waits. */
+interface PageAccess {
+  /** Returns the visit as opened or last saved. While it is loading, there is nothing to store as a draft. */
   open: () => OpenedVisit | undefined
-  /** The page itself has nothing to lose from then on. */
+  /** The current form values no longer count as unsaved. */
   captureSnapshot: () => void
 }
 
 export function useTabs(
   { name }: VisitKind,
   history: ReturnType<typeof useVisitHistory>,
-  { open, captureSnapshot }: OpenPage,
+  { open, captureSnapshot }: PageAccess,
 ) {
   const { query } = usePage()
-  let isOnItsWay = false
+  let isSwitchingTab = false
 
-  /** For the same resident, unless another one is given. */
-  async function goBeside(address: string, resident = history.written()): Promise<void> {
+  /** Stores this visit as a draft and opens another tab, by default for the same resident. */
+  async function switchTab(address: string, resident = history.written()): Promise<void> {
     const visit = open()
     if (visit) storeDraft(getVisitRecordKind(name), { open: visit, ...history.draft() })
     captureSnapshot()
-    isOnItsWay = true
+    isSwitchingTab = true
     const { residentName, certNumId } = resident
     const { mode } = query
     const params = { mode, type: 'create', certNumId, residentName }
     await $goLevel2(address, String(certNumId ?? ''), 'redirectTo', params)
-    isOnItsWay = false
+    isSwitchingTab = false
   }
 
-  const beside: UnsavedChangesGuard = {
+  const draftsGuard: UnsavedChangesGuard = {
     subject: () => readUnsavedDrafts()[0]?.title,
-    hasUnsavedChanges: () => !isOnItsWay && readUnsavedDrafts().length > 0,
-    /** Only its own page can save it. */
+    hasUnsavedChanges: () => !isSwitchingTab && readUnsavedDrafts().length > 0,
+    /** Opens the draft's own page, because only that can save it. */
     async save() {
       const [draft] = readUnsavedDrafts()
       if (!draft) return true
-      await goBeside(draft.kind.page, draft)
+      await switchTab(draft.kind.page, draft)
       $toast(`${draft.title}还没有保存，请在这里保存`)
       return false
     },
@@ -54,8 +54,8 @@ export function useTabs(
   }
 
   return {
-    goBeside,
-    beside,
-    unload: () => !isOnItsWay && deleteUnchangedDrafts(),
+    switchTab,
+    beside: draftsGuard,
+    unload: () => !isSwitchingTab && deleteUnchangedDrafts(),
   }
 }

@@ -1,4 +1,4 @@
-/** Looking back at a resident's earlier visits. What is being written waits aside meanwhile, and comes back as it was. */
+/** Shows earlier visits in the form of the open one, and restores its unsaved values afterwards. */
 import { computed, nextTick, type Ref, ref, shallowRef, watch } from 'vue'
 import { errorText } from '@/common/errors'
 import { $toast } from '@/common/toast'
@@ -8,65 +8,68 @@ import { getVisitRecordKind, type VisitKind } from '../kind'
 import { findVisitById, type HistoryItem, readVisitDates, visitToForm } from '../stored-visits'
 
 export function useVisitHistory(kind: VisitKind, form: Form, openId: Ref<number | undefined>) {
-  const source = getVisitRecordKind(kind.name)
+  const recordKind = getVisitRecordKind(kind.name)
   const visits = shallowRef<HistoryItem[]>([])
   const viewedId = ref<number>()
-  let setAside: CarriedOverValues | undefined
-  /** Who looks up the right day has a slip to take back. */
-  let replaced: Form['undoEntries'] = new Map()
-  /** Counts what the doctor wants to see, so that an answer to something older is dropped. */
-  let wanted = 0
+  let editedVisit: CarriedOverValues | undefined
+  /** Lets the doctor still undo typos in the edited visit after viewing another one. */
+  let undoEntries: Form['undoEntries'] = new Map()
+  /** Drops the result of an older request if the doctor has selected another visit meanwhile. */
+  let latestRequest = 0
 
-  const certNumId = () => String(form.record.certNumId ?? '')
-  const asItStands = (): CarriedOverValues => ({ record: { ...form.record }, origins: { ...form.origins } })
+  const getCertNumId = () => String(form.record.certNumId ?? '')
+  const copyFormValues = (): CarriedOverValues => ({
+    record: { ...form.record },
+    origins: { ...form.origins },
+  })
 
-  async function read(): Promise<void> {
-    const resident = certNumId()
-    const found = await readVisitDates(source, resident).catch((error) => {
+  async function loadVisitDates(): Promise<void> {
+    const idNumber = getCertNumId()
+    const visitDates = await readVisitDates(recordKind, idNumber).catch((error) => {
       console.warn('读取历史随访失败', errorText(error))
       return []
     })
-    if (resident === certNumId()) visits.value = found
+    if (idNumber === getCertNumId()) visits.value = visitDates
   }
 
   async function returnToOpenVisit(): Promise<void> {
-    if (!setAside) return
-    form.load(setAside.record, setAside.origins)
-    for (const [rule, former] of replaced) form.undoEntries.set(rule, former)
-    // Whatever watches the record runs now, while the form still counts as locked.
+    if (!editedVisit) return
+    form.load(editedVisit.record, editedVisit.origins)
+    for (const [rule, former] of undoEntries) form.undoEntries.set(rule, former)
+    // Watchers of the record run now, while the form is still locked.
     await nextTick()
-    setAside = undefined
+    editedVisit = undefined
     viewedId.value = undefined
     form.state.locked = false
   }
 
-  /** Without an id, or with that of the open visit, the doctor returns to what was being written. */
-  async function view(id?: number): Promise<void> {
-    const asked = ++wanted
+  /** Returns to the edited visit if `id` is undefined or belongs to it. */
+  async function viewVisit(id?: number): Promise<void> {
+    const thisRequest = ++latestRequest
     if (id === undefined || id === openId.value) return returnToOpenVisit()
-    const resident = certNumId()
-    const visit = await findVisitById(source, id).catch(() => undefined)
-    if (asked !== wanted || resident !== certNumId()) return
+    const idNumber = getCertNumId()
+    const visit = await findVisitById(recordKind, id).catch(() => undefined)
+    if (thisRequest !== latestRequest || idNumber !== getCertNumId()) return
     const record = visit && visitToForm(kind, visit)
     if (!record) return $toast('数据解析失败')
-    if (!setAside) replaced = new Map(form.undoEntries)
-    setAside ??= asItStands()
+    if (!editedVisit) undoEntries = new Map(form.undoEntries)
+    editedVisit ??= copyFormValues()
     form.load(record)
     viewedId.value = id
     form.state.locked = true
   }
 
-  watch(certNumId, () => !form.state.locked && read())
+  watch(getCertNumId, () => !form.state.locked && loadVisitDates())
 
   return {
     visits,
     viewedId,
     isViewing: computed(() => viewedId.value !== undefined),
-    view,
-    read,
-    /** The record that is being written, whatever the form shows. */
-    written: () => setAside?.record ?? form.record,
-    /** The same with where its values come from, as it stands now. */
-    draft: () => setAside ?? asItStands(),
+    view: viewVisit,
+    read: loadVisitDates,
+    /** The record being edited, even while the form shows an earlier visit. */
+    written: () => editedVisit?.record ?? form.record,
+    /** The record being edited, with the origins of its values. */
+    draft: () => editedVisit ?? copyFormValues(),
   }
 }

@@ -1,4 +1,4 @@
-/** The page of one visit, whatever its kind: open, look back, save, and go on from there. */
+/** Opens, edits and saves a visit of any kind. */
 import { computed, onScopeDispose } from 'vue'
 import { parseDay } from '@/common/dates'
 import { errorText, translateError } from '@/common/errors'
@@ -33,143 +33,154 @@ import { useNextSteps } from './use-next-steps'
 import { useTabs } from './use-tabs'
 import { useVisitHistory } from './use-visit-history'
 
-const ASKED_WITHOUT_VISIT = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
+const MISSED_VISIT_REQUIRED_KEYS = ['residentName', 'certNumId', 'followupDate', 'followupMeth']
 
-function rulesOf(kind: VisitKind, form: Form): ValidationRules {
+function createRules(kind: VisitKind, form: Form): ValidationRules {
   const rules = Object.entries({ certNumId: required('请先确认个人信息'), ...kind.rules(form) })
-  // An outcome that the form doesn't show decides nothing.
+  // An outcome counts only if the form shows it.
   const isMissed = !wasResidentMet(form.record) && form.shownKeys().includes('visitEffect')
-  return Object.fromEntries(rules.filter(([key]) => !isMissed || ASKED_WITHOUT_VISIT.includes(key)))
+  return Object.fromEntries(rules.filter(([key]) => !isMissed || MISSED_VISIT_REQUIRED_KEYS.includes(key)))
 }
 
 export function useVisitPage(kind: VisitKind) {
   const app = useAppStore()
-  const source = getVisitRecordKind(kind.name)
+  const recordKind = getVisitRecordKind(kind.name)
   const form = useForm({
     definition: kind.form,
     record: kind.blank,
     settings: () => app.setOptions,
     state: { ...kind.state },
   })
-  const openId = computed((): number | undefined => visit.id.value as number | undefined)
+  const openId = computed((): number | undefined => recordPage.id.value as number | undefined)
   const history = useVisitHistory(kind, form, openId)
-  /** Whose save opens the special archive. */
+  /** Saving the resident's first visit creates the special archive. */
   let isFirst = false
   let isFromDraft = false
-  let saved: SavedVisit | undefined
+  let savedVisit: SavedVisit | undefined
 
   /** The visit as it was opened or last saved. */
-  const open = computed(() => {
-    const { id, read, shown, origins } = visit.baseline.value ?? { read: {}, shown: {}, origins: {} }
+  const baseline = computed(() => {
+    const { id, read, shown, origins } = recordPage.baseline.value ?? { read: {}, shown: {}, origins: {} }
     return { id, read, record: shown, origins }
   })
   const tabs = useTabs(kind, history, {
-    open: () => visit.baseline.value && { ...open.value, isFirst },
-    captureSnapshot: () => visit.captureSnapshot(),
+    open: () => recordPage.baseline.value && { ...baseline.value, isFirst },
+    captureSnapshot: () => recordPage.captureSnapshot(),
   })
 
-  const surroundings = (): VisitContext => ({
+  const getContext = (): VisitContext => ({
     settings: app.setOptions,
     signBookData: app.signBookData,
     userInfo: app.userInfo,
   })
 
-  async function read(query: PageQuery): Promise<OpenedVisit> {
+  async function openVisitOrBlank(query: PageQuery): Promise<OpenedVisit> {
     try {
-      const found = await openVisit(kind, query, surroundings())
-      return { ...found, isCopied: !!found.record.certNumId }
+      const openedVisit = await openVisit(kind, query, getContext())
+      return { ...openedVisit, isCopied: !!openedVisit.record.certNumId }
     } catch (error) {
-      // An empty form would pass for the visit.
+      // An empty form would look like the stored visit.
       if (query.type === 'edit') throw error
       console.error('打开随访失败', errorText(error))
       $toast(error instanceof UserFacingError ? error.message : translateError(error))
-      // Whatever the form held before belongs to somebody else.
+      // The form may still hold another resident's values.
       const { residentName = '', certNumId = '' } = query
       return { record: { ...kind.blank, residentName, certNumId }, isFirst: false }
     }
   }
 
-  async function begin(query: PageQuery): Promise<OpenedVisit> {
-    const draft = await findDraft(source, query)
+  async function openDraftOrVisit(query: PageQuery): Promise<OpenedVisit> {
+    const draft = await findDraft(recordKind, query)
     isFromDraft = draft !== undefined
-    return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : read(query)
+    return draft ? { ...draft.open, begun: { origins: {}, ...draft } } : openVisitOrBlank(query)
   }
 
-  /** The former resident's weight, habits and drugs are nobody else's. Into a new visit they came by an import alone. */
-  async function moved(former: ResidentIdentity): Promise<void> {
+  /**
+   * Replaces the former resident's values after the visit was reassigned. A new visit has such values only if they were
+   * imported.
+   */
+  async function onReassigned(former: ResidentIdentity): Promise<void> {
     const { certNumId } = form.record
-    const visit = { id: openId.value, day: getFormDay(form) }
-    const beginning = async (resident: unknown) => {
-      if (visit.id === undefined) return undefined
-      return findInitialValuesFor(kind, resident, surroundings(), visit).catch((error) => {
+    const currentVisit = { id: openId.value, day: getFormDay(form) }
+    const findInitialValues = async (resident: unknown) => {
+      if (currentVisit.id === undefined) return undefined
+      return findInitialValuesFor(kind, resident, getContext(), currentVisit).catch((error) => {
         console.warn('读取上次随访失败', errorText(error))
         return undefined
       })
     }
-    const [his, hers] = await Promise.all([beginning(former.certNumId), beginning(certNumId)])
+    const [formerInitialValues, newInitialValues] = await Promise.all([
+      findInitialValues(former.certNumId),
+      findInitialValues(certNumId),
+    ])
     const isImported = Object.values(form.origins).some(({ day }) => day)
-    if ((!his && !isImported) || form.record.certNumId !== certNumId) return
-    const first = createBlankVisit(kind, surroundings(), { record: {}, origins: {} }, visit.day)
-    const { record, origins } = replaceCarriedOverValues(kind, form, his ?? first, hers ?? first)
+    if ((!formerInitialValues && !isImported) || form.record.certNumId !== certNumId) return
+    const blankVisit = createBlankVisit(kind, getContext(), { record: {}, origins: {} }, currentVisit.day)
+    const { record, origins } = replaceCarriedOverValues(
+      kind,
+      form,
+      formerInitialValues ?? blankVisit,
+      newInitialValues ?? blankVisit,
+    )
     form.fill(record, origins)
     updateDerivedValues(form, Object.keys(record))
   }
 
-  async function plan({ id, isConverted, ...found }: OpenedVisit): Promise<void> {
-    isFirst = found.isFirst
+  async function onLoaded({ id, isConverted, ...openedVisit }: OpenedVisit): Promise<void> {
+    isFirst = openedVisit.isFirst
     if (isConverted) {
       updateDerivedValues(form, Object.keys(form.record))
       kind.afterConversion?.(form)
     }
-    // A stored visit keeps its next date; that of a new one can depend on its class.
+    // A stored visit keeps its next date. In a new one it can depend on the visit class.
     const isPlanned = id === undefined && kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
-    const renew = kind.classedBy ? updateNextDate : proposeNextDate
-    if (isConverted || isPlanned) renew(form, undefined)
+    const fillNextDate = kind.classedBy ? updateNextDate : proposeNextDate
+    if (isConverted || isPlanned) fillNextDate(form, undefined)
     await history.read()
   }
 
-  async function save(edit: FormEdit): Promise<SavedVisit> {
-    saved = await saveVisit(kind, form, edit, isFirst)
-    const { certNumId, followupDate } = saved.record
+  async function storeVisit(edit: FormEdit): Promise<SavedVisit> {
+    savedVisit = await saveVisit(kind, form, edit, isFirst)
+    const { certNumId, followupDate } = savedVisit.record
     const isSameDay = (begun: FormRecord, day?: string) =>
       (parseDay(begun.followupDate) || day) === parseDay(followupDate)
     if (edit.id === undefined && !kind.unscheduled)
-      deleteInterruptedFormsOf(source.page, certNumId, isSameDay)
-    return saved
+      deleteInterruptedFormsOf(recordKind.page, certNumId, isSameDay)
+    return savedVisit
   }
 
-  const visit = useResidentRecord<OpenedVisit>({
+  const recordPage = useResidentRecord<OpenedVisit>({
     form,
     name: '随访',
-    open: begin,
-    onLoaded: plan,
-    // A device that goes off meanwhile has cost nothing.
-    onReady: () => isFromDraft && deleteDraft(source, form.record.certNumId),
-    openFor: (person) => read({ type: 'beginAgain', ...person }),
+    open: openDraftOrVisit,
+    onLoaded,
+    // Deletes the draft only now, in case the device was switched off while the page was loading.
+    onReady: () => isFromDraft && deleteDraft(recordKind, form.record.certNumId),
+    openFor: (person) => openVisitOrBlank({ type: 'beginAgain', ...person }),
     residentChange: {
       residentKeys: PERSON_KEYS,
       needsNumber: true,
       findResidentValues: kind.knownOf,
-      onReassigned: moved,
+      onReassigned,
     },
     async prepareSave() {
-      // Who leaves while looking back wants to keep what was being written.
+      // Returns to the edited visit, because that is the one to save.
       await history.view()
       return true
     },
-    rules: () => rulesOf(kind, form),
+    rules: () => createRules(kind, form),
     showFailures: kind.tellFailures && ((failures) => kind.tellFailures!(form, failures)),
-    save,
+    save: storeVisit,
     async onSaved() {
-      isFirst = saved?.isFirst === true
-      if (saved?.theirs.length) {
-        // What the visit of that day had already is as new as that, but for old findings.
-        for (const key of saved.theirs) delete form.origins[key]
-        const day = parseDay(saved.record.followupDate)
+      isFirst = savedVisit?.isFirst === true
+      if (savedVisit?.theirs.length) {
+        // Values that the first visit of that day already had are no longer carried over, except for old findings.
+        for (const key of savedVisit.theirs) delete form.origins[key]
+        const day = parseDay(savedVisit.record.followupDate)
         Object.assign(form.origins, await findOlderFindings(kind, form.record, day))
       }
-      deleteDraft(source, form.record.certNumId)
-      if (saved) await runStepsAfterSave(kind, form, saved, app.userInfo)
+      deleteDraft(recordKind, form.record.certNumId)
+      if (savedVisit) await runStepsAfterSave(kind, form, savedVisit, app.userInfo)
       await history.read()
       return undefined
     },
@@ -178,9 +189,9 @@ export function useVisitPage(kind: VisitKind) {
     unload: tabs.unload,
   })
 
-  async function saveAndGoOn(): Promise<void> {
-    const isStored = await visit.saveFormData()
-    const isDone = kind.unscheduled || visit.query.mode === 'family'
+  async function saveAndCloseIfDone(): Promise<void> {
+    const isStored = await recordPage.saveFormData()
+    const isDone = kind.unscheduled || recordPage.query.mode === 'family'
     if (isStored && isDone && !navigationState.pendingSwitchAfterSave) await $goBack()
   }
 
@@ -191,12 +202,12 @@ export function useVisitPage(kind: VisitKind) {
     }),
   )
 
-  const planningClass = () =>
+  const getPlanningClass = () =>
     kind.classedBy && isSettingOn(form.settings().isAutoAddVisit)
       ? form.record.followupClass || undefined
       : undefined
   autoUpdateValue(form, 'nextFlupDate', {
-    from: planningClass,
+    from: getPlanningClass,
     propose: () => updateNextDate(form, undefined),
     within: () => form.record.followupDate,
   })
@@ -204,19 +215,19 @@ export function useVisitPage(kind: VisitKind) {
   return {
     kind,
     form,
-    root: visit.root,
-    open,
+    root: recordPage.root,
+    open: baseline,
     history,
-    query: visit.query,
-    loading: visit.loading,
-    saving: visit.saving,
-    isEditing: visit.isStored,
-    save: saveAndGoOn,
-    /** Answers whether the visit is stored, and stays on the page in any case. */
-    saveFormData: visit.saveFormData,
-    async goBeside(address: string) {
-      if (await visit.settleInputs()) await tabs.goBeside(address)
+    query: recordPage.query,
+    loading: recordPage.loading,
+    saving: recordPage.saving,
+    isEditing: recordPage.isStored,
+    save: saveAndCloseIfDone,
+    /** Returns whether the visit was saved. Never closes the page. */
+    saveFormData: recordPage.saveFormData,
+    async switchTab(address: string) {
+      if (await recordPage.settleInputs()) await tabs.switchTab(address)
     },
-    ...useNextSteps(kind, form, openId, visit),
+    ...useNextSteps(kind, form, openId, recordPage),
   }
 }
